@@ -32,7 +32,7 @@ inline PatchIds kCutUniformArrayApps;
 inline PatchIds kCutUniformArrayMoreApps; /* three matrices fewer */
 inline PatchIds kMoreUniformVectorsApps;
 inline PatchIds kCompareFunctionApps;
-inline PatchIds kCompareFunctionInlineApps; /* of those: inline only without a CALL */
+inline PatchIds kCompareFunctionInlineApps; /* of those: copies that have a CALL get own temps */
 inline PatchIds kNoInlineBudgetApps;
 inline PatchIds kKeepUnusedUniformApps;
 inline PatchIds kLegacyTanApps; /* also min, max and the rounding of frac */

@@ -99,7 +99,7 @@ TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
 
 // Marks an instruction that needs all 32 bits.
 TZC_ERR tzc::fitToDual16(NUR_Inst* inst, bool* outChanged) {
-    if (isJump(inst)) inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    if (isJump(inst)) inst->threadMode = NUR_THREAD_BOTH_DEFAULT;  // addCost() may have marked it
     narrowImmediates(inst);
     if (!needsSingleThread(inst)) return TZC_OK;
     *outChanged = true;

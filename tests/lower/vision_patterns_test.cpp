@@ -124,20 +124,22 @@ TEST(VisionPatterns, FiltersWriteTheBinsThatAreAskedFor) {
     EXPECT_EQ(binsOf(filter(8, 15).get(), NUR_OP_VX_HORZMAX3), "0-13");
     EXPECT_EQ(binsOf(filter(9, 5, "short_P8").get(), NUR_OP_VX_VERTMIN3), "0-7");
     EXPECT_EQ(opcodesOf(filter(2, 5, "char_P16").get()), "VX_FILTER");
-    // What lies in front of them and behind them stays.
-    for (const auto& [start, asked] : {std::pair{0u, 0x3fu}, {2u, 0x3cu}}) {
+    // What lies in front of them and behind them stays, and so do the last two, which have no
+    // window.
+    for (const auto& [start, end, written] :
+         {std::tuple(0u, 5u, 0x3fu), {2u, 5u, 0x3cu}, {0u, 15u, 0x3fffu}, {2u, 15u, 0x3ffcu}}) {
         for (uint32_t mode : {0, 1, 2, 3, 4, 5, 8, 9, 10}) {
-            const ShaderPtr shader = lowered("VX_FILTER d, r, s, t, " + modifier(start, 5, mode));
+            const ShaderPtr shader = lowered("VX_FILTER d, r, s, t, " + modifier(start, end, mode));
             const uint32_t result = findSymbol(shader.get(), "d")->firstVirReg;
-            uint32_t written = 0;
+            uint32_t bytes = 0;
             for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
                 if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL ||
                     inst->dest->symbol->kind != NUR_SYM_VIRREG ||
                     inst->dest->symbol->regNumber != result)
                     continue;
-                written |= bytesWritten(inst);
+                bytes |= bytesWritten(inst);
             }
-            EXPECT_EQ(written, asked) << mode;
+            EXPECT_EQ(bytes, written) << mode;
         }
     }
     // Four magnitudes, and behind them four phases.

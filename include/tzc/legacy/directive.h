@@ -46,7 +46,7 @@ typedef enum ztPATCH_KIND {
     ztPATCH_Y_FLIPPED_SHADER = 15,
     /* Alpha to coverage, sample coverage and the sample mask are applied in code. */
     ztPATCH_SAMPLE_MASK = 16,
-    ztPATCH_IGNORED = 17,
+    ztPATCH_IGNORED = 17, /* changes nothing */
     /* The tessellation control stage gets patches of another size than it was compiled for. */
     ztPATCH_TCS_INPUT_MISMATCH = 18,
     /* One instruction on 64-bit integers becomes the call of a library function. */
@@ -279,7 +279,6 @@ TZC_API ztSTATUS ztCreateSampleMaskDirective(uint32_t hasAlphaToCoverage,
 TZC_API ztSTATUS ztCreateTcsInputMismatch(uint32_t inputVertices, ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateCLLongULongDirective(uint32_t instruction, uint32_t extra,
                                               ztPATCH_DIRECTIVE** list);
-/* Kills black fragments of a shader that writes gl_FragColor; any other stays as it is. */
 TZC_API ztSTATUS ztCreateColorKillDirective(ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateAlphaBlendDirective(int32_t location, ztPATCH_DIRECTIVE** list);
 /* All of the list. */

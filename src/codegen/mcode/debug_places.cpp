@@ -65,10 +65,12 @@ class FirstAssignments {
     const NUR_Inst* firstFor(const TZC_DI_SW_LOCATION& source,
                              const TZC_DI_VARIABLE_LOCATION& place) const {
         const NUR_Inst* first = nullptr;
-        for (uint32_t reg = place.regFirst; place.isRegister && reg <= place.regLast; ++reg)
-            for (const uint32_t channel : Channels(place.channelMask))
-                first = earlier(first, at(toRegisters_, NUR_CHANNEL_COUNT * reg + channel));
-        if (place.isRegister) return first;
+        if (place.isRegister) {
+            for (uint32_t reg = place.regFirst; reg <= place.regLast; ++reg)
+                for (const uint32_t channel : Channels(place.channelMask))
+                    first = earlier(first, at(toRegisters_, NUR_CHANNEL_COUNT * reg + channel));
+            return first;
+        }
         for (uint32_t offset = place.offsetStart; offset < place.offsetEnd; offset += kSlotSize)
             first = earlier(first, at(toMemory_, offset / kSlotSize));
         for (const NUR_Inst* store : toElements_)
@@ -119,7 +121,8 @@ class FirstAssignments {
     static const NUR_Inst* at(const Vector<const NUR_Inst*>& writers, uint32_t place) {
         return place < writers.size() ? writers[place] : nullptr;
     }
-    // An index chooses an element of the array, or a component of the vector.
+    // Whether the store writes an element of the variable, or a component, that an index chooses.
+    // Its value lies in a register of the allocator's, but has kept the variable's symbol.
     static bool isOf(const TZC_DI_SW_LOCATION& source, const NUR_Inst* store) {
         const NUR_Symbol* symbol = store->src[2]->symbol;
         const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
@@ -139,7 +142,7 @@ class FirstAssignments {
 
 }  // namespace
 
-TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
+TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
     const auto narrow = [](uint32_t pc) {
         return static_cast<uint16_t>(std::min<uint32_t>(pc, UINT16_MAX));
@@ -166,6 +169,7 @@ TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             const uint32_t channels = place.channelMask & first->dest->swizzle;
             if (!channels) continue;
             const uint16_t reg = narrow(first->src[2]->hwRegister), pc = narrow(start - 1);
+            // It becomes the first of the list, where this loop no longer comes.
             if (!tzcDIAddPlace(info, index,
                                {.startPc = pc,
                                 .endPc = pc,

@@ -7,8 +7,8 @@
 
 namespace tzc {
 
-// For the code that the context has just generated, and the places that register allocation has
-// told its debug information: with an end if the value is there from the start.
-TZC_ERR holdPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm);
+// Register allocation has told the debug information the places: with an end if the value is there
+// from the start. The context has just generated the code, so now they get their true pcs.
+TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm);
 
 }  // namespace tzc

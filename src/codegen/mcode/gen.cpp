@@ -273,7 +273,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
         err = genFunctions(&ctx);
         tzcMC_EndCodec(&ctx.codec);
-        if (!err && isDebugging() && shader->debugInfo && ctx.pc) err = holdPlaces(&ctx, mm);
+        if (!err && isDebugging() && shader->debugInfo && ctx.pc) err = setPcsOfPlaces(&ctx, mm);
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);

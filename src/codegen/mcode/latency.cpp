@@ -2,7 +2,8 @@
 #include "codegen/mcode/latency.h"
 
 static uint32_t interfaceCount(const ztHW_CAPS& hw) {
-    switch (hw.threadBudget) {
+    const uint32_t cores = hw.threadBudget;
+    switch (cores) {
         case 4:
             return 2;
         case 8:

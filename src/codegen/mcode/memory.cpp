@@ -42,6 +42,7 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     }
     mcEncodeType(category, control.dataType, inst);
     mcEncodeThread(codec, control.thread, inst);
+    // An image has the flag for what is written to it: see saturates() in translate.cpp.
     if (isImage || decoded->hasDest) mcSet(*inst, kSaturate, control.saturate);
     if (mcHasFeature(codec, TZC_HW_UNALIGNED_FLAG)) {
         mcSet(*inst, kUnaligned, (control.memoryFlags & MC_MEM_UNALIGNED) != 0);
@@ -97,9 +98,9 @@ uint32_t mcEncodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category,
     // A store without a destination still says which channels it writes.
     if (category == MC_CAT_STORE) mcSet(*inst, kWriteMask, decoded->dest.writeMask);
     // So does one to an image: all of them or, in a vision access, a range, which lies in the same
-    // bits. The variant with a destination has got them from that.
-    const bool isVariant = decoded->opcode >= MC_PSEUDO_FIRST;
-    if (category == MC_CAT_IMG_STORE && !(isVariant && decoded->hasDest)) {
+    // bits. Only a variant that writes a register has got them from that.
+    const bool writesRegister = decoded->opcode >= MC_PSEUDO_FIRST && decoded->hasDest;
+    if (category == MC_CAT_IMG_STORE && !writesRegister) {
         if (isZemiForm(decoded)) return mcEncodeRange(&decoded->dest, inst);
         mcSet(*inst, kWriteMask, kAllChannels);
     }
@@ -116,8 +117,8 @@ uint32_t mcDecodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category, cons
     return 1;
 }
 
-// The slots of a texture access's operands beside sampler and coordinate. An opcode that has
-// variants for these, as textureVariant() lists them, has none when it is given as itself.
+// The slots of a texture access's operands beside sampler and coordinate. textureVariant() has the
+// way back. An opcode that it finds variants of has no such operands itself.
 static McSlotList extraTextureSlots(uint32_t opcode, uint32_t subOpcode) {
     switch (opcode) {
         case MC_OP_EXTENDED:
@@ -155,7 +156,8 @@ uint32_t _tzcMC_EncodeTexture(const TZC_MC_CODEC* codec, uint32_t category,
     if (decoded->sourceCount < 2 || sources[0].reg > kSampler.limit()) return 0;
     const uint32_t extraCount = decoded->sourceCount - 2;
     const McSlotList extraSlots = extraTextureSlots(decoded->opcode, decoded->subOpcode);
-    // One operand less would be another variant. Only the LOD query may do without its bias.
+    // One operand less would be another variant. The extended operations have none, and the LOD
+    // query among them may do without its bias.
     if (category == MC_CAT_TEXTURE && extraCount != extraSlots.count) return 0;
 
     mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);

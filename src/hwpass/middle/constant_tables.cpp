@@ -314,9 +314,10 @@ TZC_ERR TableMaker::makeUniform(Table& table) {
 TZC_ERR TableMaker::readElement(const Table& table, NUR_Inst* load) {
     const auto start = static_cast<int32_t>(regOf(load->src[0]) - table.first);
     const Value elements(table.uniform, table.elementTypeId());
-    nameSamePlace(load->src[0], &elements.element(start).operand());
-    if (table.home != Home::kMemory) return TZC_OK;
-
+    if (table.home != Home::kMemory) {
+        nameSamePlace(load->src[0], &elements.element(start).operand());
+        return TZC_OK;
+    }
     // Without a sign, and counted from the start of the table, every index outside is greater than
     // the last one inside.
     nameSamePlace(load->src[0], &elements.operand());
@@ -326,7 +327,7 @@ TZC_ERR TableMaker::readElement(const Table& table, NUR_Inst* load) {
     Value place = Value(index).x().as(NUR_TYPE_UINT);
     if (start) place = code.add(NUR_TYPE_UINT, place, start);
     place = code.op(NUR_OP_MIN, NUR_TYPE_UINT, {place, table.count() - 1});
-    if (place.symbol()) readFrom(index, place.symbol());
+    if (place.symbol()) place.as(index->typeId).storeIn(index);
     return code.finish();
 }
 

@@ -52,8 +52,8 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
                                              pair.sampler);
 }
 
-// A pair has room for 8 bits of the image's number. The uniform that was made for the pair, which
-// lies as far behind `firstPair`, has all of them.
+// Gives the place of the pair in the function's list, where it is added if it is new. Its uniform
+// has the same place behind `firstPair`, and all bits of the image's number, of which a pair has 8.
 ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstPair,
                   const sl::Source& imageSource, const sl::Source& sampler, uint32_t* number) {
     const ztUNIFORM* image =

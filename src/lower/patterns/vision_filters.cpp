@@ -23,11 +23,21 @@ using namespace notation;
 namespace {
 
 constexpr uint32_t kGroupSize = 4;
-// The last two bins of a row have no window.
+// That has a window in a row of pixels: the last two of a row have none.
 constexpr uint32_t kLastBin = 13;
 
 VxModifier filterModifier(const PatternContext* context) {
     return vxModifier(*context->matched->src[3]);
+}
+
+uint32_t binCount(const NUR_Operand* operand) {
+    return componentBytes(operand) == 1 ? 16 : 8;
+}
+
+// Of the bins that are asked for and have a window.
+uint32_t lastWantedBin(const PatternContext* context) {
+    const uint32_t lastWindow = binCount(context->matched->src[0]) - 3;
+    return std::min<uint32_t>(filterModifier(context).endBin, lastWindow);
 }
 
 // ---- the constants of the dot products
@@ -66,8 +76,8 @@ void selectFourWindows(uint32_t base, uint32_t* selects) {
 // have the coefficient 0.
 template <const Filter& filter, uint32_t base>
 void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    DotProduct product = {0x55555555, 0x05400540, {}};
-    product.result = kOfProducts;
+    DotProduct product = {
+        .termKinds = 0x55555555, .termSources = 0x05400540, .result = kOfProducts};
     selectTwoWindows(base, product.binSelects);
     for (int16_t* sum : {product.coefficients, product.coefficients + 8}) {
         std::ranges::copy(filter.weights[0], sum);
@@ -80,8 +90,8 @@ void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 // second that holds the sum so far.
 template <const Filter& filter, uint32_t base>
 void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    DotProduct product = {0xd5d5d5d5, 0x40404040, {}};
-    product.result = kOfProducts | filter.shift;
+    DotProduct product = {
+        .termKinds = 0xd5d5d5d5, .termSources = 0x40404040, .result = kOfProducts | filter.shift};
     selectFourWindows(base, product.binSelects);
     for (uint32_t sum = 0; sum < kGroupSize; ++sum) {
         std::ranges::copy(filter.weights[2], product.coefficients + 4 * sum);
@@ -98,10 +108,10 @@ void drop(PatternContext* context, NUR_Inst* inst) {
 
 template <uint32_t first, uint32_t count = kGroupSize>
 void maskGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    const VxModifier asked = filterModifier(context);
+    const uint32_t start = filterModifier(context).startBin, last = lastWantedBin(context);
     Selection selection(componentBytes(inst->dest));
     for (uint32_t bin = first; bin < first + count; ++bin) {
-        if (bin >= asked.startBin && bin <= asked.endBin) selection.add(bin, bin);
+        if (bin >= start && bin <= last) selection.add(bin, bin);
     }
     selection.storeMask(operand);
     if (selection.isEmpty()) drop(context, inst);
@@ -109,18 +119,13 @@ void maskGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
 
 template <uint32_t first, uint32_t sourceBin>
 void writeGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    const VxModifier asked = filterModifier(context);
-    const uint32_t last = std::min({first + kGroupSize - 1, uint32_t{asked.endBin}, kLastBin});
-    if (last < first || last < asked.startBin) return drop(context, inst);
+    const uint32_t last = std::min(first + kGroupSize - 1, lastWantedBin(context));
+    if (last < first || last < filterModifier(context).startBin) return drop(context, inst);
     setBinsOf(operand, first, last, sourceBin);
 }
 
 void writeUpTo(NUR_Operand* operand, uint32_t endBin) {
     operand->vxModifier = std::bit_cast<uint32_t>(VxModifier{.endBin = endBin});
-}
-
-uint32_t binCount(const NUR_Operand* dest) {
-    return componentBytes(dest) == 1 ? 16 : 8;
 }
 
 // Writes all bins of the destination but the last `spared`.
@@ -129,10 +134,8 @@ void allBins(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     writeUpTo(operand, binCount(inst->dest) - 1 - spared);
 }
 
-// Leaves alone what lies behind the bins that are asked for, and the last two.
-void upToLastAsked(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    writeUpTo(operand,
-              std::min<uint32_t>(filterModifier(context).endBin, binCount(inst->dest) - 3));
+void upToLastAsked(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    writeUpTo(operand, lastWantedBin(context));
 }
 
 void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
@@ -179,6 +182,7 @@ constexpr uint32_t kOneNinth = 0x3de39000;
 // has this value all the same, for which no reason is known.
 constexpr uint32_t kInConstant = 4;
 
+// Asked of mean, Gaussian and Sobel filters. The others take rows of any type.
 constexpr auto readsPixels =
     allOf<sourceIs<0, hasComponent<NUR_TYPE_UCHAR>>, sourceIs<1, hasComponent<NUR_TYPE_UCHAR>>>;
 constexpr auto writeFourSums = setWholeType<NUR_TYPE_INT_X4>;

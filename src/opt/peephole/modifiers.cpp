@@ -161,7 +161,7 @@ TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
         dest.swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
         if (dest.swizzle == moved) dest.typeId = def->dest->typeId;
         if (def->opcode == NUR_OP_MOV) {
-            def->opcode = row.opcode;
+            def->opcode = row.opcode;  // the name of a move that saturates
         } else {
             dest.modifier = row.modifier;
         }

@@ -62,6 +62,8 @@ TEST(ConstantTables, NoIndexLeavesTheTableInMemory) {
           "AND_BITWISE k.x, i.x, 15; ADD r0.x, k.x, 2; MIN r1.x, r0.x, 19u; "
           "LDARR oi.x, #sh2_const_0.x, r1.x",
           array},
+         {fill + "AND_BITWISE k.y, i.x, 15; LDARR oi.x, int temp(40), k.y",
+          "AND_BITWISE k.y, i.x, 15; MIN r0.x, k.y, 19u; LDARR oi.x, #sh2_const_0.x, r0.x", array},
          // Few registers are read faster than memory.
          {fillWithNumbers(16) + "AND_BITWISE k.x, i.x, 15; LDARR oi.x, c, k.x", Rewrite::kUnchanged,
           "int[16] global c ==> temp(40);"}},

@@ -35,8 +35,9 @@ constexpr char kDeepStackTitle[] =
 constexpr uint32_t kManyTemps = 10000;
 constexpr uint32_t kTempsOfGrownFunction = 400;
 
-// How many instructions the copies may add: on a chip with an instruction cache by the level, else
-// up to what the chip holds. Those that are there count a fifth more.
+// How many instructions the copies may add: on a chip with an instruction cache by the option's
+// level, whatever the link asks for, else up to what the chip holds. Those that are there count a
+// fifth more.
 int64_t ztOpt_GetInlineBudget(const ztOPTIMIZER* optimizer) {
     const ztHW_CAPS& caps = optimizer->hwCaps;
     int64_t limit =
@@ -63,6 +64,12 @@ bool writesImages(const ztOPT_FUNCTION* function) {
         if (opcode == ztSL_IMAGE_WR || opcode == ztSL_IMAGE_WR_3D || opcode == ztSL_IMAGE_SAMPLER)
             return true;
     }
+    return false;
+}
+
+bool callsOthers(const ztOPT_FUNCTION* function) {
+    for (const ztOPT_CODE* code : Chain(function->firstCode))
+        if (code->callee) return true;
     return false;
 }
 
@@ -320,13 +327,10 @@ class Inliner {
         if (optimizer_->shader->debugInfo) return true;
         if (!(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_OWN_TEMPS_FOR_COPIES))
             return true;
-        if (!optimizer_->compareFunctionWorkaround ||
-            !nameOf(function->function).starts_with("compare_"))
-            return false;
-        if (!isListed(kCompareFunctionInlineApps, optimizer_->patchId)) return true;
-        for (const ztOPT_CODE* code : Chain(function->firstCode))
-            if (code->callee) return false;
-        return true;
+        const bool isCompareFunction = optimizer_->compareFunctionWorkaround &&
+                                       nameOf(function->function).starts_with("compare_");
+        return isCompareFunction && !(isListed(kCompareFunctionInlineApps, optimizer_->patchId) &&
+                                      callsOthers(function));
     }
 
     bool wouldTakeTooMany(const ztFUNCTION* function, uint32_t callsLeft) const {

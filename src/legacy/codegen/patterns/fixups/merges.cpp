@@ -14,8 +14,8 @@ bool agreeIn(const TZC_MC_INST& a, const TZC_MC_INST& b, std::initializer_list<M
 }
 
 // In dual-16 code: whether the instruction runs in one thread, or will, since it names a register
-// that each thread has. A MOV and an ADD read slots 0 and 2. A MUL reads slot 1 too, but has been
-// emitted, and so has its thread.
+// that each thread has. Of those that are merged only a MUL reads slot 1, and it has been emitted,
+// so that it has its thread.
 bool needsThreads(const TZC_MC_INST& inst) {
     return threadOf(inst) != MC_THREAD_BOTH || mcGet(inst, kDestHighPrecision) ||
            reads(inst, 0, MC_SRC_HIGH_TEMP) || reads(inst, 2, MC_SRC_HIGH_TEMP);
