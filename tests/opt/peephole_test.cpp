@@ -286,6 +286,21 @@ TEST(Peephole, WorkGroupMemory) {
                             "uint uniform #sh_local_address;"}});
 }
 
+// The MAD goes, and the first address of the buffer's elements takes its place in memory.
+TEST(Peephole, BuffersBesideWorkGroupMemory) {
+    Trial trial = withSteps(TZC_PH_OPT_LOCAL_MEMORY | TZC_PH_OPT_LSHIFT_LS);
+    trial.isRun = false;
+    trial.prepare = [](NUR_Shader* shader) { shader->localMemorySize = 64; };
+    expectRewrites(
+        trial,
+        {{"MAD q.x, n.x, 16u, #sh_local_address; LOAD on.z, q.x, 0u; JMPC.lt next, a.x, 0.0; LABEL "
+          "next:; MUL q.x, n.x, 8u; MUL q.y, n.y, 8u; ADD q.z, q.x, 4u; ADD q.w, q.y, 4u; LOAD "
+          "on.x, $, q.z; LOAD on.y, $, q.w",
+          "LOAD_L on.z, #sh_local_address.x, n.ls4.x; JMPC.lt next, a.x, 0.0; LABEL next:; ADD "
+          "r0.x, $, 4u; ADD r1.x, $, 4u; LOAD on.x, r0.x, n.ls3.x; LOAD on.y, r1.x, n.ls3.y",
+          "uint uniform #sh_local_address;"}});
+}
+
 TEST(Peephole, Scalings) {
     const std::string x = "int global x;";
     expectRewrites(

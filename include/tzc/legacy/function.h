@@ -42,6 +42,7 @@ typedef enum ztFUNCTION_KIND {
     ztFUNCTION_KIND_NORMAL = 0,
     ztFUNCTION_KIND_LIBRARY = 69,
     ztFUNCTION_KIND_TEXTURE_SIZE = 70,
+    /* In spite of these two names, 71 to 74 gather, and 77 fetches from a multisample texture. */
     ztFUNCTION_KIND_FIRST_LEVEL_QUERY = 71,
     ztFUNCTION_KIND_LAST_LEVEL_QUERY = 77,
     ztFUNCTION_KIND_IMAGE_SIZE = 78,
@@ -139,14 +140,14 @@ typedef struct ztKERNEL_FUNCTION {
     uint32_t isMain;          /* its code has become the shader's main code */
 } ztKERNEL_FUNCTION;
 
-/* Its temps are those from here to the end of its code. */
+/* Its temps are those that the shader gets from now to the end of the function's code. */
 TZC_API ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** function);
 /* Leaves its code where it is. */
 TZC_API ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function);
 TZC_API ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size);
 TZC_API ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function);
 TZC_API ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function);
-/* Leaves the output alone when the name is not found. */
+/* Fails when there is none, and leaves the output alone. */
 TZC_API ztSTATUS ztSHADER_GetFunctionByName(const ztSHADER* shader, const char* name,
                                             ztFUNCTION** function);
 /* By the target of a CALL: its first instruction, or its label. */

@@ -51,6 +51,13 @@ uint32_t divide(uint32_t a, uint32_t b) {
     return b ? a / b : 0;
 }
 
+// Where any of them is volatile, a storage block may share memory with an image.
+bool hasVolatileUniform(const NUR_Shader* shader) {
+    return std::ranges::any_of(idsOf(shader->uniforms), [shader](uint32_t id) {
+        return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
+    });
+}
+
 void computeBubbles(TZC_IS_CONTEXT* ctx) {
     constexpr uint32_t kMaxRegCount = 14;  // that are counted; the chip has more
     const NUR_Shader* shader = ctx->shader;
@@ -62,14 +69,10 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
                               : shader->isRegsAllocated ? shader->hwRegCount
                                                         : estimateRegCount(shader);
     ctx->regCount = std::clamp(regCount, 1u, kMaxRegCount);
-    // Where one is volatile, a storage block may share memory with an image.
-    ctx->mayOverlapImages = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
-        return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
-    });
 
     // While a thread waits for a load, the others each issue an instruction. So one instruction of
-    // its own covers so many cycles. Where the driver has not described the register file, there
-    // are no threads, and no bubbles.
+    // its own covers so many cycles; with no others, its own. Where the driver has not described
+    // the register file, there are no threads, and no bubbles.
     const uint32_t threads =
         divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;
     const uint32_t covered = (threads > 1 ? threads - 1 : threads) * latency.issueCycles;
@@ -96,7 +99,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
 // How many instructions get their result from where: REG for all that load nothing.
 struct Census {
     uint32_t byProducer[TZC_IS_CACHE + 1] = {};
-    bool hasVision = false;
+    bool hasVision = false;  // other than loads
 
     explicit Census(const TZC_IS_RANGE& range) {
         for (const NUR_Inst* inst : InstRange(range.first, range.last)) {
@@ -108,10 +111,10 @@ struct Census {
     }
 };
 
-// Why the block keeps its order; null when it does not. By one option blocks keep it that have too
-// little else to cover their loads, and without another those with vision instructions.
+// Why the block keeps its order; null when it does not.
 const char* findObjection(const TZC_IS_CONTEXT* ctx, const Census& census, uint32_t count) {
     const uint32_t loads = std::max(census.byProducer[TZC_IS_TEX], census.byProducer[TZC_IS_MEM]);
+    // With this option a block must have enough else to cover its loads.
     if (ctx->options->bandwidth_only && count <= loads * (1 + ctx->interfaceBubble) + 1) {
         return "the bandwidth ratio is not met";
     }
@@ -252,6 +255,7 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling starts for shader(%d)\n", shader->id);
     if (NUR_Shader_GetTotalInstCount(shader)) {
         computeBubbles(&ctx);
+        ctx.mayOverlapImages = hasVolatileUniform(shader);
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));
         NUR_Shader_RenumberInstIds(shader);

@@ -156,7 +156,7 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
     if (producer->level != NUR_LEVEL_HIGH || consumer->level != NUR_LEVEL_HIGH) return TZC_OK;
     TZC_TRY(forEachIo(consumer, NUR_STORAGE_IN, [&](NUR_Symbol* variable) {
         if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
-        TZC_TRY(ownBlockType(variable));
+        TZC_TRY(giveOwnBlockType(variable));
         return forEachPart(variable,
                            [&](NUR_Symbol* input) { return alignInput(producer, input); });
     }));

@@ -158,7 +158,7 @@ void keepLine(const TZC_PATTERN_CONTEXT* context, const Application& application
 // action that makes a source runs here once before its turn, for the same reason.
 TZC_ERR fillSlots(TZC_PATTERN_CONTEXT* context, const Application& application, const Row& row,
                   NUR_Inst* inst, uint32_t channel) {
-    const bool narrows = (application.flags & TZC_PATTERN_SCALAR) == TZC_PATTERN_SCALAR;
+    const bool narrows = application.flags & TZC_PATTERN_NARROWS;
     for (uint32_t slot = kPatternSlotCount; slot--;) {
         const int8_t reference = row.references[slot];
         if (!reference) {
@@ -224,7 +224,8 @@ bool readsOwnResult(const NUR_Inst* inst) {
     });
 }
 
-// The rows, writing a temporary in place of the matched destination. Null when memory is out.
+// The rows, writing a temporary in place of the matched destination; none of them reads that again.
+// Null when memory is out.
 Row* _tzcPATN_ClonePattern(TZC_MM* mm, const TZC_PATTERN& pattern) {
     Row* rows = allocArray<Row>(mm, pattern.replacement.size());
     if (!rows) return nullptr;

@@ -74,7 +74,7 @@ TZC_ERR separateDistances(NUR_Symbol* array, const char* producer) {
     return TZC_OK;
 }
 
-TZC_ERR ownBlockType(NUR_Symbol* input) {
+TZC_ERR giveOwnBlockType(NUR_Symbol* input) {
     NUR_Shader* shader = shaderOf(input);
     const NUR_Type* type = typeAt(shader, input->typeId);
     const auto isDistanceMember = [&](uint32_t id) {
@@ -107,7 +107,7 @@ TZC_ERR locateWrittenDistances(NUR_Shader* shader) {
 TZC_ERR locateDistances(NUR_Shader* shader) {
     if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
     TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [](NUR_Symbol* input) {
-        TZC_TRY(ownBlockType(input));
+        TZC_TRY(giveOwnBlockType(input));
         return locateIn(input, "previous");
     }));
     return locateWrittenDistances(shader);

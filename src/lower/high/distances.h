@@ -34,7 +34,7 @@ bool isDistance(uint32_t nameId);
 TZC_ERR separateDistances(NUR_Symbol* array, const char* producer);
 // A stage may declare what it reads and what it writes as blocks of one type, and only one of them
 // may change. So the input gets a type of its own.
-TZC_ERR ownBlockType(NUR_Symbol* input);
+TZC_ERR giveOwnBlockType(NUR_Symbol* input);
 
 // Gives them their locations in a shader that is compiled apart.
 TZC_ERR locateDistances(NUR_Shader* shader);

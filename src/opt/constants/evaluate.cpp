@@ -229,8 +229,8 @@ bool readsConstants(const TZC_CPF& cpf, const NUR_Operand* source) {
 TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return TZC_OK;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
-    const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
-    for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
+    const uint32_t first = isPlainStore(inst->opcode) ? 1 : 0;  // a store keeps its address
+    for (uint32_t i = first; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
         // A vision instruction takes no number but its modifier. That never comes first: 0 is none.
         if (isVision(inst) && (!i || i != modifierSource)) continue;
@@ -240,7 +240,7 @@ TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
             TZC_TRY(propagateVector(cpf, inst, source));
             continue;
         }
-        // Behind the first that is not known the others stay registers, which is right as well.
+        // Few reads have several. Behind the first that is not known the others stay registers.
         for (NUR_Operand* slot : source->texld) {
             if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
         }
@@ -308,17 +308,20 @@ TZC_ERR evaluateConditionalMove(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     for (const uint32_t channel : Channels(enable)) {
         const auto sources = sourcesAt(cpf, inst, channel);
         const std::optional<bool> holds = foldCondition(inst, sources);
-        if (holds == true) results[channel] = moved(inst, sources[2]);
-        if (holds != false) continue;
-        unwritten |= 1u << channel;
-        results[channel] = cpf.constants.get({regOf(inst->dest), channel});
+        if (holds == true) {
+            results[channel] = moved(inst, sources[2]);
+        } else if (holds == false) {
+            unwritten |= 1u << channel;
+            results[channel] = cpf.constants.get({regOf(inst->dest), channel});
+        }
     }
     TZC_TRY(tzcCPF_SetDestChannelConst(cpf, inst, results));
     if (mode != CpfMode::kRewrite) return TZC_OK;
-    if (!unwritten && areAllKnown(inst, results)) return tzcCPF_FoldInst(cpf, inst, results);
-    if (unwritten != enable) return TZC_OK;
-    ++cpf.changeCount;
-    return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
+    if (unwritten == enable) {
+        ++cpf.changeCount;
+        return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
+    }
+    return !unwritten && areAllKnown(inst, results) ? tzcCPF_FoldInst(cpf, inst, results) : TZC_OK;
 }
 
 // ---- arrays
@@ -339,7 +342,7 @@ bool isInRegisterArray(NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
 }
 
 bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_t element) {
-    constexpr uint32_t kLargestIndex = 1u << 18;
+    constexpr uint32_t kLargestIndex = 1u << 18;  // an operand has 20 bits for it
     const NUR_Symbol* symbol = base->symbol;
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     // The members of a struct, and all samplers, are reached from the first.
@@ -361,7 +364,8 @@ void warnOfElement(TZC_CPF& cpf, const NUR_Operand* base, uint32_t element) {
                          hasName ? nameOf(base->symbol) : "");
 }
 
-// An index outside the array gives the element that the operand names itself.
+// An index outside the array gives the element that the operand names itself. False when no operand
+// can name the element.
 bool nameElement(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
     if (namesUniform(base) && !hasRunTimeIndex(base)) {
         if (isInUniformArray(cpf.shader, base, element))
@@ -433,6 +437,15 @@ bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
                             : mayTouchArray(inst) || inst->opcode == NUR_OP_CMOV;
 }
 
+// What the last walk makes of an instruction whose destination is followed:
+//
+//     foldable         a move of the result; if that is not known, its sources take constants
+//     LDARR, STARR     a move from or to the element, if the index is known
+//     CMOV             a move of its constant, or a NOP, if each channel's condition is known
+//     any other        its sources take constants
+//
+// Where the destination is not followed, the first two stay as they are, and a CMOV is as any
+// other.
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     const bool isFollowed = tzcCPF_GetTempIndex(cpf, inst->dest) != NUR_NONE;
     if (isFollowed && writesPacked(inst)) {

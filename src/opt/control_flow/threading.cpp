@@ -47,7 +47,7 @@ bool hangsOnThePast(NUR_Inst* test, const NUR_Inst* label) {
     return true;
 }
 
-// A loop keeps its one head.
+// A loop keeps its one head, to which code behind it jumps back.
 bool isHead(const NUR_Inst* label) {
     for (const NUR_Link* link = label->dest->label->referrers; link; link = link->next) {
         if (static_cast<const NUR_Inst*>(link->reference)->id > label->id) return true;
@@ -73,7 +73,7 @@ bool hasCandidates(const NUR_Function* function) {
 
 // ---- where a value is live
 
-// Registers that some instruction writes which a way would skip.
+// Where the registers are live that are written on some way. What may be skipped writes one each.
 class Liveness {
   public:
     explicit Liveness(TZC_MM* mm) : regs_(mm), lives_(mm), kills_(mm), open_(mm) {}
@@ -100,7 +100,7 @@ class Liveness {
 
   private:
     struct Reg {
-        const NUR_Function* owner;  // null when nobody asks
+        const NUR_Function* owner;  // where a way may skip a write of it; null for none
         const TZC_BASIC_BLOCK* block;
         uint8_t written;  // in that block
         bool isShared;    // with another function, or by two runs of one
@@ -237,7 +237,7 @@ class Threader {
     Vector<TZC_BASIC_BLOCK*> postDominators_;
 };
 
-// Finds the blocks to which some way leads back.
+// Finds the heads of all loops: the blocks to which code behind them leads back.
 TZC_ERR Threader::findHeads() {
     TZC_TRY(isHead_.resize(worker_->callGraph->nextBlockId));
     for (const NUR_Function* function : functionsOf(shaderOf(worker_))) {

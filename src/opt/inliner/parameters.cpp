@@ -181,6 +181,7 @@ TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas) {
                 TZC_TRY(owners.set(firstRegOf(parameter) + i, function));
         }
     }
+    // By callee, the last function so far that calls it: the one at hand, if that does so at all.
     Map<const NUR_Function*, const NUR_Function*> lastCallers(mm);
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function))

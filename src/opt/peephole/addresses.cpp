@@ -211,8 +211,7 @@ TZC_ERR addMemberAddress(TZC_PH_CONTEXT& context, Emitter&& code, const NUR_Oper
     code.add(NUR_TYPE_UINT, Value(&base).x().as(NUR_TYPE_UINT), sum->src[1]);
     *outAddress = code.last();
     TZC_TRY(code.finish());
-    return namesLocalMemory(context.shader, &base) ? context.localAddresses.set(*outAddress)
-                                                   : TZC_OK;
+    return noteWhetherLocal(context, *outAddress, namesLocalMemory(context.shader, &base));
 }
 
 // ---- sums
@@ -411,6 +410,11 @@ TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context) {
         }
     }
     return TZC_OK;
+}
+
+TZC_ERR noteWhetherLocal(TZC_PH_CONTEXT& context, const NUR_Inst* added, bool isLocal) {
+    context.localAddresses.erase(added);
+    return isLocal ? context.localAddresses.set(added) : TZC_OK;
 }
 
 TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst) {

@@ -97,6 +97,8 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift);
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum);
 // Fills in localAddresses for the whole shader, before the steps come to any block.
 TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context);
+// Every new instruction needs this: it may lie in memory where one of localAddresses was removed.
+TZC_ERR noteWhetherLocal(TZC_PH_CONTEXT& context, const NUR_Inst* added, bool isLocal);
 TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 
 // ---- the readers of a result

@@ -158,7 +158,7 @@ bool canLink(Members<Record> all, uint32_t position, int16_t parent, int16_t pre
 }
 
 // Makes the record at `position` the last child of its parent, and the next of its previous
-// sibling.
+// sibling, which must be the last one so far: any behind it would be lost.
 template <class Record>
 void linkIntoTree(Members<Record> all, Record* record, int16_t position) {
     Record* parent = all.at(record->parent);

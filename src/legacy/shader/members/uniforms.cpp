@@ -23,7 +23,7 @@ ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_
 
 void append(ztSHADER* shader, ztUNIFORM* uniform) {
     if (sl::isBufferSampler(uniform))
-        uniform->flags = ztUNIFORM_FLAG_BUFFER_SAMPLER;
+        uniform->flags = ztUNIFORM_FLAG_BUFFER_SAMPLER;  // alone, also for an array
     else if (uniform->arrayDimCount)
         uniform->flags = ztUNIFORM_FLAG_ARRAY;
     if (sl::isSampler(uniform)) {
@@ -80,30 +80,33 @@ bool hasOnlyCompanions(const ztUNIFORM* uniform) {
            category == ztCATEGORY_SAMPLER;
 }
 
-// An offset runs on through the leaves of an array of structures. This walks its tree in order, and
-// finds how far that is from one leaf on, and the leaf in which a row lies. For instance, in
+// Calls visit(position, uniform) for a uniform and all that it consists of, in the order in which
+// an offset runs through them. The first failure ends it.
+template <class Visit>
+ztSTATUS walkTree(Members<ztUNIFORM> uniforms, int32_t position, const Visit& visit) {
+    const ztUNIFORM* uniform = uniforms.at(position);
+    TZC_TRY(visit(position, uniform));
+    if (hasOnlyCompanions(uniform)) return ztSTATUS_OK;
+    for (int32_t child = uniform->firstChild; uniforms.at(child);
+         child = uniforms.at(child)->nextSibling)
+        TZC_TRY(walkTree(uniforms, child, visit));
+    return ztSTATUS_OK;
+}
+
+// An offset runs on through the leaves of an array of structures. This finds how far that is from
+// one leaf on, and the leaf in which a row lies. For instance, in
 // `struct { mat2 a; float b[3]; } s[2]`, counted from s[0].b on: the rows 0 to 2 are its own, 3 and
 // 4 are s[1].a, and 6 is s[1].b[1].
-struct RangeWalk {
-    Members<ztUNIFORM> uniforms;
+struct RangeCount {
     int32_t from;
     int64_t row;              // that is looked for, counted from the next leaf
     bool isCounting = false;  // since `from`
     int32_t last = 0;         // the last position that is reached
     int32_t leaf = -1;        // the one with the row
 
-    void visit(int32_t position, const ztUNIFORM* uniform) {
+    void add(int32_t position, const ztUNIFORM* uniform) {
         isCounting |= position == from;
-        if (isCounting && sl::hasTypeId(uniform)) count(position, uniform);
-        if (hasOnlyCompanions(uniform)) return;
-        int32_t child = uniform->firstChild;
-        while (const ztUNIFORM* member = uniforms.at(child)) {
-            visit(child, member);
-            child = member->nextSibling;
-        }
-    }
-
-    void count(int32_t position, const ztUNIFORM* uniform) {
+        if (!isCounting || !sl::hasTypeId(uniform)) return;
         last = std::max(last, position);
         if (leaf != -1 || row < 0) return;
         const int64_t rows = int64_t{uniform->arrayLength} * sl::typeInfoOf(uniform).rows;
@@ -122,16 +125,6 @@ int32_t outermostArray(Members<ztUNIFORM> uniforms, int32_t position) {
          uniform = uniforms.at(uniform->parent))
         if (uniforms.at(uniform->parent)->arrayLength > 1) start = uniform->parent;
     return start;
-}
-
-ztSTATUS listLeaves(Members<ztUNIFORM> uniforms, int32_t position, sl::Scratch<int32_t>& leaves) {
-    const ztUNIFORM* uniform = uniforms.at(position);
-    if (sl::hasTypeId(uniform)) TZC_TRY(leaves.push(position));
-    if (hasOnlyCompanions(uniform)) return ztSTATUS_OK;
-    for (int32_t child = uniform->firstChild; uniforms.at(child);
-         child = uniforms.at(child)->nextSibling)
-        TZC_TRY(listLeaves(uniforms, child, leaves));
-    return ztSTATUS_OK;
 }
 
 }  // namespace
@@ -199,7 +192,9 @@ ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
             outermostArray(uniforms, position) != position)
             continue;
         leaves.truncate(0);
-        TZC_TRY(listLeaves(uniforms, position, leaves));
+        TZC_TRY(walkTree(uniforms, position, [&](int32_t part, const ztUNIFORM* uniform) {
+            return hasTypeId(uniform) ? leaves.push(part) : ztSTATUS_OK;
+        }));
         // From the last leaf back, as an index reaches all that follow.
         for (int32_t last = 0; leaves.size();) {
             const int32_t leaf = leaves.pop();
@@ -378,13 +373,16 @@ ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
 ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
                                           int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    RangeWalk walk{uniformsOf(shader), position, row};
-    if (walk.uniforms.at(position)) {
-        const int32_t start = outermostArray(walk.uniforms, position);
-        walk.visit(start, walk.uniforms.at(start));
-    }
-    if (last) *last = walk.last;
-    if (walk.leaf == -1) return leaf ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
-    if (leaf) *leaf = walk.leaf;
-    return give(rowInLeaf, static_cast<int32_t>(walk.row));
+    const Members<ztUNIFORM> uniforms = uniformsOf(shader);
+    RangeCount range{position, row};
+    if (uniforms.at(position))
+        (void)walkTree(uniforms, outermostArray(uniforms, position),
+                       [&](int32_t part, const ztUNIFORM* uniform) {
+                           range.add(part, uniform);
+                           return ztSTATUS_OK;
+                       });
+    if (last) *last = range.last;
+    if (range.leaf == -1) return leaf ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+    if (leaf) *leaf = range.leaf;
+    return give(rowInLeaf, static_cast<int32_t>(range.row));
 }
