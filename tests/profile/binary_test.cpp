@@ -290,6 +290,24 @@ TEST(ProfileBinary, DamageStopsTheLoadWhereItIs) {
     }
 }
 
+TEST(ProfileBinary, APointerToAnEntryThatIsNotThereIsRefused) {
+    for (const uint32_t locations : {0, 1}) {
+        TZC_IO_REG_MAPPING slot = {};
+        TZC_PROG_ATTRIBUTE_ENTRY attribute = {};
+        uint32_t location = 0;
+        attribute.mapping = &slot;  // of a stage that has none
+        attribute.locations = &location;
+        attribute.countOfLocations = locations;
+        OwnedPep pep, loaded;
+        pep.attributes = &attribute;
+        pep.countOfAttributes = 1;
+        const Bytes bytes = saveProfile(TZC_EP_PROGRAM, &pep);
+        pep.attributes = nullptr;
+        pep.countOfAttributes = 0;
+        EXPECT_FALSE(loadsWhole(TZC_EP_PROGRAM, bytes, &loaded)) << locations;
+    }
+}
+
 TEST(ProfileBinary, OfACutFileNothingIsLeft) {
     OwnedPep whole;
     ASSERT_EQ(linkDescriptorSample(&whole), ztSTATUS_OK);

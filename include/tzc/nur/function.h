@@ -70,8 +70,8 @@ TZC_API TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label);
 /* Enters every jump in the list of its target. Once only, when the function has all its jumps. */
 TZC_API TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function);
 
-/* ---- taking instructions out; labels, jump lists and block bounds are kept right. The CheckBB
- * forms store 1 through outEmptied (which may be null) when that empties a block. */
+/* ---- taking instructions out; Delete releases them too. Labels, jump lists and block bounds are
+ * kept right. The CheckBB forms store 1 through outEmptied (or null) when that empties a block. */
 
 TZC_API TZC_ERR NUR_Function_RemoveInstruction(NUR_Function* function, NUR_Inst* inst);
 TZC_API TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst);

@@ -82,6 +82,7 @@ ztSTATUS evaluateAtCentroid(sl::Emitter& code, ztSHADER* shader, ztATTRIBUTE* at
         code.mov(patch::targetLike(attribute, values->tempIndex + row),
                  argumentOf(function, function->argumentCount - 1, ztSL_FLOAT).read());
     }
+    // The moves above are not in the code before code.finish(), and go on reading the attribute.
     for (ztSL_INSTRUCTION& inst : codeOf(shader))
         for (const uint32_t which : {0, 1})
             if (patch::reads(sl::sourceOf(inst, which), attribute) &&
@@ -94,7 +95,8 @@ ztSTATUS evaluateAtCentroid(sl::Emitter& code, ztSHADER* shader, ztATTRIBUTE* at
 
 }  // namespace
 
-// The colours are stored through the same images, so that the next fragment finds them.
+// The colours are stored through the same images, so that the next fragment finds them. There is
+// an image for each, in the order of their locations, which must have no gap.
 ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader) {
     const ztATTRIBUTE* last = patch::findAttribute(shader, ztBUILTIN_LAST_FRAG_DATA);
     if (!last) return ztSTATUS_OK;

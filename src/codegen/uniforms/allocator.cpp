@@ -280,17 +280,16 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
 static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                       SamplerRange* outRange) {
     const bool startsAtZero = tzcHW_HasFeature(hw, TZC_HW_SAMPLER_BASE_STATES);
-    if (shader->isSamplerOffsetMode) {  // the link has divided the slots among the stages
+    const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+    if (shader->isSamplerOffsetMode) {  // budgetSamplers() has given the stage its own slots
         uint32_t count;
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
         const int64_t base = startsAtZero ? 0 : shader->samplerBase;
-        if (tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
-            *outRange = {base, base + count, false};
-        } else if (shader->kind == NUR_SHADER_FRAGMENT || shader->kind == NUR_SHADER_COMPUTE) {
-            *outRange = {0, count, false};
-        } else {
-            *outRange = {base + count - 1, base, true};
-        }
+        // Stages that have theirs from the top down begin with the last.
+        const bool isDownward = !tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM) &&
+                                shader->kind != NUR_SHADER_FRAGMENT && !isCompute;
+        *outRange = isDownward ? SamplerRange{base + count - 1, base, true}
+                               : SamplerRange{base, base + count, false};
         return TZC_OK;
     }
     // Unless each stage counts its own, all stages share one row of slots. It begins with those of
@@ -298,7 +297,7 @@ static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CON
     const uint32_t* counts = hw->caps.stageSamplerCount;
     const int64_t ofFragment = counts[TZC_PEP_STAGE_FRAGMENT];
     if (startsAtZero) {
-        const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+        // NUR_ShaderKind_GetStageIndex() takes a compute shader for a vertex shader.
         const uint32_t stage = isCompute ? uint32_t{TZC_PEP_STAGE_COMPUTE}
                                          : NUR_ShaderKind_GetStageIndex(shader->kind);
         *outRange = {0, counts[stage], false};
@@ -364,6 +363,7 @@ TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbo
 // A uniform that was read once keeps its registers when that code has gone. This ends it, but for
 // those whose places the driver of a pipeline knows.
 static TZC_ERR dropUnread(NUR_Shader* shader, TZC_MM* mm) {
+    TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
     Vector<bool> isRead(mm);
     TZC_TRY(isRead.resize(shader->uniforms.count));
     for (NUR_Inst* inst : AllInsts(shader)) {
@@ -410,7 +410,6 @@ TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, 
         const TZC_ERR err = placeAll(shader, hw, mm);
         if (err != kNoConstantSpace) return err;
     }
-    TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
     TZC_TRY(dropUnread(shader, mm));
     return placeAll(shader, hw, mm);
 }

@@ -59,7 +59,7 @@ class Emitter {
     void check(ztSTATUS status) {
         if (!failed(status_) && failed(status)) status_ = status;
     }
-    ztSTATUS finish();
+    ztSTATUS finish();  // inserts what waits, and is at the end again
 
   private:
     enum class Use : uint8_t {

@@ -9,7 +9,8 @@ namespace {
 // zeroed before they were read, and hold no pointers.
 template <class Entry>
 bool restore(Entry*& copy, Entry* entries, uint32_t size, uint32_t index, uint64_t count) {
-    if (index + count > size || std::memcmp(copy, &entries[index], sizeof(Entry)) != 0)
+    if (index >= size || count > size - index ||
+        std::memcmp(copy, &entries[index], sizeof(Entry)) != 0)
         return false;
     copy = &entries[index];
     return true;
@@ -135,6 +136,7 @@ bool restorePair(TZC_PROG_VK_SAMPLER_TEXTURE_PAIR& pair, Pep& pep) {
     }
     if (!pair.sampler.entry) return true;
     restoreSamplers(pair.privSamplers, count, sep);
+    // A sampler has the slot of its first pair, and an array of them none.
     uint32_t& firstSlot = pair.sampler.entry->stages[stage].hwSamplerSlot;
     if (firstSlot == kUnassigned && pair.sampler.entry->entry.binding.arraySize == 1)
         firstSlot = pair.mapping->hwSamplerSlot;

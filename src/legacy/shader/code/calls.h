@@ -14,7 +14,7 @@ class CodeOwners {
   public:
     ztSTATUS build(const ztSHADER* shader);
 
-    // Null in main, which a kernel that has become the main code is too, and behind the code.
+    // Null in main and behind the code. A kernel with isMain is main.
     ztFUNCTION* at(uint32_t index) const {
         return index < owners_.size() ? owners_[index] : nullptr;
     }
