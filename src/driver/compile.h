@@ -48,8 +48,8 @@ class CompileSession {
 };
 
 // Brings all libraries of the request to one level: the highest at which one of them is to be
-// linked, or that of the shader or leastLevel, if that is higher.
-// One that is to be linked at just that level is taken as it comes.
+// linked, or that of the shader or leastLevel, if that is higher. One that is linked at just that
+// level must come ready for it.
 TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel);
 
 }  // namespace tzc

@@ -50,6 +50,25 @@ void warnOfPartialVertex(const NUR_Shader* geometry) {
                          nameOf(symbolAt(geometry, id)));
 }
 
+// Now that loops are unrolled, a legacy stage may name a vertex that its primitives do not have.
+// One that it has named from the start is refused later, and of a stage that came as NUR the
+// register allocator warns.
+void warnOfVerticesRead(const NUR_Shader* legacyGeometry) {
+    uint32_t count = 0;
+    forEachFirst(legacyGeometry, [&](const NUR_Inst* inst) {
+        const bool reads = inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_LOAD_ATTR;
+        if (reads && inst->src[1]->kind == NUR_OPND_IMMEDIATE)
+            count = std::max(count, inst->src[1]->immediate + 1);
+    });
+    const uint32_t given = verticesPerPrimitive(legacyGeometry->layout.geometry.inputPrimitive);
+    const bool isRefused = legacyGeometry->state->inputVerticesRead > given;
+    if (count <= given || isRefused) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "the geometry stage reads vertex %u in a loop, and its primitives "
+                         "have %u vertices",
+                         count - 1, given);
+}
+
 // ---- tessellation
 
 // The elements that the instruction writes of the levels with this name, as bits.
@@ -76,6 +95,7 @@ uint32_t levelsWrittenBy(const NUR_Inst* inst, uint32_t nameId) {
 
 // The tessellator reads as many levels as a patch has sides, and further ones for its inside.
 void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
+    // For triangles, quads and isolines.
     constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
     const struct {
         uint32_t nameId, count;
@@ -131,58 +151,49 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
 
 void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     if (!geometry) return;
-    const uint32_t most = geometry->layout.geometry.maxVertices;
     const bool wasLegacy = geometry->clientKind != NUR_CLIENT_VK;
+    if (wasLegacy) warnOfVerticesRead(geometry);
+
+    const auto emits = [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; };
+    uint32_t count = 0;
+    forEachFirst(geometry, [&](const NUR_Inst* inst) { count += emits(inst); });
+    const uint32_t most = geometry->layout.geometry.maxVertices;
     const char* layout = wasLegacy ? "layout.geometry" : "nurShaderSetGeometry";
-    const bool emits =
-        anyInst(geometry, [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; });
-    uint32_t count = 0, verticesRead = 0;
-    forEachFirst(geometry, [&](const NUR_Inst* inst) {
-        count += inst->opcode == NUR_OP_EMIT0;
-        const bool reads = inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_LOAD_ATTR;
-        if (reads && inst->src[1]->kind == NUR_OPND_IMMEDIATE)
-            verticesRead = std::max(verticesRead, inst->src[1]->immediate + 1);
-    });
-    const uint32_t given = verticesPerPrimitive(geometry->layout.geometry.inputPrimitive);
-    // Of others the register allocation tells.
-    if (wasLegacy && verticesRead > given && geometry->state->inputVerticesRead <= given)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                             "the geometry stage reads vertex %u in a loop, and its primitives "
-                             "have %u vertices",
-                             verticesRead - 1, given);
-    if (emits && most && count > most) {
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "the geometry stage emits %u vertices, and may emit %u by the "
-                                    "maxVertices of %s",
-                                    count, most, layout);
+    if (!anyInst(geometry, emits)) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the geometry stage emits no vertex");
+    } else if (!most) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the geometry stage may emit no vertex, which the maxVertices of %s "
+                             "says",
+                             layout);
+    } else if (count > most) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the geometry stage emits %u vertices, and may emit %u by the "
+                             "maxVertices of %s",
+                             count, most, layout);
     }
-    if (emits && most) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         emits ? "the geometry stage may emit no vertex, which the maxVertices of "
-                                 "%s says"
-                               : "the geometry stage emits no vertex",
-                         layout);
 }
 
 TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
                                uint32_t most) {
     if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
-    const uint32_t count = control->layout.tess.outputVertexCount,
+    const uint32_t given = control->layout.tess.outputVertexCount,
                    taken = control->layout.tess.inputVertexCount;
     if (!taken) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation control stage says not how many vertices the patches "
                           "of the pipeline have, which nurShaderSetInputVertexCount does");
     }
-    if (!count) {
+    if (!given) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation control stage says no number of vertices, which "
                           "nurShaderSetOutputVertexCount does");
     }
-    if (most && std::max(count, taken) > most) {
+    if (most && std::max(given, taken) > most) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation control stage %s patches of %u vertices, of at most %u",
-                          count > most ? "gives" : "takes", std::max(count, taken), most);
+                          given > most ? "gives" : "takes", std::max(given, taken), most);
     }
     const uint32_t code = evaluation->layout.tess.code, domain = tessField(code, kTessDomain);
     if (domain == kTessDomain.unset) {

@@ -7,11 +7,11 @@ namespace tzc {
 
 // Of a geometry stage by itself, or null.
 TZC_ERR checkGeometry(const NUR_Shader* geometry);
-// Warns of one that emits too many vertices, or none, or reads more than there are. Where loops are
-// unrolled, they are counted.
+// Warns of one, or null, that emits too many vertices, or none, or reads more than there are. It
+// follows the code up to the first jump, so it counts a loop only once that is unrolled.
 void warnOfVertexCount(const NUR_Shader* geometry);
-// Of the two tessellation stages, once they know each other's layout. The last number is that of
-// the vertices that a patch may have, or 0 when it is not known.
+// Of the two tessellation stages, once they know each other's layout. A patch may have `most`
+// vertices; 0 when that is not known.
 TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Whether a geometry stage, or null, takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);

@@ -20,8 +20,8 @@ inline const NUR_Operand* loadedArray(const TZC_DU_INFO* du, const TZC_DU_USAGE*
 }
 
 // The register allocator may read a loaded element from its array again wherever it is used, so the
-// array lives as long as the element. An array can itself be loaded, even, around a loop, from what
-// was loaded from it.
+// array lives as long as the element; the allocator itself keeps the index. An array can itself be
+// loaded, even, around a loop, from what was loaded from it.
 template <class Visit>
 void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, NUR_Inst* inst, const NUR_Operand* operand,
                           Visit visit) {

@@ -1,5 +1,7 @@
 // Calls of image functions. The front end names one function for all formats of a shape; which
 // variant of it is right depends on the image that a call passes.
+#include <utility>
+
 #include "builtins/library/sources.h"
 #include "builtins/link/companions.h"
 #include "builtins/link/function.h"
@@ -66,7 +68,8 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
     return ztSTATUS_OK;
 }
 
-// A variant that asks for the size of its image gets that of this one.
+// A variant that asks for the size of its image gets that of this one. All calls share the variant,
+// so it can serve no second image, nor an array of them.
 ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function,
                                     const ztUNIFORM* image) {
     const std::span code = codeOf(shader, function);
@@ -74,32 +77,37 @@ ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function
         if (code[index].opcode != ztSL_CALL) continue;
         const ztFUNCTION* callee = sl::findCallee(shader, code[index].target.index);
         if (!callee || callee->recursive) continue;
-        if (!index || sl::nameOf(callee) != "_kex_image_size") {
+        if (sl::nameOf(callee) != "_kex_image_size") {
             TZC_TRY(_ztLIB_PatchImageSizeCalls(shader, callee, image));
             continue;
         }
+        if (!index) return ztSTATUS_INVALID_DATA;
+        // It moves the image into the argument, and gets to move the size instead.
+        ztSL_INSTRUCTION& move = code[index - 1];
         ztUNIFORM* size;
         TZC_TRY(_ztLIB_GetImageSizeUniform(shader, image, &size));
-        // The move of the image into the argument moves the size instead.
-        code[index - 1].target.format = ztSL_INT;
-        sl::setSource(code[index - 1], 0, sl::read(size));
+        const sl::Source before = sl::sourceOf(move, 0), now = sl::read(size);
+        const bool isOfAnother = before.isUniform() && before.number() != now.number();
+        if (isOfAnother || image->arrayLength > 1) return ztSTATUS_UNIFORM_MISMATCH;
+        move.target.format = ztSL_INT;
+        sl::setSource(move, 0, now);
     }
     return ztSTATUS_OK;
 }
 
 struct Variant {
-    const ztUNIFORM* image;  // null for a call that stays as it is
+    uint32_t call;  // counts the calls of the plain function
+    const ztUNIFORM* image;
     ztFUNCTION* function;
 };
 
-// One for each call. The library's own calls name the variant that they mean.
+// One for each image that a call may pass. The library's own calls name the variant that they mean.
 ztSTATUS findImages(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* function,
                     sl::Scratch<Variant>& variants) {
     OpaqueArguments opaque(shader);
     TZC_TRY(opaque.prepare());
     sl::Scratch<uint32_t> calls;
     TZC_TRY(findCalls(shader, function, calls));
-    TZC_TRY(variants.grow(calls.size()));
     for (uint32_t i = 0; i < calls.size(); ++i) {
         const ztFUNCTION* caller = opaque.owners().at(calls[i]);
         if (caller && sl::functionByName(library, sl::nameOf(caller))) continue;
@@ -108,7 +116,7 @@ ztSTATUS findImages(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION*
         for (const ztUNIFORM* image : images) {
             if (variantNameOf(shader, image) != variantNameOf(shader, images[0]))
                 return ztSTATUS_UNIFORM_MISMATCH;
-            variants[i].image = images[0];
+            TZC_TRY(variants.push({i, image, nullptr}));
         }
     }
     return ztSTATUS_OK;
@@ -139,7 +147,6 @@ ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTI
     sl::Scratch<Variant> variants;
     TZC_TRY(findImages(shader, library, function, variants));
     for (Variant& variant : variants) {
-        if (!variant.image) continue;
         Name name;
         TZC_TRY(name.add(variantNameOf(shader, variant.image).data(), function->name));
         TZC_TRY(_ztSHADER_FindOrLinkLibFunction(shader, library, name.text(), &variant.function));
@@ -154,13 +161,13 @@ ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTI
     TZC_TRY(opaque.prepare());
     sl::Scratch<uint32_t> calls;
     TZC_TRY(findCalls(shader, function, calls));
-    for (uint32_t i = 0; i < variants.size(); ++i) {
-        const auto [image, variant] = variants[i];
-        if (!image || variant == function) continue;
+    uint32_t lastCall = UINT32_MAX;
+    for (const auto& [call, image, variant] : variants) {
+        if (variant == function || call == std::exchange(lastCall, call)) continue;
         if (hasExtraLayer(image))
-            TZC_TRY(opaque.passCompanion(calls[i], function->arguments[0].temp, kExtraLayer,
+            TZC_TRY(opaque.passCompanion(calls[call], function->arguments[0].temp, kExtraLayer,
                                          argumentOf(variant, 1, ztSL_UINT)));
-        TZC_TRY(leadCallTo(shader, calls[i], function, variant));
+        TZC_TRY(leadCallTo(shader, calls[call], function, variant));
     }
     return opaque.finish();
 }

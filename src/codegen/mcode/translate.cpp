@@ -49,8 +49,8 @@ static bool isConditional(uint32_t mcOpcode) {
 
 // ---- control
 
-// Whether the operation passes numbers on as they are. One from a constant register must then equal
-// what a load makes of the same number.
+// Whether the operation passes numbers on as they are. Rounded to zero, one from a constant
+// register would differ from the same number that was loaded.
 static bool passesNumbersOn(uint32_t mcOpcode) {
     return mcIsAny(mcOpcode, MC_OP_MOV, MC_OP_SELECT, MC_OP_CMP);
 }
@@ -457,7 +457,7 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
         case NUR_OP_EMIT:
             if (!takeLastValue(decoded, &value)) return 0;
             decoded->control.restart = value & kEmitRestarts;
-            decoded->control.word2 = 1;
+            decoded->control.word2 = 1;  // with 0 it jumps to the end
             return 1;
         default:
             return 1;

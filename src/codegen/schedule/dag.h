@@ -176,7 +176,7 @@ void _tzcIS_DestroyDAG(TZC_IS_DAG* dag);
 // Lend an empty set of nodes or edges; null when all are lent.
 TZC_IS_SET* _tzcIS_BorrowNodeBV(TZC_IS_DAG* dag);
 TZC_IS_SET* _tzcIS_BorrowEdgeBV(TZC_IS_DAG* dag);
-void _tzcIS_ReturnNodeBV(TZC_IS_SET* set);
+void _tzcIS_ReturnNodeBV(TZC_IS_SET* set);  // of either kind
 
 // Adds the node and all that it depends on to `nodes`, and the edges between them to `edges`, which
 // may be null. The nodes are also returned, as a list that holds until the next call.

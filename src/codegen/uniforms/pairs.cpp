@@ -41,7 +41,7 @@ struct Pair {
           order{!sampler.symbol, !image.isAny(), !sampler.isAny(), position} {}
 
     // The slot in which `other` has it already. A pair of arrays has a slot for each texture with
-    // each sampler: first all textures with the first one.
+    // each sampler: first all textures with the first one, where one that needs none is found too.
     std::optional<int32_t> slotIn(const Pair& other) const {
         const std::optional<uint32_t> column = other.image.find(image);
         const std::optional<uint32_t> row = sampler.symbol ? other.sampler.find(sampler) : 0;

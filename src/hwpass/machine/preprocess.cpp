@@ -50,7 +50,8 @@ bool isCalled(const NUR_Symbol* symbol, const char* name) {
 //
 // An invocation finds its own part at base + index * size. The bases are uniforms: there is
 // "#private_address", "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for
-// shared variables. fitMemoryAddresses() changes these, and leaves all others:
+// shared variables, which no kernel from OpenCL's own driver has. fitMemoryAddresses() changes
+// these, and leaves all others:
 //
 //     private memory from OpenCL's own driver   the index is taken modulo #WorkThreadCount
 //     local memory that the chip divides        the address comes from the chip
@@ -204,13 +205,13 @@ TZC_ERR _tzcHWP_ReplaceBuiltinWithWorkGroupSize(NUR_Shader* shader, NUR_Operand*
     return TZC_OK;
 }
 
-// By gl_LocalInvocationIndex, which the last pass of this level computes.
+// By gl_LocalInvocationIndex, which TZC_FCP computes.
 TZC_ERR _tzcHWP_ReplaceBuiltinWithSymbol(NUR_Shader* shader, NUR_Operand* source) {
     constexpr uint32_t kName = NUR_NAME_GL_LOCAL_INVOCATION_INDEX;
     NUR_Symbol* index = findLive(shader, shader->attributes, kName);
     if (!index) {
         TZC_TRY(useBuiltinInput(shader, kName, NUR_TYPE_UINT, &index));
-        shader->flags2 |= NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;  // asks that pass for it
+        shader->flags2 |= NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;  // asks TZC_FCP for it
     }
     NUR_Symbol* reg;
     TZC_TRY(registerOfVariable(shader, index, &reg));

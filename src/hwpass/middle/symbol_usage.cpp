@@ -2,6 +2,7 @@
 // between the stages. All are marked unused first, and then those that an instruction names are in
 // use again. Those of a whole patch are never marked here.
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
 #include "hwpass/walks.h"
 #include "lower/high/distances.h"
 #include "nur/symbol/reg_symbol.h"
@@ -22,10 +23,13 @@ void _tzcHWP_SetSymbolListFlags(const NUR_Shader* shader, const NUR_IdList& list
     }
 }
 
+// Of a uniform the storage class says something else.
+bool isVarying(const NUR_Symbol* symbol) {
+    return isInputOrOutput(symbol) && symbol->kind == NUR_SYM_VARIABLE;
+}
+
 void markUsed(NUR_Symbol* variable) {
-    if (!variable || variable->kind != NUR_SYM_VARIABLE || !variable->storageClass ||
-        variable->storageClass > NUR_STORAGE_INOUT)
-        return;
+    if (!isVarying(variable)) return;
     // Inputs that the shader computes itself are none any more.
     const bool isInput =
         variable->storageClass == NUR_STORAGE_IN || variable->storageClass == NUR_STORAGE_PATCH_IN;
@@ -59,9 +63,7 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
         markUsed(NUR_Symbol_GetVirRegOwnerInfo(shader, index).variable);
     }
     NUR_Symbol* variable = underlyingSymbol(operand);
-    if (!variable || variable->kind != NUR_SYM_VARIABLE ||
-        variable->storageClass > NUR_STORAGE_INOUT)
-        return;
+    if (!isVarying(variable)) return;
     markUsed(variable);
     if (!reachesFurther(inst, operand)) return;
     // The operand also reaches the later members of a flattened struct, which have symbols of their
@@ -98,8 +100,8 @@ uint32_t TZC_SYMUSAGE_NeedRun(TZC_PASS_WORKER*) {
 
 TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
-    // Most inputs of these two stages are such arrays. Tessellation evaluation keeps its own in
-    // use.
+    // Most inputs of these two stages are arrays with an element for each vertex. What the control
+    // stage hands to the evaluation stage stays in use on both sides.
     const bool marksArrays = shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_GEOMETRY;
     _tzcHWP_SetSymbolListFlags(shader, shader->attributes, NUR_SYMFLAG_UNUSED, marksArrays);
     _tzcHWP_SetSymbolListFlags(shader, shader->outputs, NUR_SYMFLAG_UNUSED, /*force=*/false);

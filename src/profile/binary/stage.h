@@ -153,7 +153,7 @@ void describe(Io& io, TZC_PRIV_CONST_MAPPING& entry) {
     io.words(entry.locationKind);
     switch (entry.locationKind) {
         case TZC_PRIV_LOCATION_CONST_VAL:
-            io.records(entry.location.constVal, 1, kByType);
+            io.records(entry.location.constVal, 1, kByType);  // has no flag in the stream
             return io.words(entry.locationWord);
         case TZC_PRIV_LOCATION_REGISTER:
             return io.words(entry.location.reg.hwRegNo, entry.location.reg.hwChannel);

@@ -61,6 +61,7 @@ bool encodeZeroKill(const TZC_MC_CODEC& codec, uint32_t color, uint32_t constReg
 void moveDebugRanges(TZC_DI_CONTEXT* debugInfo, uint32_t endPc) {
     const auto move = [endPc](auto& range) {
         if (range.startPc > endPc) range.startPc += kAddedCount;
+        // The greatest number is the end of all longer code.
         if (range.endPc > endPc && range.endPc < UINT16_MAX - kAddedCount) {
             range.endPc += kAddedCount;
         }
@@ -115,7 +116,8 @@ TZC_ERR appendZeroKill(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep
     const bool isEncoded = encodeZeroKill(codec, color, constReg, added);
     tzcMC_EndCodec(&codec);
     if (!isEncoded) return TZC_ERR_FAILURE;
-    // A jump to the end of main leads to the new instructions.
+    // A jump to the end of main leads to the new instructions. Where functions follow, there is an
+    // empty slot in between, so none of them begins there.
     TZC_TRY(insertCode(caps, added, /*pc=*/sep->endPC + 1, /*firstMoved=*/sep->endPC + 2, sep));
     if (constReg != kUnassigned) TZC_TRY(addValueRegister(sep));
     tzcSetHint(&sep->exeHints, TZC_HINT_psZeroKillAppended, 1);

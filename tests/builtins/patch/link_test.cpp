@@ -33,6 +33,7 @@ const char* const kLibrary = R"(#version 310 es
     uvec4 load_r32ui(uvec4 image, ivec2 at) { return uvec4(2, image.x, at.y, 0); }
     uvec4 load_rgba32ui(uvec4 image, uvec4 more, ivec2 at) { return uvec4(3, image.x, at.y, more.x); }
     uvec4 load_1(uvec4 image, uvec4 more, ivec2 at) { return uvec4(4, image.x, at.y, more.x); }
+    uvec4 measure(uvec4 image) { return uvec4(_kex_image_size(ivec4(image))); }
 
     vec4 _kex_image_load_image_2d(uvec4 image, ivec2 at) { return kex_asm_image_rd_float(image, at); }
     void _kex_image_store_image_2d(uvec4 image, ivec2 at, vec4 value) {
@@ -335,6 +336,35 @@ TEST_F(Link, EachImageGetsTheVariantOfItsFormat) {
     LegacyProgram mixed({kVertexShader});
     mixed.add(withImages(true, "MOV u20, plain\nCALL own\n"));
     EXPECT_EQ(mixed.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_UNIFORM_MISMATCH);
+}
+
+// All calls share one variant, so it can ask for the size of one image alone.
+TEST_F(Link, AVariantMayAskForTheSizeOfItsOnlyImage) {
+    const std::string text = R"(fragment flags(64)
+        uniform uimage2D one
+        uniform uimage2D two
+        uniform uimage2D many[2]
+        output uint4 sizes[2] = t1
+        function measure(in u10, out u11) kind(79)
+        MOV u10, one
+        CALL measure
+        MOV u1, u11
+        MOV u10, one
+        CALL measure
+        MOV u2, u11)";
+    const EvalResult result =
+        run(linked(parseLegacy(text)).get(), {.values = {{"#sh_imageSize$one", {2, 3, 4, 5}}}});
+    EXPECT_THAT(wordsIn(result, "sizes"), ElementsAre(2, 3, 4, 5, 2, 3, 4, 5));
+
+    const std::string own =
+        "MOV u12, one\nCALL own\nMOV u12, two\nCALL own\n"
+        "function own(in u12) {\nMOV u10, u12\nCALL measure\nRET\n}";
+    for (const std::string& more : {std::string("MOV u10, two\nCALL measure"),
+                                    std::string("MOV u10, many[1]\nCALL measure"), own}) {
+        LegacyProgram program({kVertexShader});
+        program.add(parseLegacy(text + "\n" + more));
+        EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_UNIFORM_MISMATCH) << more;
+    }
 }
 
 const std::string kInterpolates = kColorHead + R"(
