@@ -26,7 +26,7 @@ Value withoutModifiers(const Value& value) {
     operand.modifierOrder = NUR_MODORDER_NONE;
     operand.rounding = NUR_ROUND_NONE;
     operand.leftShift = 0;
-    return &operand;
+    return Value(&operand);  // a copy
 }
 
 Value zeroFor(const NUR_Operand* dest) {

@@ -134,6 +134,7 @@ class Expander {
         if (directive == "if") return expand(holdAll(words) ? block.body : block.otherwise);
         if (directive == "for") return repeat(words, block.body);
         if (directive != "table" || tableCount_ == kMaxTables) return false;
+        // What is read later cannot lie in the buffer, so its variables are left as they are.
         const Text name = takeWord(line);
         tables_[tableCount_++] = {name, line, block.body};
         return true;

@@ -90,7 +90,8 @@ ztSTATUS _ztSHADER_PatchInt64(ztSHADER* shader) {
             _ztSHADER_FreeLibNames(shader, library);
         }
         const bool isScalar = ztSL_EnableComponentCount(shader->code[index].target.enable) == 1;
-        status = patch::replaceLongInstruction(code, shader, library, index, isScalar);
+        const uint32_t channelCount = isScalar ? 1 : 0;  // which stands for any vector
+        status = patch::replaceLongInstruction(code, shader, library, index, channelCount);
     }
     // Also after a failure: the jumps that are changed need their calls.
     TZC_TRY(code.finish());
@@ -113,6 +114,7 @@ ztSTATUS linkStage(ztSHADER* shader, bool& hasChanged) {
     if (shader->type == ztSHADER_TYPE_FRAGMENT) TZC_TRY(_ztSHADER_EmulateLastFragData(shader));
     TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_CENTROID, _ztSHADER_PatchCentroid));
     TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_BUILTINS, linkBuiltins));
+    // Without the option the driver asks for each function by a directive.
     if (shader->type == ztSHADER_TYPE_CL && ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR])
         TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_INT64, _ztSHADER_PatchInt64));
     if (zteLAYOUT_QUALIFIER_HasHWNotSupportingBlendMode(shader->blendModeQualifier))

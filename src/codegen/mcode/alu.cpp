@@ -96,7 +96,7 @@ static bool hasDenorm(uint32_t category, uint32_t opcode) {
     return mcIsAny(category, MC_CAT_ALU, MC_CAT_ALU_COND, MC_CAT_COMPLEX) && opcode != MC_OP_ZEMI;
 }
 
-// With the last four the result is the product of two factors.
+// MULLO does, and what gives its result as two factors.
 static bool roundsTowardZero(const TZC_MC_CODEC* codec, uint32_t opcode) {
     return opcode == MC_OP_MULLO || (mcIsAny(opcode, MC_OP_SIN, MC_OP_COS, MC_OP_LOG, MC_OP_DIV) &&
                                      mcHasFeature(codec, TZC_HW_DIV_TRIG_PI));

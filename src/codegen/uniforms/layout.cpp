@@ -303,6 +303,8 @@ ConstSlot slotAt(const ConstSlot& start, uint32_t offset, uint32_t channelCount)
                  : uint32_t{NUR_SWIZZLE_XYZW}};
 }
 
+// The code reads the range either from memory, by the address of its block, or from registers, each
+// of which has 16 bytes of the block as they lie there.
 TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
     if (!entry->size) return TZC_OK;
     bool hasMembers = false;

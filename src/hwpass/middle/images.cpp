@@ -128,8 +128,8 @@ TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* image, const ImageFunctionName
     return TZC_OK;
 }
 
-// Of a texel that lies in two images only the library finds both halves. It may have been linked
-// already into a shader of another client.
+// Of a texel that lies in two images only the library finds both halves. Shaders of other
+// clients come with its code already in them, and there each access is to one half.
 bool needsBothHalves(const NUR_Symbol* image, const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return isImageAccess(inst->opcode) && shaderOf(image)->clientKind == NUR_CLIENT_VK &&
            hasExtraLayer(image, hw);

@@ -536,6 +536,20 @@ TEST(Engine, Dual16) {
               "mov.t0 r5, r3.hp.w\n"
               "mov.t1 r5, r4.hp.w\n");
 
+    // Whether two integers differ is told by a float, of which only the low half stays.
+    EXPECT_EQ(generatesRight(parseLegacy(R"(fragment
+        attribute mediump float4 a
+        output mediump float4 o = t1
+        MUL t2.mp, a, 9.0
+        F2I i3.mp, t2.mp
+        MOV t1.mp, a
+        CMP.NE t4.mp.x, i3.mp.x, i3.mp.y
+        CMP.Z t1.mp.x, t4.mp.x, t1.mp.x
+        CMP.NZ t1.mp.x, t4.mp.x, t2.mp.z)")
+                                 .get(),
+                             kFlags),
+              "");
+
     // Of registers that are given, those of high precision are pairs.
     const LegacyShaderPtr allocated = parseLegacy(R"(fragment flags(2)
         output float4 o = t4

@@ -75,7 +75,8 @@ inline constexpr uint32_t kHalfOne = 0x3C00;
 inline ztSTATUS _ztCG_SetCmpOne(Row& row) {
     return giveIfTrue(row, row.format() == ztSL_FLOAT16 ? kHalfOne : kOne);
 }
-// The comparison is one of integers, of whose choice dual-16 code keeps the low bits.
+// Of a comparison of integers whose result is tested as a float. Dual-16 code keeps the low bits of
+// what it gives.
 inline ztSTATUS _ztCG_SetCmpFloatOne(Row& row) {
     return giveIfTrue(row, row.codegen->isDual16 ? kHalfOne : kOne);
 }
@@ -91,8 +92,11 @@ inline ztSTATUS branchIfTrue(Row& row) {
 inline ztSTATUS _ztCG_SetTrueByTarget(Row& row) {
     return sl::isFloat(row.format()) ? _ztCG_SetCmpOne(row) : giveIfTrue(row, 1);
 }
+// A float is only tested by a select, for which any number but 0 would do.
 inline ztSTATUS _ztCG_SetCmpAllOnes(Row& row) {
     const uint32_t format = row.first().target.format;
+    if (row.codegen->isDual16 && format == ztSL_FLOAT && !sl::isFloat(row.sourceFormat()))
+        return _ztCG_SetCmpFloatOne(row);
     return giveIfTrue(row, format == ztSL_FLOAT    ? bitsOf(-1)
                            : format == ztSL_UINT8  ? UINT8_MAX
                            : format == ztSL_UINT16 ? UINT16_MAX
