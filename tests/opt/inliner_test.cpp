@@ -462,6 +462,18 @@ TEST(Inliner, ArgumentsByReference) {
         findFunction(shader.get(), "g")->flags |= NUR_FUNCFLAG_NOINLINE;
         EXPECT_EQ(judge(shader.get(), trial), "") << changes;
     }
+    // The callee emits a vertex, with what the outputs hold, and leaves them undefined.
+    const std::pair<const char*, const char*> emitting[] = {
+        {"ADD o, a, b; MOV temp(40), b; CALL @f; MOV o, temp(41); EMIT0", "MUL r, x, x\nEMIT0"},
+        {"ADD o, a, b; MOV temp(40), o; CALL @f; ADD o, temp(41), a; EMIT0", "EMIT0\nMUL r, x, x"}};
+    for (const auto& [code, body] : emitting) {
+        const ShaderPtr shader = smallShader(
+            code, std::string(kGeometry) +
+                      "\nfunction @f(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> "
+                      "temp(41)) {\n" +
+                      body + "\nRET\n}");
+        EXPECT_EQ(judge(shader.get(), trial), "") << code;
+    }
     // The argument is an element of an array that the callee writes.
     const ShaderPtr shader = smallShader(
         "MOV temp(16), a; AND_BITWISE k.x, i.x, 1; MOV temp(40), temp(16); CALL @f",

@@ -6,8 +6,8 @@
 
 TZC_BEGIN_DECLS
 
-/* Runs the passes that the shader's optimizationOption selects on packed code in which no
- * instruction names its target as a source. The file, which may be null, takes the dumps. */
+/* Runs the passes that the shader's optimizationOption selects. The code must be packed, and no
+ * instruction may name its target as a source. The file, which may be null, takes the dumps. */
 TZC_API ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile);
 /* Numbers the temps in use without gaps, and clears the code that nobody calls. */
 TZC_API ztSTATUS ztSHADER_PackRegister(ztSHADER* shader);
@@ -21,7 +21,7 @@ TZC_API ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, u
                                         int32_t* elementOffset, int32_t* constantOffset,
                                         int32_t* indexValue, ztOPT_LTC_VALUE* value);
 /* Computes one expression into `result` and the table. Temps and constants need no record. A SET
- * is computed together with the next one, whose source 1 is `source2`. */
+ * needs `isSelect`: it is computed together with the next one, whose source 1 is `source2`. */
 TZC_API ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression,
                                             const ztOPT_LTC_VALUE* source0,
                                             const ztOPT_LTC_VALUE* source1,

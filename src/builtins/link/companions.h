@@ -24,7 +24,7 @@ class OpaqueArguments {
 
     // Adds the uniforms that the call may pass in the temp.
     ztSTATUS findUniforms(uint32_t call, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
-    // What the call has to read for the companion of that.
+    // What the call has to read for the companion of the sampler or image that it passes there.
     ztSTATUS readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
                            sl::Source* source);
     // Also moves it into the argument, right before the call.

@@ -20,7 +20,7 @@ namespace {
 
 constexpr uint32_t kHasVisionCode = 0x1000000;  // that flag of the shader
 
-// The first is a uniform.
+// `a` is a uniform; `b` may be anything, or null.
 bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
     const auto registerOf = [](const NUR_Operand* source) {
         return source->symbol->uniform->hwReg + constantOffsetOf(source);
@@ -51,12 +51,14 @@ class Rivals {
         ofUniform_.clear();
         for (NUR_Inst* inst = blockStart; inst; inst = inst->next) {
             if (inst != blockStart && startsBlock(inst)) break;
-            const NUR_Operand* first = nullptr;
+            const NUR_Operand* previous = nullptr;
             for (const NUR_Operand* source : sourcesOf(inst)) {
-                if (!uniformIn(source) || (first && readSameRegister(source, first))) continue;
-                if (first) TZC_TRY(add(source));
-                if (first) TZC_TRY(add(first));
-                first = source;
+                if (!uniformIn(source) || readSameRegister(source, previous)) continue;
+                if (previous) {
+                    TZC_TRY(add(source));
+                    TZC_TRY(add(previous));
+                }
+                previous = source;
             }
         }
         return TZC_OK;

@@ -200,6 +200,7 @@ bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
         for (const NUR_Operand* source : carriersOf(inst)) {
             const Origin origin = originOf(inst, source, channel);
             origins_[def] |= origin;
+            // A selection may give this source alone. Others add it to an address.
             mayPickForeign |= knowsAddresses_ && inst->opcode == NUR_OP_CSELECT && !origin &&
                               !NUR_Operand_IsConstOrInitUniform(source);
         }
@@ -395,12 +396,19 @@ bool hasAddressInOffset(const BoundsTracer& tracer, const NUR_Inst* inst) {
            tracer.originOf(inst, offset, NUR_CHANNEL_X);
 }
 
+// Which of the two is the address, where the base is computed:
+//
+//     base        offset
+//     address     number      stay as they are
+//     number      address     change places
+//     address     address     one is a number that was computed from an address, and nothing says
+//                             which: the access may touch all of memory
 TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst) {
-    bool isInDoubt = hasComputedAddress(inst) && hasAddressInOffset(tracer, inst);
-    if (isInDoubt && !tracer.originOf(inst, inst->src[0], NUR_CHANNEL_X)) {
+    const bool mayBeInOffset = hasComputedAddress(inst) && hasAddressInOffset(tracer, inst);
+    const bool isInDoubt = mayBeInOffset && tracer.originOf(inst, inst->src[0], NUR_CHANNEL_X);
+    if (mayBeInOffset && !isInDoubt) {
         std::swap(inst->src[0], inst->src[1]);
         inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;
-        isInDoubt = false;
     }
     NUR_Operand* address = inst->src[0];
     NUR_Symbol* uniform = uniformIn(address);

@@ -93,7 +93,7 @@ class Bridge {
         request.compileFlags = kWholeCompile |
                                when(flags_ & ztLINK_NO_DENORM_FLAG, TZC_COMPILE_NO_DENORM_FLAG) |
                                when(flags_ & ztLINK_MULTI_GPU, TZC_COMPILE_MULTI_GPU);
-        request.driverOptionFlags = TZC_DRIVER_INLINE;
+        request.driverOptionFlags = TZC_DRIVER_INLINE;  // even with ztLINK_NO_INLINE
         request.shader = converted_[TZC_PEP_STAGE_COMPUTE];
         return tzcCreateKernel(&request, nullptr, result_);
     }

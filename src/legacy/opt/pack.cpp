@@ -29,6 +29,7 @@ class Packer {
         number();
         for (uint32_t i = 0; i < code_.size(); ++i) {
             if (!isLive_[i]) code_[i] = {};
+            // Never fails: no number grows, so each fits where the old one was.
             TZC_TRY(
                 renumberTemps(code_[i], [&](const TempUse& use) { return numberOf(use.temp); }));
         }

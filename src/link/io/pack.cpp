@@ -316,9 +316,7 @@ TZC_ERR tzc::packIo(const TZC_LINK_CONTEXT& context, Stages stages) {
     if (stages.front()->kind == NUR_SHADER_VERTEX) {
         TZC_TRY(tzcLNK_PackAliasedIo(context, stages.front(), IoSide::kInputs));
     }
-    if (stages.back()->kind == NUR_SHADER_FRAGMENT) {
-        TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
-    } else if (storesItsLastOutputs(context, stages)) {
+    if (stages.back()->kind == NUR_SHADER_FRAGMENT || storesItsLastOutputs(context, stages)) {
         TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
     }
     for (size_t i = 1; i < stages.size(); ++i) {

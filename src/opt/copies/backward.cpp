@@ -73,7 +73,7 @@ bool writesAnyRegister(NUR_Inst* def) {
     if (NUR_Inst_IsPartialDestWrite(def) || isVision(def)) return false;
     // A move that is kept writes a register to itself, and does its work only there.
     if (def->isKept) return false;
-    // No reason is known why these could not, but the pass has always left them alone.
+    // These are left alone, though no reason is known why they could not.
     return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) &&
            !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED);
 }

@@ -44,13 +44,14 @@ struct Site {
 
 // Whether the callee can work on `outer` itself in place of its parameter's register `reg`. It must
 // not change an argument that only goes in, nor may anything else in it reach that variable: no
-// operand of its own, no callee, and no index that is known only at run time.
+// operand of its own, no callee, no index that is known only at run time, and no EMIT an output.
 bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
     const Regs argument = {regOf(outer), hasRegNumber(outer), NUR_ENABLE_XYZW};
     bool canDo = true;
     for (NUR_Inst* inst : instsOf(callee)) {
         const uint32_t written = regOf(inst->dest);
-        canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber);
+        canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber) &&
+                 !(isEmit(inst) && namesOutput(outer));
         forEachOperand(inst, [&](NUR_Operand* operand) {
             const Regs touched = operand->isDest ? regsWritten(inst) : regsRead(inst, operand);
             canDo &= !hasRunTimeIndex(operand) && !touched.overlaps(argument);
@@ -74,13 +75,12 @@ NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput
     const uint32_t enable = move->dest->swizzle;
     const uint32_t wanted = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
     const bool isWhole = !wanted || enable == wanted;
+    const bool isInPlace =
+        NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle) == NUR_SWIZZLE_XYZW;
+    // A whole argument hides what was written before it, but a result may have several readers.
     const bool isOnlyOne =
         isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
-    return isWhole && isOnlyOne &&
-                   NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle) ==
-                       NUR_SWIZZLE_XYZW
-               ? move
-               : nullptr;
+    return isWhole && isInPlace && isOnlyOne ? move : nullptr;
 }
 
 // Whether another of the moves around the call names the register: f(x, x).
@@ -222,7 +222,7 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
         TZC_TRY(mapOwnReg(site, operand->symbol));
         if (NUR_Symbol* image = site.images().get(operand->symbol)) {
             operand->symbol = image;
-            if (hasUniform(image)) operand->kind = NUR_OPND_SYMBOL;
+            if (hasUniform(image)) operand->kind = NUR_OPND_SYMBOL;  // no register any more
         }
         const NUR_Symbol* index =
             isIndexedByRegister(operand)
@@ -245,7 +245,7 @@ TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outImage) {
 }
 
 // Also gives the site an index that no earlier copy has had, for the callee may have come into the
-// caller before, inside another function.
+// caller before, inside another function. addLabel() alone would take over the label of that copy.
 TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
     for (;; ++site.index) {
         uint32_t nameId, id;

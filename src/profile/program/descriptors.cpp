@@ -284,6 +284,7 @@ class StageMapper {
             stage.texture.sampler.hwSamplerSlot = place.hwReg;
             stage.texture.sampler.slotCount = place.hwRegCount;
         }
+        // Drivers know only the first of a buffer, though there is room for two.
         findValues(place.binding, TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE,
                    {entry.levelBaseSize[stage_], 1});
         return addResOpMasks(place.binding, &entry.resOpMasks);
@@ -472,7 +473,7 @@ class StageMapper {
             TZC_TRY(claimImage(stage.imageSize, stage.extraLayer, entry.entry));
         }
         for (auto& entry : tableOf(set.texelBuffers, set.countOfTexelBuffers)) {
-            TZC_TRY(claim(tableOf(entry.levelBaseSize[stage_], 2), entry.entry));
+            TZC_TRY(claim(tableOf(entry.levelBaseSize[stage_], 1), entry.entry));
         }
         for (auto& entry : tableOf(set.storages, set.countOfStorages)) {
             TZC_TRY(claimImage(entry.imageSize[stage_], entry.extraLayer[stage_], entry.entry));

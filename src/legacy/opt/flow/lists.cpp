@@ -66,9 +66,9 @@ class ListBuilder {
         const ztOPT_CODE* definer = flow_.values[origin].code;
         ztOPT_LIST* users = definer ? &lists_[definer->id].users : nullptr;
         if (code->instruction.opcode == ztSL_RET && read.isImplicit) {
+            if (!users) return ztSTATUS_OK;
             const bool goesToCaller = ztOpt_FindFunctionOfCode(optimizer_, code) &&
                                       optimizer_->tempArray[read.cell].isGlobal;
-            if (!users) return ztSTATUS_OK;
             return ztOpt_AddIndexToList(optimizer_, users,
                                         goesToCaller ? ztOPT_GLOBAL : ztOPT_OUTPUT);
         }
