@@ -26,7 +26,7 @@ enum {
 
 /* Step modes. The debugger's others have no meaning here. */
 enum {
-    TZC_DI_STEP_OUT = 3, /* lines are those that the caller returns to */
+    TZC_DI_STEP_OUT = 3, /* tzcDIGetSrcLineByPC gives the line that the call returns to */
 };
 
 /* Result of tzcDIConstructContext when debug information is switched off. */

@@ -18,7 +18,7 @@ enum {
 /* The handle that allocations go through. It is embedded in its manager. */
 typedef struct TZC_MM {
     uint32_t kind;
-    void* allocator; /* the TZC_PMP, TZC_BMS or TZC_AMS */
+    void* allocator; /* the TZC_PMP, the TZC_BMS, or an arena, which only the library has */
 } TZC_MM;
 
 /* Where a pool takes its memory from. */

@@ -27,6 +27,7 @@ static int wordLength(const char* at) {
     return static_cast<int>(std::strcspn(at, " "));
 }
 
+/* Of the word, or what is left of it. */
 static void complain(const char* at) {
     tzcERR_ReportError(
         __FILE_NAME__, __LINE__, static_cast<uint32_t>(ztSTATUS_INVALID_ARGUMENT),
@@ -52,15 +53,14 @@ static bool isItemsEnd(const char* at) {
     return *at == ':' || !wordLength(at);
 }
 
-/* Calls readItem for each item of a list. It returns the place behind the item, and null for what
- * it cannot read, or for a window or load balance: these are the last of their list. */
+/* Calls readItem for each item of a list. It returns the place behind the item, or null for what it
+ * cannot read. */
 template <class ReadItem>
 static void forEachItem(const char* at, ReadItem readItem) {
     while (at && *at == ':') {
         const char* item = at + 1;
         at = readItem(item);
-        const bool isRead = at ? isItemsEnd(at) : isWindow(item) || isLoadBalance(item);
-        if (!isRead && wordLength(item)) return complain(item);
+        if (!(at && isItemsEnd(at)) && wordLength(item)) return complain(item);
     }
 }
 
@@ -82,16 +82,18 @@ static bool readNextNumber(const char*& at, int32_t& value) {
     return true;
 }
 
-/* "T3,7" is the window 3 to 7 and "T-3,7" all but it; one number stands for both. */
-static void readWindow(const char* at, uint32_t* window) {
+/* "T3,7" is the window 3 to 7 and "T-3,7" all but it; one number stands for both. A window is the
+ * last item of its list: returns the end of the word, or null when there is no number. */
+static const char* readWindow(const char* at, uint32_t* window) {
     const bool excludes = *++at == '-';
     if (excludes) at++;
     int32_t low, high;
-    if (!readNumber(at, low) || low < 0) return;
+    if (!readNumber(at, low) || low < 0) return nullptr;
     if (!readNextNumber(at, high)) high = low;
     if (excludes) low = std::max(low, 1); /* the first id: a 0 would lose the sign */
     window[0] = excludes ? 0u - low : low;
     window[1] = excludes ? 0u - high : high;
+    return at + wordLength(at);
 }
 
 /* ---------------------------------------------------------------- keys that hold one number */
@@ -126,23 +128,23 @@ static constexpr NumberKey kNumberKeys[] = {
     {"-CREATEDEFAULTUBO:", ztOPTION_CREATE_DEFAULT_UBO, 1},
 };
 
-static bool readKeyNumber(const char* text, const char* key, int32_t& value) {
+/* False when the key is not there, or has no number from 0 to `max`, which is reported. */
+static bool readKeyNumber(const char* text, const char* key, int32_t max, int32_t& value) {
     const char* at = findKey(text, key);
-    return at && readNumber(++at, value);
+    if (!at) return false;
+    if (readNumber(++at, value) && value >= 0 && value <= max) return true;
+    complain(std::strstr(text, key));
+    return false;
 }
 
 static void readNumberKeys(uint32_t* words, const char* text) {
     int32_t value;
-    for (const NumberKey& row : kNumberKeys) {
-        if (readKeyNumber(text, row.key, value) && value >= 0 && value <= row.max)
-            words[row.word] = value;
-        else if (const char* key = std::strstr(text, row.key))
-            complain(key);
-    }
+    for (const NumberKey& row : kNumberKeys)
+        if (readKeyNumber(text, row.key, row.max, value)) words[row.word] = value;
 
-    if (readKeyNumber(text, "-HMST:", value))
-        words[ztOPTION_HASH_HISTOGRAM_SIZE] = std::max(value, 0);
-    if (readKeyNumber(text, "-HPDUAL16:", value) && value >= 0) {
+    if (readKeyNumber(text, "-HMST:", INT32_MAX, value))
+        words[ztOPTION_HASH_HISTOGRAM_SIZE] = value;
+    if (readKeyNumber(text, "-HPDUAL16:", INT32_MAX, value)) {
         words[ztOPTION_DUAL16_HIGHP] = value;
         words[ztOPTION_DUAL16_HIGHP_GIVEN] = 1;
     }
@@ -205,10 +207,7 @@ static const char* readSwitch(uint32_t* words, const SwitchItem (&items)[N], con
 
 static void readSwitchKeys(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-DUMP"), [&](const char* at) -> const char* {
-        if (isWindow(at)) {
-            readWindow(at, words + ztOPTION_DUMP_WINDOW);
-            return nullptr;
-        }
+        if (isWindow(at)) return readWindow(at, words + ztOPTION_DUMP_WINDOW);
         if (startsWith(at, "RENUM:0") || startsWith(at, "RENUM:1")) {
             words[ztOPTION_DUMP_RENUMBER] = at[6] - '0';
             return at + 7;
@@ -234,38 +233,47 @@ static const char* readDigit(const char* at, char max, uint32_t& digit) {
     return at + 1;
 }
 
-/* Digits, or a window, which ends the list. */
+/* Digits, or a window. */
 static void readDigitsAndWindow(const char* text, const char* key, char max, uint32_t& digit,
                                 uint32_t* window) {
     forEachItem(findKey(text, key), [&](const char* at) -> const char* {
-        if (isWindow(at)) readWindow(at, window);
+        if (isWindow(at)) return readWindow(at, window);
         return readDigit(at, max, digit);
     });
 }
 
 static void readPatchTexld(uint32_t* words, const char* text) {
-    const char* at = findKey(text, "-PATCH_TEXLD:");
-    int32_t interval, repeats;
-    if (!at || !readNumber(++at, interval) || interval <= 0) return;
-    if (*at != ':' || !readNumber(++at, repeats) || repeats <= 0) repeats = 1;
+    static constexpr char kKey[] = "-PATCH_TEXLD:";
+    const char* key = std::strstr(text, kKey);
+    if (!key) return;
+    const char* at = key + std::strlen(kKey);
+    int32_t interval, repeats = 1;
+    if (!readNumber(at, interval) || interval <= 0) return complain(key);
+    if (*at == ':' && (!readNumber(++at, repeats) || repeats <= 0)) {
+        complain(key);
+        repeats = 1;
+    }
     words[ztOPTION_PATCH_TEXLD_INTERVAL] = interval;
     words[ztOPTION_PATCH_TEXLD_REPEATS] = repeats;
     words[ztOPTION_CODE_PATCH] = 1;
 }
 
-static void readLoadBalance(const char* at, uint32_t* words) {
+/* The last item of its list, as a window is. */
+static const char* readLoadBalance(const char* at, uint32_t* words) {
     int32_t id, min, max;
-    if (!readNumber(++at, id) || !readNextNumber(at, min) || !readNextNumber(at, max)) return;
-    if ((id <= 0 && id != -1) || min < 0 || max <= 0) return;
+    if (!readNumber(++at, id) || !readNextNumber(at, min) || !readNextNumber(at, max) ||
+        (id <= 0 && id != -1) || min < 0 || max <= 0)
+        return nullptr;
     words[ztOPTION_LOAD_BALANCE_SHADER] = id;
     words[ztOPTION_LOAD_BALANCE_MIN] = min;
     words[ztOPTION_LOAD_BALANCE_MAX] = max;
+    return at + wordLength(at);
 }
 
 static void readPackVarying(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-PACKVARYING"), [&](const char* at) -> const char* {
-        if (isWindow(at)) readWindow(at, words + ztOPTION_PACK_VARYING_WINDOW);
-        if (isLoadBalance(at)) readLoadBalance(at, words);
+        if (isWindow(at)) return readWindow(at, words + ztOPTION_PACK_VARYING_WINDOW);
+        if (isLoadBalance(at)) return readLoadBalance(at, words);
         return readDigit(at, '2', words[ztOPTION_PACK_VARYING]);
     });
 }
@@ -282,7 +290,7 @@ static void readFeatures(uint32_t* words, const char* text) {
 
 static void readDual16(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-DUAL16:"), [&](const char* at) -> const char* {
-        if (isWindow(at)) readWindow(at, words + ztOPTION_DUAL16_WINDOW);
+        if (isWindow(at)) return readWindow(at, words + ztOPTION_DUAL16_WINDOW);
         const char* after = at;
         int32_t mode;
         if (!readNumber(after, mode) || mode < 0) return nullptr;
@@ -330,9 +338,12 @@ static void readNamedValues(uint32_t* words, const char* text) {
         words[ztOPTION_CL_FP_CAPS] |= cap->value;
         return at + std::strlen(cap->name);
     });
-    if (const char* at = findKey(text, "-FRAGMENT_FP_PRECISION:"))
-        if (const NamedValue* precision = findValue(kPrecisions, at + 1))
-            words[ztOPTION_FRAGMENT_FP_PRECISION] = precision->value;
+    static constexpr char kPrecisionKey[] = "-FRAGMENT_FP_PRECISION:";
+    if (const char* at = findKey(text, kPrecisionKey)) {
+        const NamedValue* precision = findValue(kPrecisions, at + 1);
+        if (!precision) return complain(std::strstr(text, kPrecisionKey));
+        words[ztOPTION_FRAGMENT_FP_PRECISION] = precision->value;
+    }
 }
 
 /* ---------------------------------------------------------------- what there is */
@@ -387,7 +398,8 @@ void listOptionKeys(void (*visit)(void* context, const char* key, const char* va
     for (const auto& [key, text] : kOthers) visit(context, key, text);
 }
 
-/* A word may also define a name for the sources, as "-DNAME=1" and "-UNAME" do. */
+/* A word may also define a name for the sources, as "-DNAME=1" and "-UNAME" do. A colon in the
+ * value is part of it. */
 static void checkKey(const char* word) {
     struct Search {
         const char* word;
@@ -401,7 +413,8 @@ static void checkKey(const char* word) {
                                std::strncmp(key, wanted->word, wanted->length) == 0;
         },
         &search);
-    const bool defines = (word[1] == 'D' || word[1] == 'U') && word[search.length] != ':';
+    const bool defines =
+        (word[1] == 'D' || word[1] == 'U') && word[std::strcspn(word, ":= ")] != ':';
     if (!search.isFound && !defines) complain(word);
 }
 

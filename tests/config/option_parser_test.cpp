@@ -125,6 +125,7 @@ TEST(OptionParser, SaysWhatItDoesNotKnow) {
         const char* part;  // null: all of it makes sense
     } rows[] = {
         {"-DUMP:IR:RENUM:1:T3,7 -NOIMM -DEBUG:1 -LTC:0 -NURCG: -DNAME=1 -UNAME", nullptr},
+        {"-DPLACE=1:2", nullptr},
         {"-PACKVARYING:0:L-1,50,80:T3 -F:256,1 -DUAL16:T3 -LOG:/tmp/x.log", nullptr},
         {"-DUMPS:IR", "'-DUMPS:IR'"},
         {"-NOIMMS", "'-NOIMMS'"},
@@ -132,6 +133,15 @@ TEST(OptionParser, SaysWhatItDoesNotKnow) {
         {"-DUMP:NONE", "'NONE'"},
         {"-DEBUG:5 -NOIMM", "'-DEBUG:5'"},
         {"-LTC:x", "'-LTC:x'"},
+        {"-HPDUAL16:x", "'-HPDUAL16:x'"},
+        {"-HMST:-2", "'-HMST:-2'"},
+        {"-PATCH_TEXLD:0:2", "'-PATCH_TEXLD:0:2'"},
+        {"-PATCH_TEXLD:3:x", "'-PATCH_TEXLD:3:x'"},
+        {"-FRAGMENT_FP_PRECISION:none", "'-FRAGMENT_FP_PRECISION:none'"},
+        {"-DUMP:IR:Tx,7", "'Tx,7'"},
+        {"-DUAL16:T-x", "'T-x'"},
+        {"-NURCG:T", "'T'"},
+        {"-PACKVARYING:L5,50", "'L5,50'"},
     };
     for (const auto& [text, part] : rows) {
         hepTestCaptureConsole();

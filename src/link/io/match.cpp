@@ -175,6 +175,7 @@ class Matcher {
         output->flags &= ~NUR_SYMFLAG_UNUSED;
         giveIndex(output, nextOutput_);
     }
+    // Nobody has kept it yet. One that was merged into another is kept as that.
     static bool isSpare(const NUR_Symbol* output) {
         return output->flags & NUR_SYMFLAG_UNUSED && !(output->flags & NUR_SYMFLAG_VECTORIZED_OUT);
     }

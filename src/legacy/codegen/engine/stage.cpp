@@ -76,7 +76,7 @@ ztSTATUS prepareFace(ztCODEGEN* codegen) {
     return _ztCG_EmitInstruction(codegen, set);
 }
 
-// The chip has a condition for it, and no register.
+// The chip has a condition for it, and no register. Its readers expect it in x.
 ztSTATUS prepareHelper(ztCODEGEN* codegen) {
     if (!usedInput(codegen->tree, ztBUILTIN_HELPER_INVOCATION)) return ztSTATUS_OK;
     ztCG_PLACE place;
@@ -129,7 +129,7 @@ ztSTATUS emitNop(ztCODEGEN* codegen) {
 }
 
 // A DP4 and a TEXKILL lie behind the end. The driver moves the end over them to drop black, clear
-// fragments.
+// fragments. The others then have the sum of their channels for alpha.
 ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
     if (codegen->stageKind != ztSHADER_TYPE_FRAGMENT ||
         !(codegen->flags & ztLINK_FRAGMENT_POST_PASS))
@@ -174,6 +174,7 @@ ztSTATUS emitPrologues(ztCODEGEN* codegen) {
 ztSTATUS emitEpilogues(ztCODEGEN* codegen) {
     codegen->mainEnd = _ztCG_GetCurrentPc(codegen);
     TZC_TRY(convertDepthRange(codegen));
+    // Where there is no code yet, a nop will come: from emitColorEpilogue, or else from below.
     codegen->endPC = std::max(_ztCG_GetCurrentPc(codegen), 1u);
     TZC_TRY(emitColorEpilogue(codegen));
     // A jump to the end of main would else land in the first function, or nowhere.

@@ -209,6 +209,7 @@ class Mapping {
         return !(uniform->flags & kNever) && isListed(kKeepUnusedUniformApps, tree_->patchId);
     }
 
+    // What may not be cut counts whole, and so says its record from here on.
     uint32_t rowsOf(ztUNIFORM* uniform, bool isAlone) const {
         const bool mayBeCut = isAlone && uniform->usedArraySize && tree::mayBeCut(tree_, uniform);
         if (!mayBeCut) uniform->usedArraySize = std::max(uniform->arrayLength, 1);

@@ -106,7 +106,8 @@ ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, i
 
     ztOpt_ClearCodeRange(first.operation->next, last.operation->next);
     setSource(first.load->instruction, 1, offset.read());
-    ztOPT_CODE *loop, *at = first.operation;  // `loop` is the LOAD, which makes room for each MOV
+    // Each MOV takes over the record of the LOAD, and `loop` is the one that the LOAD has now.
+    ztOPT_CODE *loop, *at = first.operation;
     TZC_TRY(
         ztOpt_PrependToCode(optimizer, first.load, instruction(ztSL_MOV, running, start), &loop));
     TZC_TRY(ztOpt_PrependToCode(

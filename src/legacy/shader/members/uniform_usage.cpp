@@ -93,6 +93,8 @@ ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
         ztUNIFORM* address = addressOf(shader, block);
         if (address && block->index != shader->constantUboIndex) clear(address);
     }
+    // Nor does one name a counter any more: loadCounter() in builtins/link/prelink.cpp has marked
+    // it and reads it through the address of its buffer.
     for (ztUNIFORM* uniform : uniformsOf(shader))
         if (sl::typeInfoOf(uniform).category != ztCATEGORY_ATOMIC &&
             uniform->category != ztUNIFORM_BLOCK_ADDRESS)
