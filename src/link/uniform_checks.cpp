@@ -18,7 +18,8 @@ struct LocationRange {
     uint64_t end;
 };
 
-// Each leaf of a struct takes a location.
+// Each leaf of a struct takes a location. Those of other uniforms are compared later, when TZC_DUBO
+// lists them.
 TZC_ERR checkStructLocations(const NUR_Shader* shader, uint32_t locationCount, TZC_MM* mm) {
     Vector<LocationRange> taken(mm);
     for (uint32_t id : idsOf(shader->uniforms)) {
@@ -145,7 +146,7 @@ TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
 
 static TZC_ERR countSamplers(Stages stages, uint32_t* counts) {
     for (NUR_Shader* shader : stages) {
-        // Marks what the code reads, which is what counts.
+        // Marks what the code reads. What the front end has marked stays so, and counts too.
         TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, counts++));
     }
@@ -155,14 +156,14 @@ static TZC_ERR countSamplers(Stages stages, uint32_t* counts) {
 // With TZC_HW_SAMPLERS_FROM_BOTTOM the slots of each stage follow those of the stage before. On
 // other chips the fragment stage has the first slots, and the stages before it share the last.
 TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
+    const auto isDivided = [](const NUR_Shader* shader) { return shader->isUnifiedSamplers; };
+    if (std::ranges::any_of(stages, isDivided)) return TZC_OK;  // by an earlier link
     const uint32_t limit = hw->caps.samplerCount, limitOfStage = hw->caps.maxStageSamplers;
-    if (std::ranges::any_of(stages, [](auto* shader) { return shader->isUnifiedSamplers; }))
-        return TZC_OK;
     uint32_t counts[TZC_PEP_STAGE_COUNT] = {};
     TZC_TRY(countSamplers(stages, counts));
     const auto sum = [&] { return std::accumulate(counts, std::end(counts), 0u); };
     if (sum() > limit || std::ranges::max(counts) > limitOfStage) {
-        // Then the textures that are declared and not read get no slots.
+        // Then the textures that only the front end has marked get no slots.
         std::ranges::for_each(stages, forgetUsedSamplers);
         TZC_TRY(countSamplers(stages, counts));
     }

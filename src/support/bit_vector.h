@@ -64,6 +64,7 @@ void tzcBV_Not(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* src);
 void tzcBV_Or(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b);
 void tzcBV_And(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b);
 void tzcBV_Minus(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b);
+// Returns 1 when a and b differ.
 uint32_t tzcBV_Xor(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b);
 
 // Return 1 when dst changed.

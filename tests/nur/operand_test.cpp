@@ -382,6 +382,29 @@ TEST_F(OperandTest, TouchedRegisters) {
     EXPECT_EQ(NUR_Operand_GetUnderlyingSymbol(move->dest), array);
 }
 
+// The members of a struct lie behind each other, and the first ends where the last does.
+TEST_F(OperandTest, AnIndexIntoOneMemberMayLeadToTheNext) {
+    uint32_t arrayType;
+    ASSERT_EQ(NUR_Shader_AddArrayType(&shader_, NUR_TYPE_FLOAT_X4, 2, 0, &arrayType), 0u);
+    NUR_Symbol* members[] = {variable("a", arrayType), variable("b", arrayType)};
+    members[0]->endVirReg = members[1]->endVirReg;
+    const NUR_Symbol* lastRegs[] = {regOf(members[0], 1), regOf(members[1], 1)};
+    const NUR_Symbol* index = variable("i", NUR_TYPE_INT);
+    NUR_Inst* read = add(NUR_OP_MOV);
+    NUR_Inst* write = add(NUR_OP_MOV);
+    for (const int from : {0, 1}) {
+        for (const int to : {0, 1}) {
+            NUR_Operand_SetSymbolWithType(read->src[0], main_, members[from]->id,
+                                          NUR_TYPE_FLOAT_X4);
+            NUR_Operand_SetRelIndexing(read->src[0], index->id);
+            read->src[0]->indexMode = NUR_INDEX_X;
+            setSymbol(write->dest, lastRegs[to]);
+            EXPECT_EQ(NUR_Operand_Overlaps(read, read->src[0], write, write->dest), from <= to)
+                << from << to;
+        }
+    }
+}
+
 TEST_F(OperandTest, UsedChannels) {
     uint32_t swizzle = 0;
     NUR_Inst* dot = add(NUR_OP_DP3);

@@ -122,6 +122,20 @@ TEST(Subexpressions, Loads) {
         });
 }
 
+// A byte and packed ones all go to one channel.
+TEST(Subexpressions, LoadsOfPackedVectors) {
+    const std::string declared =
+        "CL:compute\nuchar global byte;\nuchar_P2 global two;\nuchar_P4 global four;";
+    expectRewrites({kPass}, {
+                                {"STORE q.x, $, 4u, 0x01020384; LOAD byte, $, 4u; LOAD four, $, "
+                                 "4u; STORE q.x, $, 32u, uint four.x",
+                                 Rewrite::kUnchanged, declared},
+                                {"STORE q.x, $, 4u, 0x01020384; LOAD two, $, 4u; LOAD four, $, 4u; "
+                                 "STORE q.x, $, 32u, uint four.x",
+                                 Rewrite::kUnchanged, declared},
+                            });
+}
+
 TEST(Subexpressions, FunctionsAndTextures) {
     const std::string declared =
         "sampler2D uniform layout(set=0 binding=1) tex;\n"

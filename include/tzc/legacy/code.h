@@ -144,6 +144,7 @@ TZC_API ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztU
                                                            uint32_t swizzle, uint32_t offset,
                                                            uint32_t indexMode, uint32_t indexReg,
                                                            uint32_t format);
+/* The two frontEndBits are only carried along. */
 TZC_API ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision);

@@ -52,7 +52,8 @@ class Stub {
     uint32_t position_ = 0;
 };
 
-// A stub that `write` fills, and a call of it as the last thing that main does.
+// A stub that `write` fills, and a call of it as the last thing that main does. When the function
+// cannot be made, `write` is not called: it may use stub.function().
 template <class Write>
 ztSTATUS callAtMainEnd(ztSHADER* shader, ztFUNCTION* callee, const char* name, Write write) {
     uint32_t end;

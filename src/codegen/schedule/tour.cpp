@@ -44,6 +44,7 @@ static void capLoadBubbles(TZC_IS_DAG* dag, uint32_t node) {
 
 TZC_ERR _tzcIS_PrepareTour(TZC_IS_CONTEXT* ctx) {
     TZC_IS_DAG* dag = &ctx->dag;
+    // A node without an instruction, to which all others lead.
     const uint32_t end = dag->nodes.size();
     TZC_TRY(_tzcIS_NewNode(dag, nullptr));
     for (uint32_t node = 0; node < end; ++node) {

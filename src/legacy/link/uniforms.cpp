@@ -56,7 +56,8 @@ class Stages {
         return ztSTATUS_OK;
     }
 
-    // What the compiler has made belongs to its stage alone.
+    // What the compiler has made belongs to its stage alone, and members are compared with their
+    // structure or block.
     ztSTATUS linkUniforms() const {
         for (ztUNIFORM* b : uniformsOf(fragment_)) {
             const bool isStruct = b->category == ztUNIFORM_STRUCT;

@@ -73,7 +73,8 @@ class Spelling {
         }
         return nullptr;
     }
-    // Whether an earlier one of the new instructions has written all that the source reads.
+    // Whether an earlier one of the new instructions has written all that the source reads, and
+    // that not into the register of the result.
     bool isTemporary(NUR_Inst* inst, NUR_Operand* source) const {
         for (NUR_Inst* writer = first_; writer != inst; writer = writer->next) {
             if (shareRegister(writer->dest, source) &&

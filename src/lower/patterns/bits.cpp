@@ -26,7 +26,7 @@ constexpr TZC_PATTERN kCarry[] = {
 // BITINSERT result, value, inserted bits, offset, width. The chip takes offset and width as one
 // source: in one number, offset | width << 8, or in x and y.
 constexpr TZC_PATTERN kBitInsert[] = {
-    // A shift by 32 would be none. t1 is the mask of the field.
+    // t1 becomes the mask of the field. At width 0 the shift is by 32, which shifts nothing.
     {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5).when(unless<hasBitInsts>)},
      {emit(NUR_OP_SUB, t1(highpUint), kUint<32>, o5(asUint)),
       emit(NUR_OP_RSHIFT, t1(highpUint), kUint<~0u>, t1),

@@ -91,10 +91,14 @@ bool isCommutative(uint32_t opcode) {
 }
 
 // Many opcodes take their meaning from their operands' types: an addition of floats is none of
-// ints. A conversion rounds as its operands say.
+// ints. The channels say how many components there are, but not of packed types. A conversion
+// rounds as its operands say.
 bool sameMeaning(const NUR_Operand* a, const NUR_Operand* b) {
     if (!a || !b || a->kind == NUR_OPND_TEXLD || b->kind == NUR_OPND_TEXLD) return true;
-    return a->rounding == b->rounding && scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
+    if (a->rounding != b->rounding) return false;
+    const uint32_t flags = typeFlagsOf(a->typeId) | typeFlagsOf(b->typeId);
+    return flags & NUR_BUILTIN_PACKED ? a->typeId == b->typeId
+                                      : scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
 
 // The registers that an operand may touch: as many as its type has, from its constant index on. One
@@ -109,7 +113,9 @@ RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
     if (hasRunTimeIndex(operand)) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
-        return {variable->firstVirReg, NUR_Symbol_GetVirRegCount(shader, variable)};
+        // From a member of a struct the index may lead on to the next one.
+        const uint32_t first = variable->firstVirReg, end = variable->endVirReg;
+        return {first, end > first ? end - first : NUR_Symbol_GetVirRegCount(shader, variable)};
     }
     const NUR_Type* type = typeAt(shader, operand->typeId);
     const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
@@ -217,6 +223,7 @@ uint32_t NUR_Operand_Contains(const NUR_Operand* operand, const NUR_Operand* inn
 }
 
 uint32_t NUR_Inst_ContainsOperand(const NUR_Operand* operand, const NUR_Inst* inst) {
+    // A TEXLD is always a source, and has other bits in place of isDest.
     if (operand->kind != NUR_OPND_TEXLD && operand->isDest) return inst->dest == operand;
     return std::ranges::any_of(sourcesOf(inst), [operand](const NUR_Operand* source) {
         return NUR_Operand_Contains(source, operand) != 0;

@@ -11,15 +11,16 @@ using sl::give;
 
 namespace {
 
-// A bit of the argument `texture`, with which a front end adds an attribute.
+// A bit of the argument `texture` of ztSHADER_AddAttribute: the input is the point coordinate. To
+// ztSHADER_AddAttributeWithLocation it only matters whether `texture` is 0.
 constexpr uint32_t kTextureBit15 = 0x8000;
 
 constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
 }
 
-// Checks an input or output that is about to be added. There may be several colours, and all of
-// them have the same built-in id.
+// Checks an input or output that is about to be added. Built-in outputs may come again: there may
+// be several colours, and all of them have the same id.
 template <class Record>
 ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
                   const char* kind) {
@@ -204,6 +205,7 @@ ztSTATUS ztSHADER_AddAttributeWithLocation(ztSHADER* shader, const char* name, u
                                            ztATTRIBUTE** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkNotDestroyed(shader));
+    // First, so that no attribute is left without its location.
     TZC_TRY(sl::makeRoom(shader->inputLocations, shader->inputLocationArraySize,
                          shader->inputLocationCount));
     ztATTRIBUTE* attribute;
