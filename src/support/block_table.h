@@ -33,9 +33,9 @@ TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* mode
 // them is random.
 TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t allocate);
 
-// A table that recycles chains its removed entries either by address or by id, and is used in that
-// way alone. With TZC_BT_BY_ADDRESS pointers name the entries, as they do instructions, and these
-// functions add and remove them; else the next two groups do.
+// A table that recycles has a chain of removed entries, either by address or by id, and is used in
+// that way alone. With TZC_BT_BY_ADDRESS pointers name the entries, as they do instructions, and
+// these functions add and remove them; else the next two groups do.
 //
 // Entries by address: consecutive ones, never across a block border; null when they do not fit a
 // block or memory is out. New entries are clear; a recycled one holds what it last held.

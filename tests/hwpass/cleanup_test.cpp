@@ -169,6 +169,10 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         {"MOV w, a\nVX_ICASTP s, w\nMOV w.x, 0\nVX_ABSDIFF r, s, w", "MOV MOV MOV VX_ABSDIFF"},
         {"MOV w, a\nVX_ICASTP s, w\nMOV t, w.xxxx\nVX_ABSDIFF r, s, t", "MOV MOV VX_ABSDIFF"},
         {"MOV w, a\nVX_ICASTP s, w\nMOV w, 0\nVX_ABSDIFF r, s, w", "MOV MOV MOV VX_ABSDIFF"},
+        // An index may be another one by then.
+        {"VX_ICASTP s, pair[i.x]\nMOV i, 1\nVX_ABSDIFF r, s, a", "MOV MOV VX_ABSDIFF"},
+        {"VX_ABSDIFF t, a, a\nMOV i, 1\nVX_ICASTD pair[i.x], t\nMOV r, pair[1]",
+         "VX_ABSDIFF MOV MOV MOV"},
         {"VX_DP4X4_B r, u, a, a, __undef, wide", "MOV VX_DP4X4_B"},
         {"VX_DP4X4_B r, s, t, a, __undef, wide\nVX_DP4X4_B r, t, s, a, __undef, wide",
          "VX_DP4X4_B MOV MOV VX_DP4X4_B"},
@@ -178,7 +182,7 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         {"VX_IADD r, a, a, ivec4(1, 2, 3, 4).yyyy", "MOV VX_IADD"},
     };
     for (const auto& [code, opcodes] : cases) {
-        Subject subject(withMain(kVision, code));
+        Subject subject(withMain(kVision + "int global i;\nivec4[2] global pair;", code));
         ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "") << code;
         EXPECT_EQ(subject.opcodes(), opcodes) << code;
         const NUR_Inst* last = subject.insts().back();

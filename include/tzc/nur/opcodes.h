@@ -1,8 +1,8 @@
 /* The operations of the NUR representation, with what each makes of its sources a, b, c and d;
  * their conditions, and what is known of an operation without looking at an instruction. One that
  * gives no result, such as KILL, BARRIER or RET, may have no `dest`; `srcCount` says how many
- * sources an instruction has. A front end writes those that have a comment; the others belong to
- * the library's own levels, and those that begin with VX to the vision extension of OpenCL.
+ * sources an instruction has. Whatever a front end writes has a comment; what has none belongs to
+ * the library's own levels or, if it begins with VX, to the vision extension of OpenCL.
  *
  * What is not 0 is true, so NUR_COND_NZ tests a boolean. SET, ANY, ALL and LOGICAL_NOT make a 1 of
  * it, as NUR_Operand_SetImmediateBoolean has it, and only that becomes 1.0 by CONVERT. COMPARE
@@ -439,9 +439,9 @@ typedef enum NUR_OpcodeFlag {
     NUR_OPF_SRC0_FOLLOWS_DEST = 0x40,
     NUR_OPF_SRC1_FOLLOWS_DEST = 0x80,
     NUR_OPF_SRC2_FOLLOWS_DEST = 0x100,
-    NUR_OPF_SRC3_FOLLOWS_DEST = 0x200,
-    NUR_OPF_PARTIAL_WRITE = 0x400, /* never kills earlier definitions of its destination */
-    NUR_OPF_READS_MEMORY = 0x800,  /* memory, images and textures */
+    NUR_OPF_SRC3_FOLLOWS_DEST = 0x200, /* and source 4 */
+    NUR_OPF_PARTIAL_WRITE = 0x400,     /* never kills earlier definitions of its destination */
+    NUR_OPF_READS_MEMORY = 0x800,      /* memory, images and textures */
     NUR_OPF_WRITES_MEMORY = 0x1000,
     /* an identical instruction gives the same result, unless it also writes memory */
     NUR_OPF_SHAREABLE = 0x2000,

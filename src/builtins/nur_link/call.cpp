@@ -67,12 +67,11 @@ class Arguments {
             code_.into(result.dest).mov(call_.result(result.index));
         if (!symbolIn(dest)) return;
         const uint32_t count = registerCountOf(code_.function()->shader, dest);
-        for (uint32_t n = 0; n < count && next_ < call_.parameterCount(); ++next_) {
+        for (uint32_t n = 0; n < count && next_ < call_.parameterCount(); ++n, ++next_) {
             // The callee wants more than it was given.
             if (!code_.check(call_.gives(next_) ? TZC_OK : TZC_ERR_LIBRARY_UNAVAILABLE)) return;
             const Value result = call_.result(next_);
             code_.into(count == 1 ? Dest(dest) : Dest(call_.registerOf(dest, n))).mov(result);
-            ++n;
         }
     }
 

@@ -21,8 +21,8 @@ class Call {
     void pass(uint32_t index, const Value& argument);
     // Passes only some channels of it.
     void pass(uint32_t index, const Value& argument, uint32_t enable);
-    // The texture reads in the callee become reads of that kind, unless it is unknown. The CALL
-    // keeps it as well, for the next one may be for another kind.
+    // The texture reads in the callee become reads of that kind, unless it is unknown. The inliner
+    // takes it from the CALL, as a later call of the same function may be for another kind.
     void call(uint32_t resOpType = NUR_RESOP_UNKNOWN);
     // It is a failure when the callee gives nothing there.
     Value result(uint32_t index);

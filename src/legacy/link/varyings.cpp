@@ -50,6 +50,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
         if (!ztSHADER_IsES11Compiler(shader)) return refuseLocation(shader, attribute);
         attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
     }
+    // outputFor() finds an output by its first location, so only that must be its own.
     for (const ztOUTPUT* output : outputsOf(shader))
         if (hasLocation(output) &&
             Members<ztOUTPUT>(shader->outputs, output->index).find([&](const ztOUTPUT* earlier) {
@@ -118,7 +119,7 @@ ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consume
     return ztSTATUS_OK;
 }
 
-// The chip makes these itself.
+// The chip makes the built-ins itself, and what was packed away comes with another input.
 bool needsOutput(const ztATTRIBUTE* input) {
     const int32_t id = sl::builtinIdOf(input);
     return !(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY) && id != ztBUILTIN_LAST_FRAG_DATA &&

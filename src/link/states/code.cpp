@@ -54,9 +54,9 @@ uint32_t flushOf(const StateContext& context, const CodeStates& states) {
 uint32_t commonControl(const StateContext& context, const Sep& sep) {
     constexpr uint32_t kUsesAtomics = 0x10;
     const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? kControlFlagAV2 : kControlFlagA;
-    const bool hasHighBit =
+    const bool tellsOfAtomics =
         hintOf(sep, TZC_HINT_machineMemoryUse) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);
-    return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | (hasHighBit ? kControlAtomics : 0);
+    return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | (tellsOfAtomics ? kControlAtomics : 0);
 }
 
 uint32_t fragmentControl(const StateContext& context, const Sep& sep) {
@@ -134,6 +134,7 @@ void noteZeroKill(StateContext& context, const StageRecord& record) {
 
 }  // namespace
 
+// For code in video memory, of which the hints tell the driver too.
 void tzc::setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
                              HwState state) {
     if (!context.has(TZC_HW_LAST_INST_STATE)) return;
@@ -142,7 +143,8 @@ void tzc::setLastInstruction(StateContext& context, const StageRecord& record, c
 }
 
 // The stages come in the order of the pipeline: the vertex unit begins the hint shaderControl, and
-// the fragment unit adds to it.
+// the fragment unit adds to it. In an area that they share, vertex code begins at 0 and fragment
+// code ends at the top, so the hints vsInstEnd and psInstStart say what is free between them.
 void tzcHSP_ProgramVsInstructions(const StageRecord& record, StateContext& context) {
     const uint32_t control = context.hints->shaderControl = commonControl(context, *record.sep);
     if (record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY) {

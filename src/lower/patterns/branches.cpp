@@ -47,6 +47,8 @@ bool isNotFloat(const NUR_Operand* operand) {
 bool isUndefined(const NUR_Operand* operand) {
     return !isDefined(operand);
 }
+// Of a KILL. Its row names no operands, and behind an undefined destination would take any sources.
+constexpr auto isUnconditional = allSourcesAre<isUndefined>;
 
 // A conditional move takes the place of the branch and the move. It has the type of the comparison,
 // by which a modifier would mean something else, and writes one register.
@@ -138,7 +140,8 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_OR_BITWISE, t5(asBool), t3, t4),
       emit(NUR_OP_COMPARE, NUR_COND_NZ, o1, t5)}},
     // COMPARE gives a mask, and the CSELECT behind it makes that a bool of 1 or 0. An instruction
-    // that reads the bool can compare by itself, or read the mask. Here, if (bool) jump
+    // that reads the bool can compare by itself, or read the mask. Here, if (bool) jump;
+    // a jump has no unordered conditions.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, destIs<isBool>, keepsFirstSources, unless<isUnordered>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
@@ -281,7 +284,7 @@ constexpr TZC_PATTERN kJump[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o4, t1, o8, o5)}},
     // if (c) discard. A comparison of integers keeps its jump.
     {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isFloat>, jumpSkips<1>, isReversible),
-      match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
+      match(NUR_OP_KILL).when(isUnconditional),
       match(NUR_OP_LABEL, o4).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _(reverseCondition), o2, o3)}},
     // The same with a jump past it. A thread ends there, so whatever it would do next does not
@@ -289,20 +292,20 @@ constexpr TZC_PATTERN kJump[] = {
     {{match(NUR_OP_JMPC, o1, o2, o3).when(jumpsToKill),
       match(NUR_OP_JMP, o4).when(jumpSkips<2>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),
-      match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
+      match(NUR_OP_KILL).when(isUnconditional),
       match(NUR_OP_LABEL, o6).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
     {{match(NUR_OP_JMPC, o1, o2, o3).when(jumpsToKill),
       match(NUR_OP_JMP, o4).when(jumpSkips<3>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),
-      match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
+      match(NUR_OP_KILL).when(isUnconditional),
       match(NUR_OP_RET),
       match(NUR_OP_LABEL, o6).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
     {{match(NUR_OP_JMPC, o1, o2, o3).when(jumpsToKill),
       match(NUR_OP_JMP, o4).when(jumpSkips<3>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),
-      match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
+      match(NUR_OP_KILL).when(isUnconditional),
       match(NUR_OP_JMP, o6),
       match(NUR_OP_LABEL, o7).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
@@ -359,7 +362,7 @@ constexpr TZC_PATTERN kJump[] = {
     // compared, that is left to a later pass, TZC_CFO.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, allSourcesAre<isNotFloat>, jumpSkips<1>, isReversible),
-      match(NUR_OP_JMP, o4).when(allSourcesAre<isUndefined>),
+      match(NUR_OP_JMP, o4),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump)},
      {emit(NUR_OP_JMPC, kSame, o4(reverseCondition), o2, o3)},
      TZC_PATTERN_RESUME_AT_NEW},

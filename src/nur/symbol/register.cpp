@@ -46,14 +46,22 @@ void initUniform(NUR_Uniform* uniform, const NUR_Symbol* symbol) {
         case NUR_SYM_SAMPLER:
         case NUR_SYM_SAMPLER_T:
             uniform->samplerClass = 1;
-            uniform->sampler = {NUR_NONE, NUR_NONE, NUR_NONE,
-                                NUR_NONE, NUR_NONE, NUR_SAMPLER_UNBOUND};
+            uniform->sampler = {.lodMinMaxId = NUR_NONE,
+                                .levelBaseSizeId = NUR_NONE,
+                                .levelsSamplesId = NUR_NONE,
+                                .reserved = NUR_NONE,
+                                .texelBufferSamplerId = NUR_NONE,
+                                .boundValue = NUR_SAMPLER_UNBOUND};
             break;
         case NUR_SYM_IMAGE:
         case NUR_SYM_IMAGE_T:
             uniform->imageClass = 1;
-            uniform->image = {{},      NUR_SAMPLER_UNBOUND, NUR_NONE, NUR_NONE, NUR_NONE, NUR_NONE,
-                              NUR_NONE};
+            uniform->image = {.boundSampler = NUR_SAMPLER_UNBOUND,
+                              .samplerId = NUR_NONE,
+                              .nextVariantId = NUR_NONE,
+                              .firstImageId = NUR_NONE,
+                              .libFuncNameId = NUR_NONE,
+                              .companionId = NUR_NONE};
             break;
         default:
             uniform->plain = {NUR_NONE, NUR_NONE, NUR_NONE, NUR_NONE, {NUR_NONE, NUR_NONE}};
@@ -93,11 +101,9 @@ TZC_ERR enterVariable(NUR_Shader* shader, const NUR_Symbol* symbol) {
         case NUR_STORAGE_OUT:
             return NUR_IdList_Add(&shader->outputs, symbol->id);
         case NUR_STORAGE_INOUT: {
-            TZC_ERR err = NUR_IdList_Add(&shader->attributes, symbol->id);
-            if (!err) {
-                err = NUR_IdList_Add(&shader->outputs, symbol->id);
-                if (err) --shader->attributes.count;
-            }
+            TZC_TRY(NUR_IdList_Add(&shader->attributes, symbol->id));
+            const TZC_ERR err = NUR_IdList_Add(&shader->outputs, symbol->id);
+            if (err) --shader->attributes.count;
             return err;
         }
         case NUR_STORAGE_PATCH_IN:

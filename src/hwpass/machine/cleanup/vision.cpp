@@ -43,6 +43,7 @@ void trace(const TZC_PASS_WORKER* worker, const char* title, const NUR_Inst* ins
 // operand of the cast names.
 bool isUntouchedBetween(NUR_Inst* from, const NUR_Inst* to, NUR_Inst* cast, NUR_Operand* operand,
                         bool mayNotRead) {
+    if (hasRunTimeIndex(operand)) return false;  // the index may be written as well
     NUR_Inst* inst = from->next;
     for (; inst && inst != to; inst = inst->next) {
         if (inst->dest && NUR_Operand_Overlaps(inst, inst->dest, cast, operand)) return false;

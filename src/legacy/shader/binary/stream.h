@@ -69,7 +69,7 @@ class Stream {
         require(isReading() || static_cast<Field>(static_cast<int16_t>(field)) == field);
         return s16(field);
     }
-    // Elements of an array, or -1.
+    // Elements of an array, or -1. Of a length that does not fit, the low bits are kept.
     template <class Field>
     Stream& length16(Field& field) {
         u16(field);
@@ -84,7 +84,7 @@ class Stream {
         require(!failed(error));
         return *this;
     }
-    // Writes at most eight. A reader passes over them.
+    // At most eight; a reader passes over them.
     Stream& zeros(uint32_t size) {
         uint64_t nothing = 0;
         return bytes(&nothing, size);

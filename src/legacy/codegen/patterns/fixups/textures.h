@@ -100,7 +100,8 @@ inline constexpr Fixup
     _ztCG_SetPcfRefZSat       = all<mask<ztSL_ENABLE_Z>, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
     _ztCG_SetPcfRefW          = all<_ztCG_SetMaskW, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
 
-    // Loads that read it there, and comparisons on chips whose loads give the depth itself.
+    // Loads by a projected coordinate read the reference in its z. On chips whose loads give the
+    // depth itself they leave it out (ProjSwizzle), and a comparison follows.
     _ztCG_SetPcfRefZ          = all<_ztCG_SetSrc2SwizzleZ, _ztCG_ClearSamplerSwizzle>,
     _ztCG_SetPcfProjLod       = all<constant<1, 0>, _ztCG_SetPcfRefZ>,
     _ztCG_SetPcfProjSwizzle   = all<swizzled<0, X, Y>, _ztCG_ClearSamplerSwizzle>,
