@@ -244,7 +244,8 @@ class Packer {
 
     // They are mixed only where the slots are too few otherwise.
     bool placeAll(Grid& grid) {
-        const uint32_t room = slotCount_ - std::min(fixedCount_, slotCount_);
+        const uint32_t room =
+            std::min(slotCount_ - std::min(fixedCount_, slotCount_), Grid::kRowCount);
         const auto place = [&](Value& value) { return grid.place(value); };
         const auto placeByTheBook = [&](Value& value) { return grid.placeByTheBook(value, room); };
         for (const Mix mix : {Mix::kAlike, Mix::kPrecisions, Mix::kKinds}) {
