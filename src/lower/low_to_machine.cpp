@@ -54,8 +54,9 @@ bool hasHelperInput(const NUR_Shader* shader) {
     });
 }
 
-// No register says whether the fragment is a helper, but a condition, which only the question
-// whether the input is true becomes. What else reads it gets the answer to that.
+// The chip has no register for gl_HelperInvocation, only a condition, and a pattern uses that for
+// `SET.eq answer, gl_HelperInvocation, true`. So whatever else reads the input reads the answer of
+// such a SET in front of it.
 TZC_ERR askForHelper(TZC_LOWER_CONTEXT* context, NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_SET && inst->condition == NUR_COND_EQ &&
         asksForHelperInvocation(context, inst))

@@ -113,7 +113,7 @@ void redirectWriters(const NUR_Function* callee, NUR_Function* caller, NUR_Inst*
 
 void redirectReaders(const NUR_Function* callee, NUR_Function* caller, NUR_Inst* afterCall,
                      const Renaming& reg) {
-    if (reg.from == reg.to) return;
+    if (reg.from == reg.to) return;  // the inner loop would find the same operand for ever
     NUR_Operand* operand;
     NUR_Inst* inst = afterCall;
     while ((inst = NUR_Inst_FindCallParamInst(callee, inst, 0, reg.from, &operand))) {

@@ -230,7 +230,7 @@ uint32_t tzcDU_IsUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* 
                                   NUR_Operand* operand, uint32_t isIndex, NUR_Inst** outInst,
                                   NUR_Operand** outOperand, uint32_t* outIsIndex);
 // Whether one instruction, or with checkOperand one operand, has all usages of what defInst
-// defines; the end of the shader never does.
+// defines. The end of the shader never does, but an EMIT may, and gives an outputOperand().
 uint32_t tzcDU_GetUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, uint32_t checkOperand,
                                    NUR_Inst** outInst, NUR_Operand** outOperand,
                                    uint32_t* outIsIndex);

@@ -445,7 +445,8 @@ class LifetimeFinder {
         span.interval = {std::min(start, span.interval.start), std::max(end, span.interval.end)};
     }
 
-    // Within a piece, a stretch reaches from a write to the last read of what that has written.
+    // Within a piece, a stretch reaches from a write to the last read of what that has written. If
+    // nobody reads it the stretch is empty, but the write needs a register all the same.
     void addStretches(uint32_t number) {
         const Piece& piece = pieces_[number];
         if (piece.callee != NUR_NONE) {  // the gap in front of the call, that behind it, or both

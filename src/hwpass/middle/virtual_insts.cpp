@@ -164,8 +164,8 @@ TZC_ERR dropUnread(NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm) 
         return TZC_OK;
     };
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(addSources(inst, 1));
-    // A carrier may be read only by one further down that is removed first, so this goes on until
-    // nothing changes.
+    // From the last one up, since most are read only by others further down. In a loop the reader
+    // may stand above, so this goes on until nothing changes.
     for (uint32_t before = 0; before != carriers.size();) {
         before = carriers.size();
         for (uint32_t i = before; i-- > 0;) {

@@ -24,7 +24,8 @@ class KnownWords {
         }
         return TZC_OK;
     }
-    // The first position of a uniform that may hold all words and for which holds(position).
+    // Asks holds(position) of each uniform that may hold all words, in order, until one does. There
+    // must be a word.
     template <class Predicate>
     bool find(std::span<const uint32_t> words, Predicate holds) const {
         Chain rarest = {.length = UINT32_MAX};

@@ -129,8 +129,8 @@ uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbo
 
 namespace {
 
-// Whether the members can become one variable: none has yet, neighbours may share a register, and
-// those at the first location have room side by side.
+// Whether the members can become one variable: the first is in none yet, neighbours may share a
+// register, and those at the first location have room side by side.
 bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
     const auto mayShare = group.mixesKinds ? canShareRegister : canShareLocation;
@@ -350,7 +350,8 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
 
 }  // namespace
 
-// Feedback may name a single register of an array, which then gets a variable of its own.
+// Feedback may name a single register of an array, which then gets a variable of its own. That is
+// no member, but still lies in the member's register.
 static TZC_ERR replaceRegister(const NUR_Symbol* reg, uint32_t* capturedId) {
     NUR_Shader* shader = shaderOf(reg);
     TZC_TRY(NUR_Shader_DuplicateVariable(shader, variableOf(reg), capturedId));
@@ -388,13 +389,13 @@ static TZC_ERR locateCaptured(NUR_Shader* shader, const Packing& packing) {
         if (isRegister && !packing.find(variableOf(reg))) continue;
         if (isRegister) TZC_TRY(replaceRegister(reg, &id));
         NUR_Symbol* captured = symbolAt(shader, id);
-        // Then it lies in a packed variable, which may be a member now.
-        const bool wasPackedBefore =
+        // What was packed before, or has just replaced a register, lies in what may be a member.
+        const bool liesInAnother =
             captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured);
         const NUR_Symbol* member =
-            wasPackedBefore ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
-                            : captured;
-        const uint32_t channelInMember = wasPackedBefore ? captured->component : 0;
+            liesInAnother ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
+                          : captured;
+        const uint32_t channelInMember = liesInAnother ? captured->component : 0;
         const TZC_VEC_IO_PACKED* place = packing.find(member);
         if (place) locate(captured, member, *place, place->channel + channelInMember);
     }

@@ -1819,6 +1819,7 @@ TEST(LegacyLink, TheFacePicksTheColour) {
 
 TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
     useChip("full");
+    (void)useLevel(ztNURCG_LEGACY);
     const OptionWord asked(ztOPTION_CREATE_DEFAULT_UBO, 1);
     for (const bool hasAddress : {true, false}) {
         const LegacyShaderPtr kernel = parseLegacy(R"(kernels
@@ -1845,6 +1846,40 @@ TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
         EXPECT_THAT(dumpCode(kernel.get()),
                     testing::HasSubstr("MOV temp.int(10).hp.xy, uniform.int(" +
                                        std::to_string(second->index) + ").hp.xy"));
+    }
+}
+
+// Those stay in memory, and with the full linker all do.
+TEST(LegacyLink, AKernelMayHaveMoreConstantsThanRegisters) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        for (const uint32_t count : {300, 330, 600, 700}) {
+            const uint32_t flags = useLevel(level);
+            const OptionWord asked(ztOPTION_CREATE_DEFAULT_UBO, 1);
+            const std::string length = std::to_string(count), size = std::to_string(16 * count);
+            LegacyProgram program({"kernels\n uniformblock #constant_address size(" + size +
+                                   ") { int4 table[" + length + R"(] offset(0) }
+                kernel k(global data = u8.x) size(1, 1, 1) {
+                    ADD u9.x, u4.x, )" +
+                                   std::to_string(16 * count - 16) + R"(u
+                    LOAD i10.xy, u9.x, 0u
+                    STORE i10.xy, u8.x, 0u
+                    RET
+                }
+                entry {
+                    MOV u4.x, #constant_address.x
+                })"});
+            ztSHADER* kernel = program.shaders[0].get();
+            for (ztUNIFORM* uniform : tzc::uniformsOf(kernel)) {
+                if (uniform->category == ztUNIFORM_BLOCK_ADDRESS)
+                    uniform->flags |= ztUNIFORM_KIND_CONSTANT_ADDRESS;
+                if (tzc::sl::nameOf(uniform) == "table") uniform->elementStride = 16;
+            }
+            EXPECT_EQ(program.link(flags), ztSTATUS_OK) << level << " " << count;
+            EXPECT_EQ(dumpCode(kernel).find("LOAD") == std::string::npos,
+                      level != ztNURCG_FULL_LINKER && count == 300)
+                << level << " " << count;
+        }
     }
 }
 

@@ -43,7 +43,7 @@ constexpr const char* kMulHelpers[] = {"kex_Mul_long", "kex_Mul_ulong", "long_Mu
 struct Operation {
     uint32_t opcode;
     const char* suffix;
-    uint32_t sourceCount;
+    uint32_t sourceCount;  // ztSL has room for two, so MADSAT comes without what it adds
     std::span<const char* const> helpers = {};
 };
 constexpr Operation kOperations[] = {
@@ -153,6 +153,7 @@ void callWithSources(Stub& stub, const Site& site, uint32_t sourceCount) {
     stub.call();
 }
 
+// These functions take the count of channels before the sources; those for jumps do not.
 ztSTATUS replaceOperation(const Site& site, const char* name, uint32_t sourceCount) {
     Stub stub(site.shader, site.function, name, site.index);
     _ztPATCH_MoveToArgument(stub, sl::constant(site.channelCount));

@@ -178,15 +178,17 @@ ztSTATUS ztLINKTREE_LoadsToUniforms(ztSHADER* shader) {
 }
 
 ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
+    // With the full linker, passes on NUR deal with uniform blocks, and go by the loads.
     if (!ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] || !kernel->uniformBlockCount ||
-        !chipHas(TZC_HW_UNIFORM_BLOCKS))
+        !chipHas(TZC_HW_UNIFORM_BLOCKS) || usesFullLinker())
         return ztSTATUS_OK;
     kernel->defaultUBO = 1;
+    // A kernel has the registers of the pipe that it runs on.
+    const uint32_t stage =
+        chipHas(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) ? ztSHADER_TYPE_FRAGMENT : ztSHADER_TYPE_VERTEX;
     bool anyInMemory = false;
-    TZC_TRY(_ztLinkPlaceUniformBlocks(kernel,
-                                      tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) +
-                                          tree::constantRegisterLimit(ztSHADER_TYPE_FRAGMENT),
-                                      nullptr, &anyInMemory));
+    TZC_TRY(_ztLinkPlaceUniformBlocks(kernel, tree::constantRegisterLimit(stage), nullptr,
+                                      &anyInMemory));
     const ztUNIFORM* address = uniformsOf(kernel).find(
         [](const ztUNIFORM* uniform) { return sl::nameOf(uniform) == "#constant_address"; });
     if (!address || sl::kindOf(address) != ztUNIFORM_KIND_CONSTANT_ADDRESS)
