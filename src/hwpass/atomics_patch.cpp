@@ -55,12 +55,12 @@ bool closesLoopAround(const NUR_Inst* jump, const NUR_Inst* inst) {
     return target && jump->id >= inst->id && target->definition->id <= inst->id;
 }
 
-// Whether a loop around the writer ends before the reader.
+// Whether a loop around the writer may end before the reader. One in another function may run then.
 bool isBehindLoopOf(const NUR_Inst* writer, const NUR_Inst* reader) {
     bool isInLoop = false;
     const NUR_Inst* inst = writer;
     for (; inst && inst != reader; inst = inst->next) isInLoop |= closesLoopAround(inst, writer);
-    return isInLoop && inst == reader;
+    return isInLoop && (inst == reader || functionOf(reader) != functionOf(writer));
 }
 
 // Whether the instruction lies in one loop alone, and no jump in front of it leads anywhere but out

@@ -312,7 +312,17 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         uint global p;
         int global r;
         uint global u;
-        float global f;)";
+        float global f;
+        function @count(void)() {
+            LABEL round:
+            ADD p, p, base
+            JMPC.lt round, p, gl_LocalInvocationID.x
+            RET
+        }
+        function @use(void)() {
+            ATOMADD r, p, 1
+            RET
+        })";
     const struct {
         const char* code;
         uint32_t cores;
@@ -345,6 +355,11 @@ TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
         {"MOV p, 0u\nJMPC.eq on, gl_LocalInvocationID.x, 0u\nMOV p, 64u\nLABEL on:\n"
          "ATOMADD r, p, 1",
          4, "_atomadd_int_uint_int_core4"},
+        // what a loop counts in one function, and the atomic reads in another one
+        {"CALL @count\nATOMADD r, p, 1", 4, "_atomadd_int_uint_int_core4"},
+        {"LABEL again:\nADD p, p, base\nJMPC.lt again, p, gl_LocalInvocationID.x\nCALL @use", 4,
+         "_atomadd_int_uint_int_core4"},
+        {"MOV p, base\nCALL @use", 4, ""},
         {"ATOMMIN r, gl_LocalInvocationID.x, 1", 4, ""},
         {"ATOMADD r, gl_LocalInvocationID.x, 1", 3, ""},
         {"ATOMADD r, gl_LocalInvocationID.x, 1", 16, ""},

@@ -718,7 +718,7 @@ TEST(Programs, AStageMayReadMoreBuiltInsThanTheOneBeforeWrites) {
                                                   ? LinkedProgram({first, next, fragment}, setup)
                                                   : LinkedProgram({first, fragment}, setup);
                 ASSERT_EQ(program.complaint, "") << distances << hasGeometry << hasBlock;
-                EXPECT_EQ(hasBlock ? "" : program.difference(), "") << distances << hasGeometry;
+                EXPECT_EQ(program.difference(), "") << distances << hasGeometry << hasBlock;
                 listings[hasBlock] = program.listing();
             }
             EXPECT_EQ(listings[0], listings[1]) << distances << hasGeometry;
@@ -1003,6 +1003,48 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
     }
 }
 
+// Code names the members of a block by their registers, and those of the other stage may be longer.
+TEST(Programs, WhatFollowsTheDistancesInABlockStaysThere) {
+    const struct {
+        std::string type;
+        uint32_t count;
+    } clips[] = {{"float", 1}, {"float[3]", 3}, {"float[5]", 5}};
+    const auto block = [](const std::string& type) {
+        return "struct Block { " + type +
+               " gl_ClipDistance; float[2] gl_CullDistance; vec4 gl_Position; } struct Block ";
+    };
+    for (const auto& [written, writtenCount] : clips) {
+        const std::string vertex = stageText(
+            "VK:vertex", "vec4 in layout(location=0) place;" + block(written) + "out gl_PerVertex;",
+            "MOV float gl_PerVertex[0].x, place.x\nMOV float gl_PerVertex[" +
+                std::to_string(writtenCount + 1) + "].x, place.y\nMOV vec4 gl_PerVertex[" +
+                std::to_string(writtenCount + 2) + "], place.wzyx");
+        for (const auto& [read, readCount] : clips) {
+            const std::string geometry =
+                stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                          block(read) + "in per_vertex gl_in; vec4 out gl_Position; vec4 global t;",
+                          "ATTR_LD t, vec4 gl_in, 0, " + std::to_string(readCount + 2) +
+                              "\nATTR_LD t.x, float gl_in, 0, " + std::to_string(readCount + 1) +
+                              "\nATTR_LD t.y, float gl_in, 0, 0\nMOV gl_Position, t\nEMIT0");
+            const std::string fragment =
+                fragmentText(read + " in gl_ClipDistance; float[2] in gl_CullDistance;",
+                             "MOV color, float gl_ClipDistance.xxxx\nADD color.y, color.y, "
+                             "gl_CullDistance[1].x");
+            for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+                const CompileSetup setup = {.chip = useChip("full"), .flags = flags};
+                EXPECT_EQ(linksRight({vertex, geometry, fragmentText()}, setup), "")
+                    << written << " " << read << flags;
+                EXPECT_EQ(linksRight({vertex, fragment}, setup), "")
+                    << written << " " << read << flags;
+                const ShaderPtr first = readShader(vertex), last = readShader(fragment);
+                capture(first.get(), {"gl_PerVertex"}, false);
+                EXPECT_EQ(linksRight(std::vector{first.get(), last.get()}, setup), "")
+                    << "captured " << written << " " << read << flags;
+            }
+        }
+    }
+}
+
 // A front end may declare the block as it stands in the source.
 TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
     const std::string outputs =
@@ -1068,10 +1110,8 @@ TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
                     }
                     const LinkedProgram program(stages, {.chip = useChip("full"), .flags = flags});
                     ASSERT_EQ(program.complaint, "") << stages.size() << flags << name;
-                    if (name.empty()) {
-                        EXPECT_EQ(program.difference(), "");
-                        listing = program.listing();
-                    }
+                    EXPECT_EQ(program.difference(), "") << stages.size() << flags << name;
+                    if (name.empty()) listing = program.listing();
                     EXPECT_EQ(program.listing(), listing) << name;
                 }
             }

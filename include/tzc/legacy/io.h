@@ -191,7 +191,7 @@ typedef struct ztFEEDBACK_INFO {
 
 /* The id of "gl_" or "#" and a key; 0 for any other name. */
 TZC_API int32_t ztSHADER_GetBuiltinId(const char* name);
-/* The name as the shader's language has it; null for ids without one. */
+/* As the shader's language calls this input or output; null for ids without a name. */
 TZC_API const char* ztSHADER_GetBuiltinNameString(const ztSHADER* shader, int32_t id,
                                                   uint32_t isInput);
 TZC_API const char* ztSHADER_GetCanonicalBuiltinName(int32_t id);
@@ -260,7 +260,7 @@ TZC_API ztSTATUS ztSHADER_GetOutputByBuiltinId(const ztSHADER* shader, int32_t i
                                                ztOUTPUT** output);
 TZC_API ztSTATUS ztSHADER_GetOutputIndexByOutput(const ztSHADER* shader, const ztOUTPUT* output,
                                                  uint16_t* index);
-TZC_API int32_t ztSHADER_GetOutputDefaultLocation(const ztSHADER* shader);
+TZC_API int32_t ztSHADER_GetOutputDefaultLocation(const ztSHADER* shader); /* if none is given */
 
 TZC_API ztSTATUS ztOUTPUT_GetType(const ztOUTPUT* output, uint32_t* type, uint32_t* arrayLength);
 TZC_API ztSTATUS ztOUTPUT_GetIndex(const ztOUTPUT* output, uint32_t* temp);

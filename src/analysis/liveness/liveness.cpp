@@ -244,7 +244,6 @@ TZC_ERR TZC_LIVE_SETS::makeSets() {
     for (uint32_t stretch = flow_.size(); stretch--;) {
         const auto next = flow_.successors(stretch);
         const bool leadsOn = next.size() == 1 && hasSet(next[0]) && !flow_.callee(next[0]) &&
-                             flow_.function(next[0]) == flow_.function(stretch) &&
                              stretch != flow_.end() &&
                              (stretch + 1 == flow_.size() || !flow_.callee(stretch + 1));
         if (!leadsOn) placeOf_[stretch] = count++;
@@ -355,7 +354,7 @@ TZC_ERR tzcNUR_BuildLiveness(TZC_CALL_GRAPH* callGraph, TZC_LV_INFO* lv, TZC_DU_
     TZC_MM* mm = &lv->pool.mm;
     tzcDFA_Initialize(&lv->flow.dfa, callGraph, TZC_DFA_LIVENESS, defCount(du), mm,
                       callGraph->analysisMM);
-    tzcDFA_SetValid(&lv->flow.dfa, 1);
+    tzcDFA_SetValid(&lv->flow.dfa, 1);  // from here on there is something to destroy
     // It holds nothing but memory of the pool, and ends with that.
     void* memory = tzcMM_Alloc(mm, sizeof(TZC_LIVE_SETS));
     if (memory) lv->sets = new (memory) TZC_LIVE_SETS(du, mm, callGraph->analysisMM);

@@ -36,8 +36,8 @@ ztSTATUS blendOutput(ztSHADER* shader, ztSHADER* library, const ztOUTPUT* color)
     TZC_TRY(patch::getUniform(shader, "#sh_blend_sampler", {ztTYPE_SAMPLER_2D}, &sampler));
     TZC_TRY(patch::getUniform(shader, "#sh_blend_enable_mode", {ztTYPE_INT_X2, ztPRECISION_MEDIUM},
                               &mode));
-    // For chips that blend some themselves the library has a texelFetch there. For all others that
-    // function divides the position by the size of the target.
+    // On chips that blend some themselves the function reads the target by texelFetch. On all
+    // others it divides the position by the size of the target.
     if (!blendsSomeItself()) {
         TZC_TRY(patch::getUniform(shader, "#sh_rtWidth", {ztTYPE_FLOAT}, &width));
         TZC_TRY(_ztSHADER_GetRtHeightUniform(shader, &height));

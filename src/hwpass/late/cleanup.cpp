@@ -145,14 +145,14 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
         isIndexedByRegister(operand) ? symbolAt(shader, indexSymbolId(operand)) : nullptr;
     if (index && index->precision == NUR_PRECISION_HIGH &&
         index->hwHighRegister != NUR_HWREG_NONE) {
-        // The mode names the channel of the index register.
+        // Both places are in one address register, whose channel the mode names.
         operand->indexMode += index->hwHighChannel - index->hwChannel;
     }
 }
 
 TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
-    // No jump comes here: the two threads go the same way. What would need 32 bits has been
-    // changed.
+    // No jump comes here: the two threads go the same way. Where one compared values of 32 bits,
+    // TZC_CGPREPROC has made the comparison an instruction of its own.
     NUR_Inst* second;
     TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst,
                                                    /*keepBlockBounds=*/true, &second));

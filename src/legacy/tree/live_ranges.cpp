@@ -83,15 +83,19 @@ struct Block {
     uint32_t first, last;  // places in the order
     uint32_t floor;        // the earliest place that can be reached from here
     uint32_t firstEdge;    // of those that lead here
-    uint32_t firstCall;    // of a function's first block: those that the function makes
-    uint32_t passedBy;     // and the last value that was carried over it
-    uint32_t value;        // for which the rest holds, from 1 on
-    uint8_t liveIn, killed;
+
+    // Of the first block of a function.
+    uint32_t firstCall;  // of those that it makes, as edges from their blocks
+    uint32_t passedBy;   // the last value that was carried over a call of it
+
+    // Of the search for one value.
+    uint32_t value;          // which one, from 1 on; what else stands here may be an earlier one's
+    uint8_t liveIn, killed;  // components
 };
 
 struct Edge {
     uint32_t from;
-    uint32_t next;
+    uint32_t next;  // in the same list, of edges to a block or of a function's calls; 0 ends it
     uint32_t call;  // the block whose call it returns from, or kNowhere
 };
 
@@ -106,7 +110,7 @@ class Order {
         TZC_TRY(followCalls());
         findLoopEnds();
         TZC_TRY(cutBlocks());
-        TZC_TRY(edges.push({}));  // 0 ends a list
+        TZC_TRY(edges.push({}));  // takes the number 0
         for (uint32_t block = 0; block + 1 < blocks.size(); ++block) TZC_TRY(connect(block));
         findFloors();
         return ztSTATUS_OK;

@@ -44,9 +44,20 @@ bool mayMiss(const NUR_Shader* producer, uint32_t nameId) {
            (nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE);
 }
 
-bool isCaptured(const NUR_Symbol* output) {
-    const std::span<const uint32_t> ids = feedbackIdsOf(shaderOf(output));
-    return std::ranges::count(ids, output->id) != 0;
+// An input or output, or a member of one that is a block.
+struct Part {
+    NUR_Symbol* symbol;
+    const NUR_Symbol* variable;
+};
+
+// Whether an array may get more elements. Transform feedback takes no more than the shader
+// declares, and code names the members behind it in a block by their registers.
+bool mayGrow(const Part& array) {
+    const NUR_Shader* shader = shaderOf(array.variable);
+    const NUR_Type* type = typeInsideArrays(shader, array.variable->typeId);
+    const bool hasFollowers =
+        type->kind == NUR_TYPEKIND_STRUCT && fieldsOf(type).back() != array.symbol->id;
+    return !hasFollowers && !std::ranges::count(feedbackIdsOf(shader), array.variable->id);
 }
 
 TZC_ERR copyType(const NUR_Symbol* from, NUR_Shader* shader, uint32_t* outTypeId) {
@@ -69,14 +80,13 @@ TZC_ERR addUnwritten(NUR_Shader* producer, uint32_t nameId, const NUR_Symbol* in
     return TZC_OK;
 }
 
-// Transform feedback takes no more than the shader declares, so what is only read becomes outputs
-// of its own.
-TZC_ERR addUnwrittenElements(NUR_Symbol* output, NUR_Symbol* input) {
+// Passes each element by itself. Those that are only read become outputs of their own.
+TZC_ERR alignElements(NUR_Symbol* output, NUR_Symbol* input) {
     NUR_Shader *producer = shaderOf(output), *consumer = shaderOf(input);
-    const uint32_t written = regCountOf(output);
+    const uint32_t both = std::min(regCountOf(output), regCountOf(input));
     TZC_TRY(separateDistances(output, stageName(producer)));
     TZC_TRY(separateDistances(input, stageName(producer)));
-    for (const uint32_t id : fieldsOf(typeAt(consumer, input->typeId)).subspan(written)) {
+    for (const uint32_t id : fieldsOf(typeAt(consumer, input->typeId)).subspan(both)) {
         const NUR_Symbol* element = symbolAt(consumer, id);
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(producer, nameOf(element), &nameId));
@@ -85,21 +95,21 @@ TZC_ERR addUnwrittenElements(NUR_Symbol* output, NUR_Symbol* input) {
     return TZC_OK;
 }
 
-// The variable, or the members of a block.
 template <class Visit>
 TZC_ERR forEachPart(NUR_Symbol* variable, const Visit& visit) {
     const NUR_Shader* shader = shaderOf(variable);
     const NUR_Type* type = typeInsideArrays(shader, variable->typeId);
-    if (type->kind != NUR_TYPEKIND_STRUCT) return visit(variable);
-    for (const uint32_t id : fieldsOf(type)) TZC_TRY(visit(symbolAt(shader, id)));
+    if (type->kind != NUR_TYPEKIND_STRUCT) return visit(Part{variable, variable});
+    for (const uint32_t id : fieldsOf(type)) TZC_TRY(visit(Part{symbolAt(shader, id), variable}));
     return TZC_OK;
 }
 
-NUR_Symbol* findDeclared(const NUR_Shader* producer, uint32_t nameId) {
-    NUR_Symbol* found = nullptr;
+// The symbol is null when there is none.
+Part findDeclared(const NUR_Shader* producer, uint32_t nameId) {
+    Part found = {};
     (void)forEachIo(producer, NUR_STORAGE_OUT, [&](NUR_Symbol* variable) {
-        return forEachPart(variable, [&](NUR_Symbol* output) {
-            if (isNamed(output, nameId)) found = output;
+        return forEachPart(variable, [&](const Part& output) {
+            if (isNamed(output.symbol, nameId)) found = output;
             return TZC_OK;
         });
     });
@@ -122,28 +132,29 @@ uint32_t countPassedRegs(const NUR_Shader* producer, const NUR_Shader* consumer)
     return count;
 }
 
-TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input) {
-    NUR_Shader* consumer = shaderOf(input);
-    const uint32_t nameId = outputNameOf(consumer, input->nameId);
+TZC_ERR alignInput(NUR_Shader* producer, const Part& input) {
+    NUR_Shader* consumer = shaderOf(input.symbol);
+    const uint32_t nameId = outputNameOf(consumer, input.symbol->nameId);
     if (nameId == NUR_NONE) return TZC_OK;
-    if (!isDistance(nameId) && regCountOf(input) > 1) return TZC_OK;  // refused in its own stage
-    NUR_Symbol* output = findDeclared(producer, nameId);
-    if (!output) {
-        if (!mayMiss(producer, nameId)) TZC_TRY(addUnwritten(producer, nameId, input));
-    } else if (regCountOf(output) < regCountOf(input)) {
-        TZC_TRY(isCaptured(output) ? addUnwrittenElements(output, input)
-                                   : copyType(input, producer, &output->typeId));
-    } else if (regCountOf(output) > regCountOf(input)) {
-        TZC_TRY(copyType(output, consumer, &input->typeId));
-    }
-    return TZC_OK;
+    const uint32_t read = regCountOf(input.symbol);
+    if (!isDistance(nameId) && read > 1) return TZC_OK;  // refused in its own stage
+    const Part output = findDeclared(producer, nameId);
+    if (!output.symbol)
+        return mayMiss(producer, nameId) ? TZC_OK : addUnwritten(producer, nameId, input.symbol);
+    const uint32_t written = regCountOf(output.symbol);
+    if (written == read || !isDistance(nameId)) return TZC_OK;
+    if (!mayGrow(written < read ? output : input))
+        return alignElements(output.symbol, input.symbol);
+    return written < read ? copyType(input.symbol, producer, &output.symbol->typeId)
+                          : copyType(output.symbol, consumer, &input.symbol->typeId);
 }
 
 TZC_ERR separateUsed(const NUR_Shader* shader, uint32_t storageClass, const NUR_Shader* producer) {
     return forEachIo(shader, storageClass, [&](NUR_Symbol* variable) {
         if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
-        return forEachPart(variable, [&](NUR_Symbol* io) {
-            return isDistance(io->nameId) ? separateDistances(io, stageName(producer)) : TZC_OK;
+        return forEachPart(variable, [&](const Part& io) {
+            return isDistance(io.symbol->nameId) ? separateDistances(io.symbol, stageName(producer))
+                                                 : TZC_OK;
         });
     });
 }
@@ -158,7 +169,7 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
         if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
         TZC_TRY(giveOwnBlockType(variable));
         return forEachPart(variable,
-                           [&](NUR_Symbol* input) { return alignInput(producer, input); });
+                           [&](const Part& input) { return alignInput(producer, input); });
     }));
     // Where all this needs too many slots, the distances are packed: as an array they take a slot
     // for each element, and apart from each other one for four.

@@ -21,7 +21,8 @@ TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
     constexpr uint32_t kMaxDistances = 2 * NUR_CHANNEL_COUNT;
     NUR_Shader* shader = shaderOf(distances);
     const NUR_Type* type = typeAt(shader, distances->typeId);
-    if (type->kind != NUR_TYPEKIND_ARRAY || arrayLengthOf(type) > kMaxDistances) return TZC_OK;
+    if (type->kind == NUR_TYPEKIND_STRUCT || outerLengthOf(distances) > kMaxDistances)
+        return TZC_OK;
     TZC_TRY(separateDistances(distances, producer));
     uint32_t count = 0;
     for (const uint32_t id : fieldsOf(typeAt(shader, distances->typeId))) {
@@ -57,9 +58,10 @@ bool isDistance(uint32_t nameId) {
 TZC_ERR separateDistances(NUR_Symbol* array, const char* producer) {
     NUR_Shader* shader = shaderOf(array);
     const NUR_Type* type = typeAt(shader, array->typeId);
-    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
+    if (type->kind == NUR_TYPEKIND_STRUCT) return TZC_OK;
     const char* kind = isCullDistance(array->nameId) ? "gl_CullDistance" : "gl_ClipDistance";
-    const uint32_t elementId = type->baseTypeId, length = arrayLengthOf(type);
+    const uint32_t elementId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;
+    const uint32_t length = outerLengthOf(array);
     uint32_t nameId, structId;
     TZC_TRY(addFormattedString(shader, &nameId, "#%s", kind));
     TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, true, &structId));

@@ -29,8 +29,8 @@ inline constexpr int32_t kFirstDistanceLocation = NUR_LOCATION_LIST_COUNT - 6;
 // Both kinds, also as a stage reads them of several vertices.
 bool isDistance(uint32_t nameId);
 
-// Makes a struct of an array of them, whose members are called after the stage that writes them,
-// the same on both sides of an interface. Before the shader is expanded.
+// Makes a struct of an array of them, or of a single one. Its members are called after the stage
+// that writes them, the same on both sides of an interface. Before the shader is expanded.
 TZC_ERR separateDistances(NUR_Symbol* array, const char* producer);
 // A stage may declare what it reads and what it writes as blocks of one type, and only one of them
 // may change. So the input gets a type of its own.

@@ -15,7 +15,7 @@
 namespace tzc {
 namespace {
 
-// Calls expand(symbol) for those of the list that wait for it; the list may grow meanwhile.
+// Calls expand(symbol) for those of the list that wait for it, but not for what that adds to it.
 template <class Expand>
 TZC_ERR expandEach(const NUR_Shader* shader, const NUR_IdList& list, Expand expand,
                    const NUR_Function* function = nullptr) {
@@ -36,8 +36,8 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 
 // ---- uniforms
 
-// A front end may have marked a uniform with a value, and forgotten that. Then the first constant
-// is taken for it, if there is one.
+// A front end may have marked a uniform as one with a value, and given it none. Its constId is 0
+// then, which is the first constant, if there is one.
 TZC_ERR checkValue(const NUR_Symbol* uniform) {
     if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
     const NUR_Shader* shader = shaderOf(uniform);
@@ -393,13 +393,14 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
 
     TZC_TRY(reserveRegisters(shader));
     // Some chips deliver the address of the shared memory in w.
-    NUR_Symbol* symbol =
+    NUR_Symbol* localId =
         NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_ID);
-    if (symbol) symbol->typeId = NUR_TYPE_UINT_X4;
+    if (localId) localId->typeId = NUR_TYPE_UINT_X4;
 
     TZC_TRY(flattenUniforms(shader));
     // Drivers write it before each launch, whether or not code reads it.
-    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(getGroupCount(shader, &symbol));
+    NUR_Symbol* groupCount;
+    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(getGroupCount(shader, &groupCount));
     TZC_TRY(expandUniformBlocks(shader));
     TZC_TRY(expandEach(shader, shader->globals, variable));
     TZC_TRY(expandEach(shader, shader->attributes, input));

@@ -233,9 +233,9 @@ uint32_t NUR_Operand_Fits5BitOffset(NUR_Shader* shader, const NUR_Operand* opera
 }
 
 uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant) {
-    if (!isBuiltinType(constant->typeId)) return 0;
-    const uint32_t count = builtinType(constant->typeId).componentCount;
-    if (count == 0) return 0;
+    const uint32_t count =
+        isBuiltinType(constant->typeId) ? builtinType(constant->typeId).componentCount : 0;
+    if (count == 0) return 0;  // nothing to pack
     if (count > 4 || !wordTypeOf(constant->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
     uint32_t packed = 0;
     for (uint32_t i = 0; i < count; ++i) {

@@ -14,6 +14,7 @@ void tzcSEP_InitializeIoRegMapping(TZC_IO_REG_MAPPING* mapping) {
     mapping->ioIndex = mapping->firstValidIoChannel = kUnassigned;
 }
 
+// By memset: {} clears the first member of a union alone, and here others are longer.
 void tzcSEP_InitializeConstHwLocation(TZC_CONST_HW_LOCATION* location) {
     std::memset(location, 0, sizeof *location);
     location->hwRegNo = location->firstValidChannel = kUnassigned;

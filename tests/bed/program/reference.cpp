@@ -14,30 +14,34 @@ namespace {
 using enum Hardware::Stage;
 
 std::string nameOf(const NUR_Symbol* symbol) {
-    const std::string name = textAt(shaderOf(symbol), symbol->nameId);
-    return name.starts_with("gl_in.") ? name.substr(name.find('.') + 1) : name;
-}
-
-bool feeds(const NUR_Symbol* output, const NUR_Symbol* input) {
-    if (output->location < 0 || input->location < 0) return nameOf(output) == nameOf(input);
-    return output->location == input->location &&
-           std::max(output->component, 0) == std::max(input->component, 0);
+    return textAt(shaderOf(symbol), symbol->nameId);
 }
 
 // Calls visit(input, name of its leaf, name of the output's leaf).
 template <class Visit>
 void visitLinks(const NUR_Shader* producer, const NUR_IdList& outputs, const NUR_Shader* consumer,
                 const NUR_IdList& inputs, const Visit& visit) {
+    // A built-in variable, or the same one as a member of a block.
+    const auto plainName = [](const std::string& name) {
+        const size_t dot = name.find(".gl_");
+        return dot == name.npos ? name : name.substr(dot + 1);
+    };
     for (uint32_t inputId : idsOf(inputs)) {
         const NUR_Symbol* input = symbolAt(consumer, inputId);
         for (uint32_t outputId : idsOf(outputs)) {
             const NUR_Symbol* output = symbolAt(producer, outputId);
-            if (input->kind != NUR_SYM_VARIABLE || output->kind != NUR_SYM_VARIABLE ||
-                !feeds(output, input))
+            if (input->kind != NUR_SYM_VARIABLE || output->kind != NUR_SYM_VARIABLE) continue;
+            const bool haveLocations = output->location >= 0 && input->location >= 0;
+            if (haveLocations && (output->location != input->location ||
+                                  std::max(output->component, 0) != std::max(input->component, 0)))
                 continue;
             const std::vector<EvalLeaf> to = evalLeavesOf(input), from = evalLeavesOf(output);
-            for (size_t i = 0; i < std::min(to.size(), from.size()); ++i)
-                visit(input, to[i], from[i].name);
+            for (size_t i = 0; i < to.size(); ++i) {
+                for (size_t k = 0; k < from.size(); ++k) {
+                    if (haveLocations ? i == k : plainName(from[k].name) == plainName(to[i].name))
+                        visit(input, to[i], from[k].name);
+                }
+            }
         }
     }
 }

@@ -14,7 +14,8 @@ TZC_ERR ValuePlaces::findWriters(uint32_t channel) {
          write = writes_[write].previous) {
         const uint32_t stretch = writes_[write].stretch;
         const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
-        // Values from outside are written at kStart, before any function runs.
+        // Only what is called has a caller to give values to. Those from outside are written at
+        // kStart, before any function runs.
         const bool isCalled = !tzcUNILST_IsEmpty(&function->node.predecessors);
         if (isCalled && stretch != ShaderFlow::kStart) TZC_TRY(writers_.set(function));
     }
@@ -32,6 +33,8 @@ TZC_ERR ValuePlaces::findWriters(uint32_t channel) {
 TZC_ERR ValuePlaces::findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
     if (placeOfStretch_.empty()) TZC_TRY(placeOfStretch_.resize(flow_.size(), kNone));
     const uint32_t first = all_.size();
+    // A place keeps the lastWrite that it begins with. So the writes are added before all else, and
+    // from the last one back.
     const auto add = [&](uint32_t stretch, uint32_t write, bool Place::*reason = nullptr) {
         uint32_t& place = placeOfStretch_[stretch];
         if (place == kNone) {

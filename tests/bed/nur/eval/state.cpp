@@ -49,7 +49,8 @@ void visitLeaves(const NUR_Shader* shader, const std::string& name, uint32_t typ
     for (uint32_t id : fieldsOf(type)) {
         const NUR_Symbol* field = symbolAt(shader, id);
         const uint32_t offset = field->fieldInfo ? field->fieldInfo->regOffset : 0;
-        visitLeaves(shader, name + "." + textAt(shader, field->nameId), field->typeId,
+        const std::string own = textAt(shader, field->nameId);
+        visitLeaves(shader, name == "gl_PerVertex" ? own : name + "." + own, field->typeId,
                     first + offset, visit);
     }
 }
