@@ -291,6 +291,8 @@ void readUniform(NUR_Shader* shader, NUR_Operand* source, const NUR_Uniform* uni
     readFrom(source, symbolAt(shader, uniform->symbolId));
     source->indexWord = indexWord;
     source->swizzle = swizzle;
+    // One that nobody read when uniforms got their registers has none.
+    if (uniform->hwReg < 0) shader->isUniformsAllocated = 0;
 }
 
 // Immediates of one type share a register, since the instruction can read only one. Those that have

@@ -56,6 +56,7 @@ ztSTATUS patch::gatherMain(ztSHADER* shader) {
     places[count].inMain = next;
     if (next == mainStart || code[next - 1].opcode != ztSL_RET) code[next++].opcode = ztSL_RET;
 
+    // A jump behind the end of main goes to its RET. Calls lead to a function, also those in main.
     for (uint32_t index = 0; index < next; ++index) {
         uint32_t& target = code[index].target.index;
         if (sl::isJump(code[index]) && index >= mainStart)

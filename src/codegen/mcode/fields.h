@@ -91,8 +91,8 @@ inline constexpr McField kDenorm{1, 10, 1};
 inline constexpr McField kSkpHp{1, 7, 1};
 inline constexpr McField kLocal{1, 8, 1};
 
-inline constexpr McField kMemoryWord2{1, 3, 3};
-inline constexpr McField kMemoryWord3{1, 6, 1};
+inline constexpr McField kOffsetShift{1, 3, 3};
+inline constexpr McField kOffsetTimes3{1, 6, 1};
 inline constexpr McField kImageForm{1, 2, 9};  // 1 marks the vision form of an image access
 
 // ZEMI is the opcode of all vision instructions. Its sub-opcode lies in three pieces, by its bits.

@@ -37,8 +37,8 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     if (!isImage) mcSet(*inst, kPack, control.pack);
     if (isImage && visionForm) mcSet(*inst, kImageForm, kZemiImage);
     if (!isImage || isImageAtomic) {
-        mcSet(*inst, kMemoryWord2, control.word2);
-        mcSet(*inst, kMemoryWord3, control.word3);
+        mcSet(*inst, kOffsetShift, control.offsetShift);
+        mcSet(*inst, kOffsetTimes3, control.offsetTimes3);
     }
     mcEncodeType(category, control.dataType, inst);
     mcEncodeThread(codec, control.thread, inst);
@@ -68,8 +68,8 @@ uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const
     if (!isImageAtomic) control.denorm = mcGet(*inst, kDenorm);
     if (!isImage) control.pack = mcGet(*inst, kPack);
     if (!isImage || isImageAtomic) {
-        control.word2 = mcGet(*inst, kMemoryWord2);
-        control.word3 = mcGet(*inst, kMemoryWord3);
+        control.offsetShift = mcGet(*inst, kOffsetShift);
+        control.offsetTimes3 = mcGet(*inst, kOffsetTimes3);
     }
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);

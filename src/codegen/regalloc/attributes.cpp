@@ -24,7 +24,7 @@ using namespace tzc::ra;
 
 namespace {
 
-// The slot of the primitive's id, behind that of the inner tessellation levels.
+// The slot of the primitive's id, which lies in z. The inner tessellation levels are in x and y.
 constexpr uint32_t kPrimitiveIdSlot = 1;
 // With compact patches, where the outputs begin in the one map.
 constexpr uint32_t kFirstOutputEntry = 4;
@@ -311,8 +311,10 @@ TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     TZC_TRY(rewriteLoadOperands(ctx, inst));
     const Vertices vertices =
         verticesOf(ctx->shader, NUR_Operand_GetUnderlyingSymbol(inst->src[0]));
+    // An evaluation stage without a control stage knows no count, and has one map.
+    const uint32_t reachable = vertices.count ? vertices.count : kVerticesPerMap;
     Emitter code = Emitter::before(inst);
-    if (isConstantIndex(inst->src[1]) && constantOf(inst->src[1]) >= vertices.count) {
+    if (isConstantIndex(inst->src[1]) && constantOf(inst->src[1]) >= reachable) {
         warnOfVertexBehind(ctx, constantOf(inst->src[1]), vertices.count);
         code.into(inst->dest).mov(0.0f);
     } else {
@@ -377,15 +379,12 @@ TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 }
 
 TZC_ERR tzcRA_PassPrimitiveId(TZC_RA_CONTEXT* ctx) {
-    NUR_Function* main = ctx->functions[0].function;
     // The main function has one exit by now, its end.
     if (ctx->shader->kind == NUR_SHADER_TC) return storePrimitiveId(ctx);
+    if (ctx->shader->kind != NUR_SHADER_TE) return TZC_OK;
     for (const auto& [input, color] : ctx->inputs) {
-        if (ctx->shader->kind != NUR_SHADER_TE || input->nameId != NUR_NAME_GL_PRIMITIVE_ID ||
-            !color.isValid()) {
-            continue;
-        }
-        Emitter code = Emitter::atStart(main);
+        if (input->nameId != NUR_NAME_GL_PRIMITIVE_ID || !color.isValid()) continue;
+        Emitter code = Emitter::atStart(ctx->functions[0].function);
         code.into(inRegister(ctx->scratchSymbol, color.reg, NUR_TYPE_INT, NUR_SWIZZLE_ZZZZ))
             .op(NUR_OP_LOAD_ATTR, {ownPatch(ctx), 1u, kPrimitiveIdSlot});
         return code.finish();

@@ -113,8 +113,9 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     // A link may have placed the uniforms of all stages together.
     if (shader->isUniformsAllocated)
         return checkRecord(shader, worker->compileParam->resourceLayout);
-    // All stages have agreed on the places, and only the checks of addresses have come since. Their
-    // numbers become uniforms now, in the room that was kept for them.
+    // All stages have agreed on the places, and only the checks of addresses have come since. On a
+    // chip without immediates they read uniforms for their numbers, which go into the room that was
+    // kept for them.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         return _tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm);
 

@@ -46,6 +46,7 @@ uint32_t conditionOf(const Inst& inst) {
     return kConditions[inst.target.condition];
 }
 
+// The loads of a patched sampler give the depth, and code behind them compares.
 bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
     uint32_t typeId = NUR_TYPE_UNKNOWN;
     if (sampler.kind == ztSL_KIND_SAMPLER && sampler.isIndexed()) {
@@ -60,9 +61,7 @@ bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
             translateType(uniform->type, &typeId))
             return false;
     }
-    return (typeId >= NUR_TYPE_SAMPLER_1D_SHADOW && typeId <= NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW) ||
-           typeId == NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW ||
-           typeId == NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW || typeId == NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_SHADOW;
 }
 
 // A coordinate of three components, which a temp's type does not tell.

@@ -78,6 +78,9 @@ constexpr TZC_PATTERN kRead[] = {
     //     the chip has B0, but writes only its x       writeX
     //     the index is the same for all threads        markUniformIndex
     //
+    // Without writeX, an index in another channel is moved once more by the register allocator. The
+    // first row leaves it to that.
+    //
     // First an index that is a uniform too, and so the same for all threads. For vector graphics
     // any float counts as one.
     {{match(NUR_OP_LDARR, o1, o2, o3)

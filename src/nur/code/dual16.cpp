@@ -115,7 +115,7 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
                 if (info.flags & NUR_OPNDINFO_VIRREG) *outNotSupported = 1;
             }
             break;
-        case NUR_SYM_UNIFORM: {
+        case NUR_SYM_UNIFORM: {  // like an immediate, a float is read whole, whatever its precision
             const NUR_Type* type = builtinTypeOf(shader, operand->typeId);
             if (type && typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL) *needs = true;
             break;

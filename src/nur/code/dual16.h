@@ -6,8 +6,8 @@
 
 namespace tzc {
 
-// Only in these, which can run in dual-16 mode, may a value have fewer than 32 bits because of its
-// precision.
+// Whether a value of lower precision may have fewer than 32 bits: it may in the shaders that can
+// run in dual-16 mode.
 inline bool hasPrecisions(const NUR_Shader* shader) {
     return shader->kind == NUR_SHADER_FRAGMENT && shader->clientKind != NUR_CLIENT_GL &&
            shader->clientKind != NUR_CLIENT_VK;

@@ -46,7 +46,7 @@ bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
         return refuse(cpp, "[BW] ==> bail out because of non-primitive types.\n");
     }
     if (!areSameClass(source->typeId, dest->typeId) &&
-        !(source->typeId == dest->typeId && isOpaqueType(dest->typeId))) {
+        !(source->typeId == dest->typeId && isTextureType(dest->typeId))) {
         return refuse(cpp, "[BW] ==> bail out because they have different types.\n");
     }
     if (!cpp.chains.isUsed(move))

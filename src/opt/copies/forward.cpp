@@ -210,7 +210,7 @@ bool doTypesAgree(const NUR_Shader* shader, const Forwarding& f) {
     return (isFloatType(written) && isFloatType(read)) ||
            (isIntegerOrImage(written) && isIntegerOrImage(read)) ||
            (isIntegerType(written) && builtinType(read).kind == NUR_TYPEKIND_SAMPLER) ||
-           (written == read && isOpaqueType(read));
+           (written == read && isTextureType(read));
 }
 
 // Where one reader gets its value from elsewhere too, the move has to stay. Nothing is won then if

@@ -81,7 +81,6 @@ TZC_ERR TZC_CPP_Perform(TZC_PASS_WORKER* worker) {
         if (!isSmallEnough(function, worker->compileParam->patchId)) cpp.data.global = 0;
     }
     TZC_TRY(cpp.chains.open());
-    // By instruction, whether a move could go altogether; by block, which search has been there.
     TZC_TRY(cpp.verdicts.resize(NUR_Shader_GetTotalInstCount(shader)));
     TZC_TRY(cpp.visits.resize(worker->callGraph->nextBlockId));
     TZC_TRY(cpp.pending.reserve(worker->callGraph->nextBlockId));

@@ -54,7 +54,7 @@ struct TZC_CPP {
 TZC_ERR TZC_CPP_ForwardOperand(TZC_CPP& cpp, NUR_Inst* inst, NUR_Operand* use, uint32_t index);
 TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move);
 
-inline bool isOpaqueType(uint32_t typeId) {
+inline bool isTextureType(uint32_t typeId) {
     constexpr uint32_t kSamplers = NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_2D |
                                    NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_ARRAY |
                                    NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_SAMPLER_SHADOW |

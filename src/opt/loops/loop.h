@@ -307,7 +307,8 @@ TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
 // writes must be known.
 TZC_ERR willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill);
 
-// What is fixed of an element's place joins the address of its buffer.
+// For an element a[i + k] with a fixed k, the address of a[k] is computed in front of the loop, and
+// i alone is the index.
 TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop);
 
 // Either block may be a pre-head that hoisting has added.

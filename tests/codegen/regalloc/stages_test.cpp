@@ -281,6 +281,20 @@ function @main(void)() {
                           "LOAD_ATTR r4.xyzw r3.x r3.z 0\nSTORE_ATTR r3.zw r0.w 1 r0.z\n"));
 }
 
+// OpenGL may leave out the control stage. Then nobody has said how large a patch is.
+TEST(AttributeAccess, FindsTheVerticesOfAPatchOfUnknownSize) {
+    for (const std::string vertex : {"0", "7", "8"}) {
+        const std::string code = Allocated(
+                                     "GL:TE\nlevel 6\nvec4 in per_vertex corner;\n"
+                                     "vec4 out gl_Position;\nfunction @main(void)() {\n"
+                                     "ATTR_LD gl_Position, corner, " +
+                                         vertex + ", 0\n}",
+                                     "", useChip(kChip))
+                                     .code();
+        EXPECT_EQ(code.find("LOAD_ATTR") != code.npos, vertex != "8") << code;
+    }
+}
+
 // Everything is indexed by registers: vertices, elements and tessellation levels.
 TEST(AttributeAccess, CarriesValuesThroughAllStages) {
     for (const std::string count : {"3", "12", "20"}) {

@@ -5,6 +5,7 @@
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/fixture.h"
+#include "hwpass/immediates.h"
 #include "nur/emitter.h"
 #include "nur/res_alloc.h"
 #include "tzc/nur/api.h"
@@ -246,6 +247,27 @@ TEST(UnifiedUniforms, StagesAgreeAndNoTwoUniformsMeet) {
                 }
             }
         }
+    }
+}
+
+// As the checks of addresses bring them: a number may have a uniform that nobody has read so far.
+TEST(UnifiedUniforms, NumbersThatAreReadLaterGetTheirPlaces) {
+    const TZC_HW_CONFIG chip = useChip("no-immediates");
+    const std::string uniforms = "vec4 uniform a; float uniform old = float(0.3);";
+    for (const float number : {0.3f, 0.7f}) {
+        Program program(reading("vertex", uniforms, {"a"}), reading("fragment", uniforms, {"a"}));
+        ASSERT_EQ(program.allocate(chip), TZC_OK);
+        const Subject& fragment = program.fragment;
+        Emitter code = Emitter::atEnd(fragment.shader->mainFunction);
+        code.into(fragment.symbol("r")).add(fragment.symbol("a"), number);
+        ASSERT_EQ(code.finish(), TZC_OK);
+        bool isChanged;
+        ASSERT_EQ(moveValuesToUniforms(fragment.insts().back(), &chip, &isChanged), TZC_OK);
+        ASSERT_EQ(program.fragment.run(TZC_PASS(TZC_UA)), "");
+        const NUR_Operand* source = fragment.insts().back()->src[1];
+        ASSERT_TRUE(uniformIn(source));
+        EXPECT_TRUE(isPlaced(source->symbol->uniform)) << number;
+        EXPECT_EQ(placeOf(fragment.symbol("a")), placeOf(program.vertex.symbol("a")));
     }
 }
 
