@@ -19,7 +19,8 @@ inline float halfToFloat(uint32_t half) {
 inline uint32_t floatToHalf(float value, bool truncates = false) {
     const uint32_t bits = std::bit_cast<uint32_t>(value), sign = bits >> 16 & 0x8000;
     if (std::isnan(value)) return sign | 0x7c00 | (bits >> 13 & 0x3ff ? bits >> 13 & 0x3ff : 1);
-    if (std::fabs(value) >= 65536) return sign | 0x7c00;
+    if (std::fabs(value) >= 65536)
+        return sign | (truncates && std::isfinite(value) ? 0x7bff : 0x7c00);
     const int exponent = std::fabs(value) < 0x1p-14f ? -14 : std::ilogb(value);
     const float steps = std::ldexp(std::fabs(value), 10 - exponent);
     const auto rounded = static_cast<uint32_t>(truncates ? steps : std::nearbyint(steps));

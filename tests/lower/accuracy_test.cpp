@@ -146,8 +146,8 @@ TEST(Accuracy, IntegerDivisionIsExact) {
 TEST(Accuracy, HalvesByTheirBits) {
     TZC_HW_CONFIG chip = useChip("opencl");
     setChipFeature(chip, TZC_HW_EXTENDED_INSTS, false);
-    const auto lowered = [&](const char* declarations) {
-        ShaderPtr shader = shaderWith(declarations, "CONVERT d, a");
+    const auto lowered = [&](const char* declarations, const std::string& rounding = "") {
+        ShaderPtr shader = shaderWith(declarations, "CONVERT d" + rounding + ", a");
         Compiler compiler(shader.get(), chip);
         EXPECT_EQ(lowerToMachine(compiler), "");
         EXPECT_TRUE(instsOfMain(shader.get(), NUR_OP_CONV).empty());
@@ -171,6 +171,41 @@ TEST(Accuracy, HalvesByTheirBits) {
         {0x1p-25f, 0},     {1e-20f, 0},          {NAN, 0x7e00}};
     for (const auto& [value, half] : kLossy) {
         EXPECT_EQ(convert(toHalf, std::bit_cast<uint32_t>(value)), half) << value;
+    }
+    struct {
+        const char* rounding;
+        std::vector<std::pair<float, uint32_t>> results;
+    } const kDirected[] = {
+        {".rtz",
+         {{1.0009f, 0x3c00},
+          {-1.0009f, 0xbc00},
+          {70000, 0x7bff},
+          {-70000, 0xfbff},
+          {INFINITY, 0x7c00},
+          {std::bit_cast<float>(0x7f800001), 0x7e00}}},
+        {".rtp",
+         {{1.0009f, 0x3c01},
+          {-1.0009f, 0xbc00},
+          {70000, 0x7c00},
+          {-70000, 0xfbff},
+          {65504, 0x7bff},
+          {1e-20f, 1},
+          {-1e-20f, 0x8000},
+          {NAN, 0x7e00}}},
+        {".rtn",
+         {{1.0009f, 0x3c00},
+          {-1.0009f, 0xbc01},
+          {70000, 0x7bff},
+          {-70000, 0xfc00},
+          {-0.0f, 0x8000},
+          {1e-20f, 0},
+          {-1e-20f, 0x8001},
+          {-INFINITY, 0xfc00}}},
+    };
+    for (const auto& [rounding, results] : kDirected) {
+        const ShaderPtr shader = lowered("float uniform a; half out d;", rounding);
+        for (const auto& [value, half] : results)
+            EXPECT_EQ(convert(shader, std::bit_cast<uint32_t>(value)), half) << value << rounding;
     }
     EXPECT_EQ(convert(toFloat, 0x83ff), std::bit_cast<uint32_t>(-0x1.ff8p-15f));
     EXPECT_TRUE(std::isnan(std::bit_cast<float>(convert(toFloat, 0x7e00))));

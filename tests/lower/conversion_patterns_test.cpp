@@ -40,8 +40,8 @@ TEST(Patterns, Conversions) {
         EXPECT_RIGHT(
             judge, conversions("vec4", "uvec4 svec4 uchar_P4", ".sat" + rounding, Values::Extreme));
     }
-    for (const std::string rounding : {"", ".rtz"})
-        EXPECT_RIGHT(judge, conversions("vec4", "hvec4", rounding));
+    for (const std::string rounding : {"", ".rtz", ".rtp", ".rtn"})
+        EXPECT_RIGHT(judge, conversions("vec4", "hvec4", rounding, Values::Extreme));
     EXPECT_RIGHT(judge, conversions("hvec4", "vec4 ivec4 ucvec4", ""));
     EXPECT_RIGHT(judge, conversions("ivec4 usvec4 cvec4", "hvec4", ""));
     EXPECT_RIGHT(judge, inKernel({{"CONVERT t.sat, s.neg", "vec4 t; hvec4 s"},

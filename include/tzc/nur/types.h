@@ -362,7 +362,7 @@ TZC_API uint32_t NUR_TypeId_ComposePackedType(uint32_t componentTypeId, uint32_t
 
 /* 1 to 3 coordinates; 2 for anything that says nothing of its dimension. */
 TZC_API uint32_t NUR_TypeId_GetSamplerDimension(uint32_t typeId);
-/* NUR_TYPE_IMAGE_2D when the sampler has no image of its own. */
+/* For texel buffers and textures of 1 to 3 dimensions; all others, also cubes, give IMAGE_2D. */
 TZC_API uint32_t NUR_TypeId_ConvertSamplerTypeToImageType(struct NUR_Shader* shader,
                                                           uint32_t samplerTypeId);
 /* The type of the same shape with components of the wanted signedness. */

@@ -28,6 +28,8 @@ TZC_ERR link(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* inst, NUR_Operand* op
                              nullptr);
 }
 
+// Goes back to the last definition that leaves nothing of the earlier ones. Where none is found, or
+// a call comes first, which may write the register, all definitions of it count as reaching.
 TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
                      uint32_t channel) {
     NUR_Inst* earlier = inst->prev;

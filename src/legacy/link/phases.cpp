@@ -285,8 +285,9 @@ ztSTATUS Link::finishTree(Slot slot) {
             dump(slot, "Cleaned up the %s tree.");
         }
     }
-    const bool checks = has(ztLINK_OPTIMIZE) || (computes && !isKernel_);
-    return ztLINKTREE_CheckResourceLimits(tree, !checks || has(ztLINK_VALIDATED));
+    const bool isChecked =
+        (has(ztLINK_OPTIMIZE) || (computes && !isKernel_)) && !has(ztLINK_VALIDATED);
+    return ztLINKTREE_CheckResourceLimits(tree, !isChecked);
 }
 
 // No road takes a truncation as it is, so they go whatever the flags say.

@@ -265,6 +265,7 @@ void asHalfBits(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 constexpr uint32_t kMantissaShift = 13, kBiasDifference = 0x38000000;
 // As floats: what is a normal half, and what is too large for one.
 constexpr uint32_t kLeastForHalf = 0x38800000, kTooLargeForHalf = 0x47800000;
+constexpr uint32_t kGreatestOfHalf = 0x477fe000;
 
 // ---- when a pattern fits
 
@@ -295,6 +296,8 @@ constexpr auto isUnsignedIntToLong = allOf<writesLong, sourceIs<0, isUnsignedWor
 constexpr auto cutsLong =
     allOf<sourceIs<0, isInt64, isUnmodified>, unless<destIs<isSaturating>>, splitsLongs>;
 
+constexpr auto isFloatToHalf = allOf<destIs<isHalf>, sourceIs<0, isFloat32>, hasFullLinker,
+                                     unless<isPackedOnEitherSide>, unless<destIs<isSaturating>>>;
 constexpr auto convertsHalvesByBits = allOf<hasFullLinker, unless<isPackedOnEitherSide>>;
 constexpr auto isHalfToFloatByBits =
     allOf<destIs<isFloat32>, sourceIs<0, isHalf>, convertsHalvesByBits>;
@@ -439,6 +442,20 @@ constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2)
           .whenAny(destIs<isSmallInt>, allOf<destIs<isInt32>, sourceIs<0, isSmallInt>>)},
      {emit(NUR_OP_AND_BITWISE, o1(by<setExtendingMask, asUint>), o2)}},
+    // A chip rounds to halves only to the nearest and toward 0. Where the latter has led the other
+    // way, the next half is wanted, whose bits are one more: the mask of the comparison is -1.
+    {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalf, destIs<isRounded<NUR_ROUND_RTP>>)},
+     {emit(NUR_OP_CONVERT, t1(setRounding<NUR_ROUND_RTZ>), o2),
+      emit(NUR_OP_CONVERT, t2(typeAsFloats), t1),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t2(asBool), t2, o2),
+      emit(NUR_OP_SUB, o1(inTurn<asUint, dropModifiers>), t1(asUint), t2(asUint))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalf, destIs<isRounded<NUR_ROUND_RTN>>)},
+     {emit(NUR_OP_CONVERT, t1(setRounding<NUR_ROUND_RTZ>), o2),
+      emit(NUR_OP_CONVERT, t2(typeAsFloats), t1),
+      emit(NUR_OP_COMPARE, NUR_COND_GT, t2(asBool), t2, o2),
+      emit(NUR_OP_SUB, o1(inTurn<asUint, dropModifiers>), t1(asUint), t2(asUint))},
+     TZC_PATTERN_RESUME_AT_NEW},
     // Halves, where the chip does not convert them
     {{match(NUR_OP_CONVERT, o1, o2).when(chipHas<TZC_HW_EXTENDED_INSTS>)},
      {}, TZC_PATTERN_KEEP},
@@ -467,16 +484,21 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_LSHIFT, t1(asUint), t1, kUint<16>),
       emit(NUR_OP_OR_BITWISE, o1(asUint), t2, t1)}},
     // And back. What a half does not hold is cut off first where the result is rounded toward 0: t1
-    // has what is left of a denormal one, and t2 of a normal one.
+    // has what is left of a denormal one, and t2 of a normal one. What is too large becomes the
+    // greatest half, but for infinity and NaN.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits, destIs<isRounded<NUR_ROUND_RTZ>>)},
      {emit(NUR_OP_MUL, t1(typeAsFloats), o2, kFloat<0x1p24f>),
       emit(NUR_OP_F2I, t1(asInt), t1(asFloat)),
       emit(NUR_OP_I2F, t1(typeAsFloats), t1(asInt)),
       emit(NUR_OP_MUL, t1(typeAsFloats), t1, kFloat<0x1p-24f>),
-      emit(NUR_OP_AND_BITWISE, t2(asUint), o2(asUint), kUint<~0u << kMantissaShift>),
-      emit(NUR_OP_AND_BITWISE, t3(asUint), o2(asUint), kUint<kFloatExponent>),
-      emit(NUR_OP_COMPARE, NUR_COND_LT, t3(asBool), t3, kUint<kLeastForHalf>),
+      emit(NUR_OP_AND_BITWISE, t4(asUint), o2(asUint), kUint<~kFloatSign>),
+      emit(NUR_OP_AND_BITWISE, t2(asUint), t4, kUint<~0u << kMantissaShift>),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t3(asBool), t4, kUint<kLeastForHalf>),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t3, t1(asUint), t2),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t3(asBool), t4, kUint<kTooLargeForHalf>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t3, kUint<kGreatestOfHalf>, t2),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t3(asBool), t4, kUint<kFloatExponent>),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2(asUint), t3, t4, t2),
       emit(NUR_OP_AND_BITWISE, t4(asUint), o2(asUint), kUint<kFloatSign>),
       emit(NUR_OP_OR_BITWISE, t2(asUint), t2, t4),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t2(asFloat))},

@@ -30,6 +30,7 @@ TEST(KernelCases, OurOwnPass) {
     expectPass("halves_and_quotients.cl", {.chip = "full-4"});
     expectPass("halves_and_quotients.cl", {.chip = "small-4", .level = ztNURCG_LEGACY});
     expectPass("halves_and_quotients.cl", {.chip = "full+81", .level = ztNURCG_LEGACY});
+    for (const char* chip : {"full", "full-4"}) expectPass("halves_up_and_down.cl", {.chip = chip});
     // A chip that does not convert integers
     expectPass("narrow_integers.cl", {.chip = "full-22"});
 }

@@ -473,7 +473,13 @@ std::optional<uint64_t> evalConvert(uint64_t bits, EvalFormat from, EvalFormat t
         if (from.isFloat() && from.width == to.width) return bits;
         const float value =
             from.isFloat() ? from.toFloat(bits) : static_cast<float>(widen(from, bits));
-        return to.fromFloat(value, rounding == NUR_ROUND_RTZ);
+        const bool isDirected = rounding != NUR_ROUND_NONE && rounding != NUR_ROUND_RTE;
+        const uint64_t half = to.fromFloat(value, isDirected);
+        const float reached = to.toFloat(half);
+        const bool isShort = rounding == NUR_ROUND_RTP   ? reached < value
+                             : rounding == NUR_ROUND_RTN ? reached > value
+                                                         : false;
+        return half + isShort;  // away from 0
     }
     if (!from.isFloat()) return saturate ? clampTo(to, widen(from, bits)) : to.fit(bits);
 

@@ -84,6 +84,7 @@ TEST(EvalTypes, HalvesComeBackAsTheyWere) {
     EXPECT_EQ(floatToHalf(1.0009f), 0x3c01u);
     EXPECT_EQ(floatToHalf(1.0009f, true), 0x3c00u);
     EXPECT_EQ(floatToHalf(65520.0f), 0x7c00u);
+    EXPECT_EQ(floatToHalf(-70000.0f, true), 0xfbffu);
 }
 
 // Within a group all reads are one; no two groups give the same.

@@ -112,6 +112,8 @@ inline constexpr Fixup
     infiniteFloat        = bitsWhere<MC_COND_GE, kHalfExponent, kFloatExponent>,
     isDenormalFloat      = bitsWhere<MC_COND_LT, bitsOf(0x1p-14f), 1>,
     infiniteHalf         = bitsWhere<MC_COND_GE, bitsOf(65536), kHalfExponent>,
+    greatestHalf         = bitsWhere<MC_COND_GE, bitsOf(65536), kHalfExponent - 1>,
+    infinityStays        = bitsWhere<MC_COND_GE, kFloatExponent, kHalfExponent>,
     halfNan              = bitsWhere<MC_COND_GT, kFloatExponent, kHalfNan>;
 // clang-format on
 

@@ -86,7 +86,8 @@ inline bool comparesOneChannel(const Site& at) {
     };
     return isOneValue(at.source(0)) && isOneValue(at.source(1));
 }
-// A kill acts on any channel. That inverts a jump on all channels, but not one on inequality.
+// A kill acts where any channel passes. Inverted, that is just where a jump is not taken, which
+// goes by all channels. Only a jump on inequality goes by any, and so must compare a single one.
 inline bool invertsToKill(const Site& at) {
     return isInvertible(at) && (_ztCG_IsFloatSource0(at) || at.codegen->hasIntJmpCompare) &&
            (at.condition() != ztSL_COND_NE || comparesOneChannel(at));
@@ -102,8 +103,9 @@ bool movesFloat(const Site& at) {
     return at.format() == ztSL_FLOAT && _ztCG_IsFloatConstSource(at, 0, kValue);
 }
 
-// The move that becomes a select, behind the jump that skips it. One of floats does, but for
-// kernels on some chips; one of integers only where the chip does not take them channel by channel.
+// The move that becomes a select, behind the jump that skips it: one of floats, but for kernels on
+// some chips, or one of integers, but for chips with hasIntTypeField, which select them one channel
+// at a time.
 inline bool _ztCG_IsSelectMove(const Site& at) {
     if (at.format() != at.at(-1).source(0).format || !_ztCG_IsNotBranchTarget(at)) return false;
     if (at.format() == ztSL_FLOAT)
