@@ -80,7 +80,8 @@ inline bool isReplicated(const NUR_Operand* source) {
 
 // ---- registers
 
-// Whether any register of one is a register of the other, whatever the channels.
+// Whether any register of one is a register of the other, whatever the channels. An index in a
+// register is not asked for: LDARR and STARR have taken those over before (array_access.cpp).
 bool shareRegister(const NUR_Operand* a, const NUR_Operand* b);
 
 // Gives the newest register, made without a type, its type and the further registers that this

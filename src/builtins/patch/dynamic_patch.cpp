@@ -13,6 +13,7 @@ using namespace tzc;
 
 namespace {
 
+// The kinds between have no name, and ask for nothing.
 bool hasHandler(uint32_t kind) {
     return (kind >= ztPATCH_INPUT_CONVERSION && kind <= ztPATCH_DEPTH_COMPARISON) ||
            (kind >= ztPATCH_COLOR_FACTORING && kind <= ztPATCH_ALPHA_BLEND);

@@ -207,7 +207,7 @@ static bool acceptsInDual16(const TZC_MC_DECODED_INST& decoded) {
         }
     }
     if (decoded.dest.reg > kMcLastDual16Register) return false;
-    // Nothing here sets the bit that word1 of a branch stands for.
+    // The target takes source 2 here (MC_CAT_BRANCH_IMMEDIATE), which leaves no place for word1.
     if (isBranch && isImmediate(last) &&
         (last->immediateKind != MC_IMM_UNSIGNED || decoded.control.word1)) {
         return false;

@@ -157,6 +157,9 @@ TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
                                                "VXC_BitReplace()", "unknown VXC operator"};
     const bool isVx2 = chipHas(TZC_HW_VX2);
     const char* name = NUR_OpcodeNames[inst->opcode];
+    const auto refuseInVx2 = [name] {
+        return refuse("Error: opcode %s is not supported in VX2.\n", name);
+    };
     switch (inst->opcode) {
         case NUR_OP_ERROR:
             return refuse("Error: %s is not supported.\n",
@@ -170,10 +173,9 @@ TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
         case NUR_OP_VX_LERP:
             return isVx2 ? limitBins(inst, 7, " in VX2") : TZC_OK;
         case NUR_OP_VX_SELECTADD:
-            if (!isVx2) return limitBins(inst, 8);
-            [[fallthrough]];
+            return isVx2 ? refuseInVx2() : limitBins(inst, 8);
         case NUR_OP_VX_DP2X16:
-            return isVx2 ? refuse("Error: opcode %s is not supported in VX2.\n", name) : TZC_OK;
+            return isVx2 ? refuseInVx2() : TZC_OK;
         default:
             if (isVx2 || inst->opcode < NUR_OP_VX_INDEXADD || inst->opcode > NUR_OP_VX_HORZMED3)
                 return TZC_OK;
@@ -207,7 +209,7 @@ TZC_ERR _tzcLOWER_ConvertZemiIntrinsic(NUR_Shader* shader, NUR_Inst* inst, uint3
     }
     if (kind >= NUR_INTRIN_ZEMI_IMG_LOAD && kind <= NUR_INTRIN_ZEMI_IMG_STORE_3D) {
         typeImageAsWords(shader, inst->src[0]);
-        if (kind <= NUR_INTRIN_ZEMI_IMG_LOAD_3D)
+        if (kind <= NUR_INTRIN_ZEMI_IMG_LOAD_3D)  // a store has no offset
             NUR_Operand_Pack5BitOffset(shader, nullptr, inst->src[2], true);
     }
     if (opcode == NUR_OP_STORE) {

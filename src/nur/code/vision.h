@@ -30,7 +30,7 @@ inline VxModifier vxModifier(const NUR_Operand& operand) {
 // What the machine instruction has in place of this modifier: a state word of nine bits, which
 // means something else for each operation.
 uint32_t visionState(const NUR_Inst* inst, const NUR_Operand& modifier);
-// Whether the result is saturated, which no state word says.
+// Whether this is a VX_IADD that saturates. Its state word does not say so.
 bool isSaturatingSum(const NUR_Inst* inst, const NUR_Operand& modifier);
 
 }  // namespace tzc

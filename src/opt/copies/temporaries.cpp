@@ -26,7 +26,7 @@ bool isPlain(const NUR_Operand* operand) {
 }
 
 // Whether the instruction only computes its result from its sources. SUBSAT and MOVA are left to
-// copy propagation.
+// copy propagation, which has rules for them.
 bool isArithmetic(const NUR_Inst* inst) {
     return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
            !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
@@ -153,14 +153,14 @@ class Sweep {
             !areSameClass(source->typeId, move->dest->typeId)) {
             return TZC_OK;
         }
-        const bool isNumber = ::isNumber(move->src[0]);
+        const bool copiesNumber = isNumber(move->src[0]);
         const uint32_t scalarType = scalarTypeOf(source->typeId);
-        if (isNumber &&
+        if (copiesNumber &&
             (isWidthTakenFromType(inst, source) || scalarType != move->src[0]->typeId)) {
             return TZC_OK;
         }
         readThrough(inst, source, move, 0);
-        if (isNumber) source->typeId = scalarType;
+        if (copiesNumber) source->typeId = scalarType;
         isChanged_ = true;
         if (--temporary->reads) {
             if (isInRegister) ++regs_[original].reads;

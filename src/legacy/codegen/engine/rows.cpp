@@ -254,15 +254,15 @@ ztSTATUS Emission::_ztCG_EncodeSource(Row& row, uint32_t slot) {
     sl::Source& operand = row.operands[slot];
     if (binding && binding->sourceRow >= 0) operand = match_.sourceOf(*binding);
 
-    if (!binding) {
+    if (!binding) {  // K: the fix-up puts its constant here, and keeps the sign
         _ztCG_SetSource(row.inst, slot, registerSource(MC_SRC_UNIFORM, 0, ztSL_SWIZZLE_XXXX));
-    } else if (binding->scratch >= 0) {
+    } else if (binding->scratch >= 0) {  // or a source that was copied to one
         TZC_MC_SRC source =
             tempSource(binding->scratch, ztSL_ConvertEnable2Swizzle(binding->enable));
         source.negate = operand.negate;
         source.absolute = operand.absolute;
         _ztCG_SetSource(row.inst, slot, source);
-    } else if (binding->sourceRow < 0) {
+    } else if (binding->sourceRow < 0) {  // what an earlier row has written to the result
         const sl::Target target = sl::targetOf(match_.code[binding->targetRow]);
         operand = target.read();
         TZC_TRY(setSourceFromTarget(codegen_, row.inst, slot, target));
@@ -307,7 +307,7 @@ bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
 }
 
 // Whether the slot has a value of that type in 32 bits, which the instruction would narrow as one
-// of the type that it compares. Only zero is the same in all types.
+// of the type that it compares: that of slot 0. Only zero is the same in all types.
 bool Emission::misconverts(const Row& row, uint32_t slot, uint32_t type) const {
     const sl::Source& operand = row.operands[slot];
     return codegen_->isDual16 && slot && picksAnotherType(row.inst, type) &&
