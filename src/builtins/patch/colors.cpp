@@ -89,11 +89,11 @@ ztSTATUS killBlack(ztSHADER* shader) {
 
 void removeAlphaAssignments(ztSHADER* shader, const ztREMOVE_ALPHA_ASSIGNMENT* removal) {
     // The older languages have built-in colours, of which only the first is changed.
-    const ztOUTPUT* only =
-        ztSHADER_IsTorveCompiler(shader) ? nullptr : findOutput(shader, ztBUILTIN_COLOR);
+    const bool changesAll = ztSHADER_IsTorveCompiler(shader);
+    const ztOUTPUT* first = findOutput(shader, ztBUILTIN_COLOR);
     for (const ztOUTPUT* color : outputsOf(shader)) {
         const uint32_t location = color->location;
-        if ((color == only || ztSHADER_IsTorveCompiler(shader)) && isColor(color) &&
+        if ((changesAll || color == first) && isColor(color) &&
             location < ztPATCH_MAX_RENDER_TARGETS && removal->removes[location] &&
             enableOf(color) == ztSL_ENABLE_XYZW && !readsAlpha(shader, color))
             removeAlphaWrites(shader, color);

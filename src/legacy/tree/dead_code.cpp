@@ -82,6 +82,7 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
 
     for (uint32_t temp = 0; temp < tree->tempCount; ++temp)
         tree->tempArray[temp].inUse = needed.hasTemp(temp);
+    // Those that are always used have been marked since the tree was built.
     for (uint32_t position = 0; position < tree->attributeCount; ++position)
         tree->attributeArray[position].inUse |= needed.hasAttribute(position);
     bool changed = false;

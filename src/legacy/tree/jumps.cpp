@@ -46,7 +46,8 @@ ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
     if (std::ranges::none_of(code, sl::isJump)) return ztSTATUS_OK;
     sl::CodeOwners owners;
     TZC_TRY(owners.build(shader));
-    // Backwards, so that a jump further on already has its last target.
+    // Backwards, so that a jump further on already has its last target. A jump back is not
+    // followed: a loop keeps the one that it has.
     for (uint32_t index = code.size(); index-- > 0;) {
         if (code[index].opcode != ztSL_JMP) continue;
         const uint32_t target = code[index].target.index;
@@ -105,6 +106,7 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
             if (length) break;
         }
         if (!length) continue;
+        // `isEntry` need not learn of the new target: it lies in a tail that is kept.
         ztSL_INSTRUCTION jump = code[index];
         jump.target.index = later - length;
         std::fill_n(&code[index - length + 1], length, ztSL_INSTRUCTION{});

@@ -308,6 +308,7 @@ TZC_ERR NUR_Inst_AllocMCInsts(NUR_Inst* inst, NUR_Shader* shader, uint32_t count
 
 // ---- questions
 
+// Null finds the first place without a source.
 uint32_t NUR_Inst_GetSourceIndex(const NUR_Inst* inst, const NUR_Operand* operand) {
     for (uint32_t i = 0; i < NUR_MAX_SOURCES; ++i) {
         if ((i < inst->srcCount ? inst->src[i] : nullptr) == operand) return i;

@@ -64,7 +64,8 @@ enum NUR_BuiltinNameIds : uint32_t {
     NUR_NAME_GL_SUBGROUP_ID = 857,             // "gl_SubgroupID"
     NUR_NAME_GL_SUBGROUP_INVOCATION_ID = 871,  // "gl_SubgroupInvocationID"
     NUR_NAME_GL_VIEW_INDEX = 895,              // "gl_ViewIndex"
-    // The first id behind the names; ids up to this one count as built in.
+    // The first id behind the names. Ids up to this one count as built in: it is that of the type
+    // name "void", which no symbol has.
     NUR_NAME_UPPER_BOUND = 908,
 };
 

@@ -192,6 +192,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"MOV t1, a\n CALL 0", kInvalid, "CALL .* instruction 0, where no function begins"},
         {"uniform float4 k\n uniform float k\n MOV t1, a", kInvalid,
          "two uniforms 'k' of different types"},
+        {"uniform float j\n uniform float j\n uniform float4 k\n uniform float k\n MOV t1, a",
+         kInvalid, "two uniforms 'k' of different types"},
         {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
          "JMP leaves the function 'f' of the vertex shader"},
         {"LOAD t1, s, 0", kInvalid, "LOAD .* the sampler 's' for an address"},
@@ -475,6 +477,17 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         EXPECT_EQ(spoilt.link(kFlags), ztSTATUS_OK) << reason;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
     }
+}
+
+TEST(LegacyLink, AnOutputWithoutATempSharesNone) {
+    useChip("full");
+    LegacyProgram program(
+        {"vertex\n attribute float4 a\n output matrix4x4 m = t5\n"
+         "output float4 gl_Position = t1\n MOV t1, a"});
+    program.shaders[0]->outputs[0]->tempIndex = ztNO_TEMP;
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(useLevel(kLevels[0])), ztSTATUS_OK);
+    EXPECT_EQ(std::string(hepTestTakeConsole()), "");
 }
 
 TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {

@@ -128,6 +128,8 @@ uint32_t sizeOf(const StageStates& stage, const ztATTRIBUTE* attribute) {
     return isPlain && !type.isPacked ? type.components : 0;
 }
 
+// Of a point, x and y of a texture coordinate are the point coordinate. Packing may have moved them
+// to z and w of another varying.
 Interpolation interpolationOf(const ztATTRIBUTE* attribute, uint32_t size, uint32_t component) {
     const bool isSprite = component < 2
                               ? attribute->flags & ztATTRIBUTE_FLAG_TEXTURE

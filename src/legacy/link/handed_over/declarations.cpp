@@ -47,7 +47,8 @@ ztSTATUS checkTypesOf(Members<Record> records) {
     if (odd)
         return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "the type %u of '%s' is no ztTYPE", odd->type,
                           odd->name);
-    // The length may stand in its place.
+    // Some functions take it before the length of an array, others behind that: these two are
+    // easily mixed up.
     const Record* imprecise =
         records.find([](const Record* record) { return record->precision > ztPRECISION_ANY; });
     if (imprecise)
@@ -95,13 +96,17 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     if (block || storage)
         TZC_WARN("the %s shader has a block and a uniform '%s'", sl::stageName(shader),
                  block ? block->name : storage->name);
-    const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
-    if (twin == uniforms.end()) return ztSTATUS_OK;
-    if (twin[0]->type != twin[1]->type)
+    const auto clash =
+        std::ranges::adjacent_find(uniforms, [](const ztUNIFORM* one, const ztUNIFORM* next) {
+            return sl::haveOneName(one, next) && one->type != next->type;
+        });
+    if (clash != uniforms.end())
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the %s shader has two uniforms '%s' of different types",
-                          sl::stageName(shader), (*twin)->name);
-    TZC_WARN("the %s shader has two uniforms '%s'", sl::stageName(shader), (*twin)->name);
+                          sl::stageName(shader), (*clash)->name);
+    const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
+    if (twin != uniforms.end())
+        TZC_WARN("the %s shader has two uniforms '%s'", sl::stageName(shader), (*twin)->name);
     return ztSTATUS_OK;
 }
 
@@ -133,8 +138,9 @@ void warnOfComputedOutput(const ztSHADER* shader) {
 void warnOfSharedTemp(const ztSHADER* shader) {
     for (const ztOUTPUT* output : outputsOf(shader)) {
         const ztOUTPUT* first = outputsOf(shader).find([&](const ztOUTPUT* other) {
-            return output->tempIndex - other->tempIndex <
-                   std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
+            return other->tempIndex != ztNO_TEMP &&
+                   output->tempIndex - other->tempIndex <
+                       std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
         });
         if (first == output || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
         TZC_WARN("the outputs '%s' and '%s' of the %s shader share a temp", sl::shownName(first),
