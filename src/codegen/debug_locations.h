@@ -9,6 +9,7 @@ extern "C" {
 void tzcDIClearHWLocs(TZC_DI_CONTEXT* context);
 /* One more place of the software location with this index; false when there is no memory. */
 bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION location);
+/* Every variable that has a part of the software location gets the place of that part. */
 void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
                           TZC_DI_HW_LOCATION hwLocation);
 }

@@ -20,8 +20,8 @@ extern tzc::Slot<ztSHADER> ztBlendLib;
 
 extern "C" {
 
-// `type` is a ztLIB_TYPE, and `compileType` the shader type for the callback. Each library has one:
-// only fragment shaders ask for blend equations, and all others are compiled as libraries.
+// `type` is a ztLIB_TYPE, and `compileType` the type of shader that the front end is told to make:
+// a fragment shader of blend equations, and a library of all others.
 ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
                                       ztSHADER** library);
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,

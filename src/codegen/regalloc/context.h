@@ -213,7 +213,7 @@ struct TZC_RA_CONTEXT {
     uint32_t firstFillReg = 0;  // of the `reserve`, behind all that the scan has given out
     uint32_t baseReg = 0;       // behind those: where the spilled values lie in memory
     uint32_t nextFillReg = 0;   // of the reserve, for the next operand of an instruction
-    const NUR_Inst* forwardedTo = nullptr;  // finds that range in the first fill register
+    const NUR_Inst* forwardedTo = nullptr;  // finds `forwarded` in the first fill register
     const TZC_RA_LR* forwarded = nullptr;
     // what operands name that stand for nothing but a hardware register
     NUR_Symbol* baseSymbol = nullptr;

@@ -84,8 +84,8 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 
 }  // namespace
 
-// Replaces the base address of shared variables by 0, where local memory begins. A kernel has one
-// of the two uniforms.
+// Replaces the base address of shared variables by 0, where local memory begins, and
+// #workGroupCount by the number of groups. A kernel has one of the two base addresses.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
     // A single group has the number 0, so that nothing is added for it.
     const auto dropIndex = [groups](NUR_Inst* inst, const NUR_Operand* source) {
@@ -150,7 +150,8 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
-    // Kernels of OpenCL's own driver read #workGroupCount instead, which was replaced above.
+    // Kernels of OpenCL's own driver read #workGroupCount instead. It was replaced above for local
+    // memory; for the buffer the driver writes it.
     const bool hasModulus =
         isCompute && (!isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK);
     return hasModulus ? tzcRA_PatchWorkGroupIdMod(shader, groups) : TZC_OK;

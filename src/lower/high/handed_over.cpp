@@ -17,7 +17,7 @@ namespace {
 
 // Whether an instruction can do without the source. Barriers may have sources or none, reads of
 // textures and images end with optional ones, and a comparison with 0 has one. But source 1 of a
-// CSELECT is a value.
+// CSELECT or SELECT is a value.
 bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) {
     const bool isRead = info.flags & NUR_OPF_READS_MEMORY && !(info.flags & NUR_OPF_WRITES_MEMORY);
     const bool namesImage = inst->opcode == NUR_OP_IMG_ADDR || inst->opcode == NUR_OP_IMG_ADDR_3D;

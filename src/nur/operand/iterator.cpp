@@ -1,4 +1,5 @@
-// Walks over the operands of an instruction.
+// Walks over the operands of an instruction. What First and Next give is said in
+// tzc/nur/function.h.
 #include "nur/code/questions.h"
 
 using namespace tzc;

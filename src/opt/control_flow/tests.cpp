@@ -17,9 +17,9 @@ bool isPlainWord(const NUR_Operand* operand) {
     return fillsWord && !isModifiedOrShifted(operand) && !isIndexed(operand);
 }
 
-// Whether code behind the instruction may be reached without what stands above it, or what it
-// reads be changed there unseen. A jump on the way only leads away.
-bool isEntered(const NUR_Inst* inst) {
+// Whether a walk back ends here: control may come from elsewhere, or the instruction may change
+// registers that it does not name. A jump on the way only leads away.
+bool endsWalkBack(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LABEL || isCall(inst) || isEmit(inst);
 }
 
@@ -36,7 +36,7 @@ bool isBoolOfMask(const NUR_Inst* inst) {
 // The comparison whose outcome the place has at the instruction.
 NUR_Inst* comparisonFor(const NUR_Inst* reader, Place& place) {
     uint32_t looked = 0;
-    for (NUR_Inst* inst = reader->prev; inst && !isEntered(inst); inst = inst->prev) {
+    for (NUR_Inst* inst = reader->prev; inst && !endsWalkBack(inst); inst = inst->prev) {
         const NUR_Operand* literal = nullptr;
         if (++looked > kMostLookedAt) return nullptr;
         if (!goBack(inst, place, &literal)) return comparisonBehind(inst, place);
@@ -125,7 +125,7 @@ NUR_Inst* comparisonBehind(NUR_Inst* writer, Place& place) {
         uint32_t looked = 0;
         do {
             writer = writer->prev;
-            if (!writer || isEntered(writer) || ++looked > kMostLookedAt) return nullptr;
+            if (!writer || endsWalkBack(writer) || ++looked > kMostLookedAt) return nullptr;
         } while (!place.isWrittenBy(writer));
     }
     const uint32_t opcode = isMask ? NUR_OP_COMPARE : NUR_OP_SET;
@@ -166,6 +166,7 @@ bool isMeeting(const NUR_Shader* shader, const NUR_Inst* inst) {
 
 namespace {
 
+// Its two sources have room for those of a comparison.
 bool isTruthTest(const NUR_Inst* jump) {
     return isTest(jump) && asksForTruth(jump) && jump->srcCount == 2;
 }
@@ -208,10 +209,11 @@ TZC_ERR Decider::countReads() {
     return TZC_OK;
 }
 
-// The conjunction or disjunction of bools that only this jump asks for.
+// The conjunction or disjunction of bools that only this jump asks for. Until countReads() has run,
+// others may ask for it too.
 NUR_Inst* Decider::junctionFor(NUR_Inst* jump, Place& place) const {
     uint32_t looked = 0;
-    for (NUR_Inst* inst = jump->prev; inst && !isEntered(inst); inst = inst->prev) {
+    for (NUR_Inst* inst = jump->prev; inst && !endsWalkBack(inst); inst = inst->prev) {
         if (++looked > kMostLookedAt) return nullptr;
         if (!place.isWrittenBy(inst)) continue;
         const NUR_Operand* literal = nullptr;

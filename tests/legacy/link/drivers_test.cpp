@@ -513,6 +513,12 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_X2, last->offset = 20; },
          "has a member that its layout places elsewhere"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT, last->offset = 20; }, ""},
+        {[](auto* block, auto* last) {
+             block->storageKind = ztBLOCK_LAYOUT_STD430, block->byteSize = 48;
+             last->type = ztTYPE_FLOAT_2X4, last->vectorStride = 8;
+             last->stageBits.isRowMajor = 1;
+         },
+         ""},
     };
     const std::pair<void (*)(ztSTORAGE_BLOCK*, ztVARIABLE*), const char*> ofVariables[] = {
         {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
@@ -546,7 +552,9 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         forget(block, (shader->*members)[block->description.firstMember + 1]);
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
-        EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(reason))) << reason;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.empty(), !*reason) << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << reason;
     };
     for (const auto& row : ofUniforms)
         expectWarning(&ztSHADER::uniformBlocks, &ztSHADER::uniforms, row.first, row.second);

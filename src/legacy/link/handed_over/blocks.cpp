@@ -64,12 +64,17 @@ int64_t endOfFirstVector(const Member* member) {
     if (!isOfWords(member) || placeOf(member) < 0) return -1;
     return placeOf(member) + int64_t{4} * sl::typeInfoOf(member).components;
 }
-// A matrix goes on at least that far, whether its columns or its rows lie in a row each.
+// How many words each of its vectors has in memory: of a matrix, what both a column and a row have
+// at least, as it may lie there in either.
+uint32_t wordsOfVector(const ztSHADER_TYPE_INFO& type) {
+    return type.rows > 1 ? std::min(type.rows, type.components) : type.components;
+}
+// A matrix goes on at least that far.
 int64_t endOfFirstElement(const ztUNIFORM* member) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
     const int64_t end = endOfFirstVector(member);
     if (end < 0 || type.rows <= 1) return end;
-    const int64_t words = std::min(type.rows, type.components);
+    const int64_t words = wordsOfVector(type);
     return member->offset + (words - 1) * std::max<int64_t>(member->vectorStride, 0) + 4 * words;
 }
 int64_t endOfFirstElement(const ztVARIABLE* member) {
@@ -101,7 +106,8 @@ bool fitsLayout(const ztUNIFORM_BLOCK* block, const ztUNIFORM* member) {
     const bool isStd140 = block->storageKind & ztBLOCK_LAYOUT_STD140;
     if (!isStd140 && !(block->storageKind & ztBLOCK_LAYOUT_STD430)) return true;
     const bool isOfSeveral = type.rows > 1 || hasElements(member);
-    const uint32_t alignment = isStd140 && isOfSeveral ? 16 : 4 * std::bit_ceil(type.components);
+    const uint32_t alignment =
+        isStd140 && isOfSeveral ? 16 : 4 * std::bit_ceil(wordsOfVector(type));
     return member->offset % alignment == 0 &&
            (type.rows <= 1 || member->vectorStride % alignment == 0) &&
            (!hasElements(member) || member->elementStride % alignment == 0);
@@ -114,7 +120,7 @@ const char* faultOfPlace(const ztUNIFORM_BLOCK* block, const ztUNIFORM* member) 
     if (hasElements(member) && member->elementStride <= 0) return "has an array without a stride";
     if (!isOfWords(member)) return nullptr;
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
-    const int32_t words = std::min(type.rows, type.components);  // it may have rows for columns
+    const int32_t words = wordsOfVector(type);
     if (type.rows > 1 && member->vectorStride < 4 * words)
         return "has a matrix whose vectors overlap";
     return fitsLayout(block, member) ? nullptr : "has a member that its layout places elsewhere";
@@ -170,20 +176,21 @@ const char* faultOf(const Block* block, Members<Member> members) {
     return lost ? "has a member without a prevSibling, which is not its firstMember" : nullptr;
 }
 
-// What a compiler makes for itself, and a storage block of which the application sees nothing. But
-// when shared variables are listed, they need their room. A link refuses those without a size when
-// code reads them.
+// A compiler makes blocks with a '#' for itself.
 bool needsNoList(const ztSHADER*, const ztUNIFORM_BLOCK* block) {
     return *block->name == '#';
 }
 bool needsNoList(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
-    return (*block->name == '#' && (!isShared(block) || block->description.firstMember == -1)) ||
-           (isShared(block) && !block->byteSize) ||
-           (block->description.firstMember == -1 &&
-            !variablesOf(shader).find([&](const ztVARIABLE* variable) {
-                return variable->category == ztVARIABLE_BLOCK_MEMBER &&
-                       variable->ownerBlock == block->index;
-            }));
+    // A link refuses shared variables without a size when code reads them.
+    if (isShared(block) && !block->byteSize) return true;
+    // But when shared variables are listed, they need their room.
+    const bool hasList = block->description.firstMember != -1;
+    if (*block->name == '#') return !isShared(block) || !hasList;
+    // The application may see nothing of the block.
+    return !hasList && !variablesOf(shader).find([&](const ztVARIABLE* variable) {
+        return variable->category == ztVARIABLE_BLOCK_MEMBER &&
+               variable->ownerBlock == block->index;
+    });
 }
 
 template <class Block, class Member>
@@ -192,7 +199,7 @@ void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blo
     for (const Block* block : blocks) {
         // In an array of blocks the first one stands for all.
         if (block->description.prevBlock != -1) continue;
-        // Two that both are shared, or both are not, do not link.
+        // Of two with one name a link refuses those that are both shared, or both not.
         const Block* twin = blocks.find([&](const Block* other) {
             return (other->blockFlags ^ block->blockFlags) & ztBLOCK_FLAG_SHARED_VARIABLES &&
                    other->description.prevBlock == -1 && sl::haveOneName(other, block);

@@ -110,10 +110,13 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
         if (isEnd) lostEnd_ = sl::bodyEndOf(function_);
         return ztSTATUS_OK;
     }
-    isAlive_ = !isMainOver_;
-    hasDeadEnd_ |= isMainOver_ && inst.opcode != ztSL_RET;
-    if (hasDeadEnd_) warnOfLost(inst, "main");
-    isMainOver_ = true;
+    if (!isMainOver_) {
+        isMainOver_ = true;  // by this RET, which itself still runs
+        return ztSTATUS_OK;
+    }
+    isAlive_ = false;
+    hasDeadEnd_ |= inst.opcode != ztSL_RET;
+    warnOfLost(inst, "main");
     return ztSTATUS_OK;
 }
 
