@@ -236,6 +236,13 @@ TEST(ControlFlow, DecidesByItself) {
             {"MOV o, a; SET.lt c.x, i.x, i.y; SET.lt c.y, i.y, i.z; OR_BITWISE c.z, c.x, c.y; "
              "JMPC.ne x, c.z, false; MOV o, b; LABEL x:",
              "MOV o, a; JMPC.lt x, i.x, i.y; JMPC.lt x, i.y, i.z; MOV o, b; LABEL x:", kFlags},
+            // (a && b) || c
+            {"MOV o, a; SET.lt f, i.x, i.y; SET.lt g, i.y, i.z; SET.lt h, i.z, i.w; "
+             "AND_BITWISE both, f, g; OR_BITWISE any, both, h; JMPC.ne x, any, false; MOV o, b; "
+             "LABEL x:",
+             "MOV o, a; JMPC.ge #main_label_0, i.x, i.y; JMPC.lt x, i.y, i.z; "
+             "LABEL #main_label_0:; JMPC.lt x, i.z, i.w; MOV o, b; LABEL x:",
+             "bool global f; bool global g; bool global h; bool global both; bool global any;"},
             // It is no shorter where the result is read again, or where fragments compare values.
             {"MOV o, a; SET.lt c.x, i.x, i.y; SET.lt c.y, i.y, i.z; AND_BITWISE c.z, c.x, c.y; "
              "JMPC.eq x, c.z, false; MOV o, b; LABEL x:; CSELECT.nz oi, c.z, 3, i",

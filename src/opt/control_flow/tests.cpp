@@ -282,8 +282,9 @@ TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
     *outSplit = 1;
     TZC_TRY(readTruth(first, junction, 0, place.channel, isDirect ? goesIfTrue : !goesIfTrue));
     TZC_TRY(readTruth(jump, junction, 1, place.channel, goesIfTrue));
-    TZC_TRY(split(first, outSplit, depth + 1));
-    return split(jump, outSplit, depth + 1);
+    // The last one first: a label behind `first` would hide from it what stands above.
+    TZC_TRY(split(jump, outSplit, depth + 1));
+    return split(first, outSplit, depth + 1);
 }
 
 TZC_ERR Decider::run(uint32_t* outSplit) {
