@@ -177,7 +177,7 @@ enum {
 
 typedef struct TZC_COMPILE_PARAM {
     uint32_t clientApi; /* NUR_ClientKind */
-    uint32_t patchId;
+    uint32_t patchId;   /* of the application, by which workarounds are chosen */
     uint32_t skipMiddleLevelCleanups;
     uint32_t reserved12; /* not read */
     TZC_SYSTEM_CONTEXT* systemContext;

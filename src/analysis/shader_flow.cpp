@@ -33,11 +33,11 @@ TZC_ERR ShaderFlow::addStretches(const TZC_BASIC_BLOCK* block) {
 TZC_ERR ShaderFlow::addEdges(const TZC_BASIC_BLOCK* block, Calls calls, Vector<Edge>& edges) const {
     const uint32_t back = backOf(block);
     if (const TZC_CALL_GRAPH_NODE* callee = calleeNode(block)) {
-        const TZC_BASIC_BLOCK* entry = entryBlock(&callee->cfg);
-        const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg);
         const bool isThrough = calls == Calls::Through;
-        if (entry && isThrough) TZC_TRY(edges.push({frontOf(block), frontOf(entry)}));
-        if (exit) TZC_TRY(edges.push({isThrough ? backOf(exit) : frontOf(block), back}));
+        if (isThrough) TZC_TRY(edges.push({frontOf(block), frontOf(entryBlock(&callee->cfg))}));
+        // A callee that never returns has no exit, and control never comes behind its CALL.
+        if (const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg))
+            TZC_TRY(edges.push({isThrough ? backOf(exit) : frontOf(block), back}));
     }
     for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
         TZC_TRY(edges.push({back, frontOf(next)}));

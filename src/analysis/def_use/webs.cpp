@@ -120,6 +120,7 @@ TZC_ERR makeWeb(TZC_DU_INFO* du, uint32_t* outWeb) {
 
 void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
     TZC_DU_WEB* absorbed = webAt(du, absorbedWeb);
+    // join() changes the links that the loops follow, which DuChain has read by then.
     const auto defs = defsOf(du, absorbed);
     for (auto def = defs.begin(); def != defs.end(); ++def) join(du, keptWeb, *def, def.index());
     const auto usages = usagesOf(du, absorbed);

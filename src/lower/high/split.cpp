@@ -27,7 +27,7 @@ uint32_t columnsOf(const NUR_Operand* matrix) {
     return builtinType(matrix->typeId).regCount;
 }
 uint32_t columnTypeOf(const NUR_Operand* matrix) {
-    return builtinType(matrix->typeId).rowTypeId;
+    return builtinType(matrix->typeId).rowTypeId;  // of one register, which holds a column
 }
 
 // How many registers an operand can be offset by beside its index.
@@ -338,10 +338,10 @@ class Splitter {
     void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
                        MemoryLayout layout) {
         if (!layout.matrixStride) return refuseMatrix();
-        const uint32_t column = typeInfo(matrix.rowTypeId).byteSize,
-                       row = matrix.regCount * typeInfo(matrix.componentTypeId).byteSize;
-        if (layout.matrixStride < (layout.isRowMajor ? row : column))
-            return refuseStride(layout.isRowMajor ? row : column, layout.matrixStride);
+        const uint32_t size = layout.isRowMajor
+                                  ? matrix.regCount * typeInfo(matrix.componentTypeId).byteSize
+                                  : typeInfo(matrix.rowTypeId).byteSize;
+        if (layout.matrixStride < size) return refuseStride(size, layout.matrixStride);
         if (layout.isRowMajor) return accessRows(matrix, offset, reg, layout.matrixStride);
         for (uint32_t n = 0; n < matrix.regCount; ++n)
             accessPart(matrix.rowTypeId, offset + n * layout.matrixStride, reg + n, layout);

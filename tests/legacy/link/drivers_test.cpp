@@ -2119,11 +2119,17 @@ TEST(LegacyLink, AKernelCanBeSavedThoughItsRoomForArgumentsWasSetTooLate) {
     useChip("full");
     const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
     const LegacyProgram source({text});
-    LegacyProgram linked({text});
-    ASSERT_EQ(ztSHADER_SetMaxKernelFunctionArgs(linked.shaders[0].get(), 3), ztSTATUS_OK);
-    ASSERT_EQ(linked.link(flags), ztSTATUS_OK);
-    linked.reload();
-    EXPECT_EQ(difference(source, linked), "");
+    for (const bool isLoadedTwice : {false, true}) {
+        LegacyProgram linked({text});
+        ztSHADER* shader = linked.shaders[0].get();
+        ASSERT_EQ(ztSHADER_SetMaxKernelFunctionArgs(shader, 3), ztSTATUS_OK);
+        if (isLoadedTwice) {
+            ASSERT_EQ(ztSHADER_LoadKernel(shader, "k"), ztSTATUS_OK);
+        }
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << isLoadedTwice;
+        linked.reload();
+        EXPECT_EQ(difference(source, linked), "") << isLoadedTwice;
+    }
 }
 
 TEST(LegacyLink, TheWindowOfNurIsForAllStages) {

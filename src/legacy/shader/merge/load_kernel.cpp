@@ -47,11 +47,11 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
 }
 
 // The uniforms were numbered with room for the arguments, so afterwards number and position agree.
+// A loaded kernel has its arguments in place, also if the program was given room once more.
 ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const uint32_t room = shader->maxKernelFunctionArgs;
     const uint32_t count = shader->uniformCount;
-    if (!room) return ztSTATUS_OK;
-    TZC_TRY(sl::checkRoom(shader, kernel));
+    if (!room || shader->flags & ztSHADER_FLAG_LOADED_KERNEL) return ztSTATUS_OK;
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, count, room));
     for (ztUNIFORM* uniform : uniformsOf(shader)) sl::shiftLinks(uniform, room);
     for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
@@ -71,9 +71,7 @@ void cutKernels(ztSHADER* shader, const ztKERNEL_FUNCTION* loaded) {
     for (ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
         const std::span code = codeOf(shader, &kernel->function);
         const bool keepsBody = kernel == loaded || kernel->isCalledByKernel;
-        const size_t kept =
-            keepsBody ? std::min<size_t>(kernel->codeEnd - kernel->function.codeStart, code.size())
-                      : 0;
+        const size_t kept = keepsBody ? std::min<size_t>(bodyLengthOf(kernel), code.size()) : 0;
         if (kernel != loaded) std::ranges::fill(code.subspan(kept), ztSL_INSTRUCTION{});
         if (keepsBody) kernel->function.codeLength = kept;
     }
