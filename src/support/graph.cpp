@@ -9,16 +9,17 @@ namespace {
 
 using NodeArray = TZC_SIMPLE_RESIZABLE_ARRAY;
 
-// Adds half an edge to a node. A node is listed among the roots as long as it has no predecessors,
-// and among the tails as long as it has no successors.
-void linkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
-    if (tzcUNILST_IsEmpty(edges)) tzcSRARR_RemoveElementByKey(startNodes, &half->owner);
-    tzcUNILST_Append(edges, &half->link);
-}
-
+// A node is listed among the roots as long as it has no predecessors, and among the tails as long
+// as it has no successors.
 void listAsStart(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node) {
     if (tzcUNILST_IsEmpty(&node->predecessors)) (void)tzc::append(graph->roots, node);
     if (tzcUNILST_IsEmpty(&node->successors)) (void)tzc::append(graph->tails, node);
+}
+
+// Adds half an edge to its owner, which is no root, or no tail, from then on.
+void linkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
+    if (tzcUNILST_IsEmpty(edges)) tzcSRARR_RemoveElementByKey(startNodes, &half->owner);
+    tzcUNILST_Append(edges, &half->link);
 }
 
 void unlinkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {

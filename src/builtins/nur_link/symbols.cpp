@@ -104,8 +104,6 @@ TZC_ERR Importer::mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariab
     TZC_TRY(mapType(original->typeId, &typeId));
     // Its w is for the address of the group's memory, which the chip puts there.
     if (nameId == NUR_NAME_GL_LOCAL_INVOCATION_ID) typeId = NUR_TYPE_UINT_X4;
-    const bool isInput = original->storageClass == NUR_STORAGE_IN;
-    const int32_t ioIndex = nextIoIndex(shader_, isInput ? shader_->attributes : shader_->outputs);
     const TZC_ERR err = NUR_Shader_AddSymbol(shader_, NUR_SYM_VARIABLE, nameId,
                                              typeAt(shader_, typeId), original->storageClass, &id);
     if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
@@ -115,7 +113,11 @@ TZC_ERR Importer::mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariab
         copyLayout(original, variable);
         variable->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
     }
-    if (!err || !isLive(variable)) variable->ioIndex = ioIndex;
+    // A new one has no index yet, and that of one out of use may have gone to another.
+    if (!err || !isLive(variable)) {
+        const bool isInput = original->storageClass == NUR_STORAGE_IN;
+        variable->ioIndex = nextIoIndex(shader_, isInput ? shader_->attributes : shader_->outputs);
+    }
     variable->flags &= ~NUR_SYMFLAG_UNUSED;
     variable->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
     return shareRegisters(original, variable);

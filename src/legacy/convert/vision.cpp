@@ -3,6 +3,7 @@
 #include "nur/code/vision.h"
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/code/calls.h"
+#include "nur/code/questions.h"
 
 namespace tzc::convert {
 namespace {
@@ -20,12 +21,6 @@ const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
     for (const Intrinsic& intrinsic : kIntrinsics)
         if (name.starts_with(intrinsic.name)) return &intrinsic;
     return nullptr;
-}
-
-bool readsWidePair(uint32_t opcode) {
-    return opcode == NUR_OP_VX_DP32X1_B || opcode == NUR_OP_VX_DP16X2_B ||
-           opcode == NUR_OP_VX_DP8X4_B || opcode == NUR_OP_VX_DP4X8_B ||
-           opcode == NUR_OP_VX_DP2X16_B;
 }
 
 // Says what a dot product multiplies, which the call does not: the first five bins of one source
@@ -82,9 +77,9 @@ TZC_ERR fillOperands(Conversion& c, NUR_Inst* inst, const ztFUNCTION* function) 
             Value(reg, typeId).withSwizzle(swizzle).storeIn(inst->src[slot++]);
         }
     }
-    if (readsWidePair(inst->opcode)) {
-        inst->src[0]->flags |= NUR_OPNDFLAG_T256_HI;
-        inst->src[1]->flags |= NUR_OPNDFLAG_T256_LO;
+    if (const uint32_t first = pairedSourceOf(inst); first != NUR_NONE) {
+        inst->src[first]->flags |= NUR_OPNDFLAG_T256_HI;
+        inst->src[first + 1]->flags |= NUR_OPNDFLAG_T256_LO;
     }
     return TZC_OK;
 }

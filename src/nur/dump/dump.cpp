@@ -57,10 +57,7 @@ TZC_ERR dumpVariables(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     };
     for (const auto& [list, title] : sections) {
         if (!list.count) continue;
-        if (TZC_ERR err =
-                NUR_Shader_DumpSymbolList(dumper, &shader->symbalTable, &list, ";\n", 1, title)) {
-            return err;
-        }
+        TZC_TRY(NUR_Shader_DumpSymbolList(dumper, &shader->symbalTable, &list, ";\n", 1, title));
         printText(dumper, "\n");
     }
     return TZC_OK;
@@ -158,11 +155,8 @@ TZC_ERR NUR_Function_Dump(TZC_DUMPER* dumper, const NUR_Function* function) {
                                       ", ", 0, ""));
     printText(dumper, ") {");
     tzcDumper_DumpBuffer(dumper);
-    if (TZC_ERR err =
-            NUR_Shader_DumpSymbolList(dumper, &function->localSymbolTable,
-                                      &function->localVariables, ";", 1, "/* Local variables */")) {
-        return err;
-    }
+    TZC_TRY(NUR_Shader_DumpSymbolList(dumper, &function->localSymbolTable,
+                                      &function->localVariables, ";", 1, "/* Local variables */"));
 
     const TZC_BASIC_BLOCK* block = nullptr;
     for (const NUR_Inst* inst : instsOf(function)) {

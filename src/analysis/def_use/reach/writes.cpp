@@ -49,7 +49,7 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
     }
     for (; nextDef < code_.defs.size(); ++nextDef) {
         const FoundDef& def = code_.defs[nextDef];
-        if (isPseudoInst(def.inst)) continue;
+        if (isPseudoInst(def.inst)) continue;  // addValuesFromOutside() has listed it
         if (def.inst != inst) break;
         const DefRange range = {.first = def.first,
                                 .count = def.count,
@@ -62,9 +62,8 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
         uint32_t index = def.firstIndex;
         for (uint32_t reg = def.first; reg != def.first + def.count; ++reg) {
             const uint32_t alike = code_.alikeIn(reg);
-            const uint32_t first = code_.indexes[index];
             if (alike) {
-                TZC_TRY(add(inst, reg, FoundCode::firstOf(alike), first, kills));
+                TZC_TRY(add(inst, reg, FoundCode::firstOf(alike), code_.indexes[index], kills));
                 index += std::popcount(def.channelMask);
                 continue;
             }

@@ -15,10 +15,11 @@ constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
 // Whether the position gets its z from its w by this code, which writes z. Here it does, if t1 is
 // the position:
 //
-//     MOV t1.z, t1.w                       directly
-//     MOV t2.y, t1.w    MOV t1.z, t2.y     through a chain of MOVs
-//     MUL t1.z, t1.w, a.x                  by any instruction that reads w and does not write it
-//     MOV t1, t2.xyww                      since both get the same number
+//     MOV t2.y, t1.w         MOV t1.z, t2.y    through a chain of MOVs
+//     MUL t2.y, t1.w, a.x    MOV t1.z, t2.y    which any instruction may begin that reads w
+//     MOV t1, t2.xyww                          since both get the same number
+//
+// No instruction reads its own target: the optimizer refuses such code.
 bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t position) {
     const auto readsW = [&](const Source& source, uint32_t component) {
         return source.isTemp() && isDirect(source) && source.index == position &&
@@ -31,6 +32,7 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
             return !writesW &&
                    (readsW(source, component) || readsW(sourceOf(code->instruction, 1), component));
         if (readsW(source, component)) return true;
+        // Only the first step comes here: no chain is followed from a MOV that writes w too.
         if (writesW) return componentAt(source.swizzle, kZ) == componentAt(source.swizzle, kW);
         component = componentAt(source.swizzle, component);
         const Read* read = readAt(optimizer, code, Place::Source0);
@@ -39,7 +41,8 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
     return false;
 }
 
-// Tells the driver whether the position gets its z from its w.
+// Tells the driver whether the position gets its z from its w. Of several writes of z, the last in
+// the code decides.
 ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     const ztOUTPUT* position = outputsOf(shader).find(

@@ -112,6 +112,7 @@ void Renumbering::apply(ztSL_INSTRUCTION& inst) const {
     for (const uint32_t which : {0, 1}) {
         Source source = sourceOf(inst, which);
         int32_t number = source.number();
+        // In the form for graphics, attributes keep their numbers.
         if (source.kind == ztSL_KIND_ATTRIBUTE && variant_ == Variant::Kernel)
             number = attributes_(number);
         else if (source.kind == ztSL_KIND_OUTPUT)
