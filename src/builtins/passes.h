@@ -11,6 +11,7 @@ struct TZC_LINKLIB_PASS_DATA {
     uint32_t hasLinked;  // set by the pass, with reportsChanges
 };
 
-// Links functions of the built-in library, for what the chip has no instruction. Its data may be a
-// uint32_t, 0 to leave out image functions.
+// Gets nothing, or a uint32_t that is 0 to leave out image functions.
+
+// Links functions of the built-in library, for what the chip has no instruction.
 TZC_DECLARE_PASS(TZC_LINKINTLIB);

@@ -87,11 +87,12 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // when the register is moved to itself: such a move is put in front of the read, and stays in the
 // code.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
-// Fits what is left to the chip before code is generated. Makes instructions of the modifiers that
-// the chip lacks, such as the absolute value of an integer, and joins vision instructions with the
-// casts around them. In dual-16 mode the chip cuts values to 16 bits, or widens them, as an
-// instruction reads them. Where one reads the bits of a float as an integer, that would spoil them:
-// a move brings the float to the right width first.
+// Fits what is left to the chip before code is generated. A modifier that the chip lacks, such as
+// the absolute value of an integer, becomes an instruction. A vision instruction reads and writes
+// other types by itself, in place of the casts that front ends put around it. In dual-16 mode the
+// chip cuts values to 16 bits, or widens them, as an instruction reads them. Where one reads the
+// bits of a float as an integer, that would spoil them: a move brings the float to the right width
+// first.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
@@ -111,7 +112,7 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
-// each. Moves and conversions of 16-bit values get a type that the chip has them for: it moves no
-// half, but a short with the same bits. Instructions get the bits by which some chips know the ends
-// of blocks. Notes for the driver what is done with each image.
+// each. A move of a half becomes one of a short with the same bits where the chip moves no halves,
+// and in dual-16 mode conversions say that registers hold 16 bits. Instructions get the bits by
+// which some chips know the ends of blocks. Notes for the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

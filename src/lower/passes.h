@@ -11,8 +11,9 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
-// Leaves nothing that spans several registers: a product of matrices becomes one of vectors for
-// each column, a struct its members, and the list of arguments of a call a move to each parameter.
+// Leaves no operation on several registers: a product of matrices becomes one of a matrix and a
+// vector for each column, a struct its members, and the list of arguments of a call a move to each
+// parameter. Arrays stay.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. An access by an index that is
 // known only at run time becomes one too: LDARR or STARR for an element of an array, ATTR_LD or

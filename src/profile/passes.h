@@ -22,12 +22,13 @@ TZC_DECLARE_PASS(TZC_IOLAYOUT);
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
-// Prints what the options ask for. If the driver links with ztLINK_FRAGMENT_POST_PASS, it adds two
-// instructions behind the end of a fragment shader that drop fragments whose colour is almost zero.
-// They do not run until the driver moves the end over them, as it may where such colours change
-// nothing.
+// Prints the finished code and its profile if the options ask for dumps. If the driver links with
+// ztLINK_FRAGMENT_POST_PASS, it adds two instructions behind the end of a fragment shader that drop
+// fragments whose colour is almost zero. They do not run until the driver moves the end over them,
+// as it may where such colours change nothing.
 TZC_DECLARE_PASS(TZC_SEPPOST);
-// Completes the profile of a kernel: its properties, its memory, and where each argument goes.
+// Adds to the profile of a kernel's code what only kernels have: the size of its work groups, its
+// memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);
 // Writes the profile of a program from those of its stages.
 TZC_DECLARE_PROGRAM_PASS(TZC_PEPGEN);
