@@ -48,8 +48,8 @@ class CompileSession {
 };
 
 // Brings all libraries of the request to one level: the highest at which one of them is to be
-// linked, or that of the shader or leastLevel, if that is higher. One that is linked at just that
-// level must come ready for it.
+// linked, or that of the shader or leastLevel, if that is higher. A library that is linked at just
+// that level is not compiled here: the driver must hand it over at that level.
 TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel);
 
 }  // namespace tzc

@@ -196,14 +196,16 @@ bool hasNoDual16Form(uint32_t opcode, uint32_t patchId) {
 }
 
 // One that needs 32 bits is written twice. A jump cannot be: it gets a comparison in front, which
-// is, and so may be the copy of a number for which that has no room.
+// is, and so is the copy of a number for which that has no room.
 uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     if (!isConditionalJump(inst)) return 1;
+    constexpr uint32_t kComparison = 2, kCopyOfNumber = 2;  // both written twice
     NUR_Const value;
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, /*mustFit16Bits=*/true, &value)) return 4;
+        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, /*mustFit16Bits=*/true, &value))
+            return kComparison + kCopyOfNumber;
     }
-    return 2;
+    return kComparison;
 }
 
 // Counts what the function's instructions cost in the mode, and marks those that need all 32 bits.
@@ -422,7 +424,7 @@ static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& co
 }
 
 // Copies a constant register that seesLostBits(), so that it loses the same bits. Where both sides
-// are constant registers, it is left to those who know whether the chip reads both.
+// are constant registers, TZC_READPORTFIX makes the copies, if the chip cannot read both.
 static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outChanged) {
     if (inst->srcCount < 2 ||
         !(findsEqualFloats(inst) || NUR_ConditionOp_IsTwoOperandCompare(inst->condition))) {

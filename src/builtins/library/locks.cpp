@@ -1,6 +1,7 @@
-// A lock is a mutex of the platform, which lives while somebody has a reference on it. Making and
-// deleting it must be guarded too, and a driver need not take a reference at all, so each lock has
-// a mutex of the system around it that is always there.
+// Each lock is two mutexes, one inside the other. The system's is always there and keeps the
+// threads apart by itself, also for a driver that takes no reference. The platform's lives while
+// somebody has a reference. It is taken as well because a driver's platform library provides the
+// locks: it may refuse one, and the driver gets that status.
 #include "builtins/library/locks.h"
 
 #include <pthread.h>
@@ -9,15 +10,8 @@
 
 namespace {
 
-void* ztRecompileMutex;
-void* ztRecompileRefCount;
-void* ztLibFileMutex;
-void* ztLibFileRefCount;
-
 class CountedLock {
   public:
-    constexpr CountedLock(void*& mutex, void*& counter) : mutex_(mutex), counter_(counter) {}
-
     ztSTATUS addReference() {
         pthread_mutex_lock(&guard_);
         const ztSTATUS status = count();
@@ -67,13 +61,13 @@ class CountedLock {
         return status;
     }
 
-    void*& mutex_;
-    void*& counter_;
-    pthread_mutex_t guard_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
+    pthread_mutex_t guard_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;  // the system's
+    void* mutex_ = nullptr;                                           // the platform's
+    void* counter_ = nullptr;                                         // of references on mutex_
 };
 
-constinit CountedLock recompilationLock(ztRecompileMutex, ztRecompileRefCount);
-constinit CountedLock libFileLock(ztLibFileMutex, ztLibFileRefCount);
+constinit CountedLock recompilationLock;
+constinit CountedLock libFileLock;
 
 }  // namespace
 

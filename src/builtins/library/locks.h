@@ -1,5 +1,5 @@
-// The two locks of the process: one for the list of libraries in memory, one for their files. None
-// is held while a library is compiled. A thread may take a lock that it holds.
+// The two locks of the process: one for the list of libraries in memory, one for their files.
+// Neither is held while a library is compiled. A thread may take a lock that it holds.
 #pragma once
 
 #include "support/try.h"

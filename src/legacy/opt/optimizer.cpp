@@ -88,8 +88,8 @@ class ListBuilder {
         return ztSTATUS_OK;
     }
 
-    // Each list ends in a RET. Main's goes when the lists are written back, so that of a kernel
-    // gets one behind its own, which stays.
+    // Each list ends in a RET. Main loses its last one when the lists are written back. A kernel's
+    // main keeps its own RET, so it gets a second one to lose.
     ztSTATUS close(ztOPT_FUNCTION* function) {
         const bool keepsReturn =
             function == optimizer_->main && optimizer_->shader->type == ztSHADER_TYPE_CL;
@@ -304,6 +304,8 @@ ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
         if (!routine) continue;
         routine->codeStart = record->firstCode->id;
         routine->codeLength = record->codeCount;
+        // Inlining has added temps. Else the routine's range is the newer one: for each new temp,
+        // ztSHADER_NewTempRegs() raises lastTemp of the loaded kernel.
         if (record->tempCount != routine->tempCount) {
             routine->firstTemp = record->tempStart;
             routine->lastTemp = record->tempEnd;

@@ -6,6 +6,9 @@
 //     many:   the code, so many times;    to many if the counter passes the test with T
 //     rest:   a copy of the loop as it was
 //
+// `rest` tests at its bottom, so one more round must be sure to come when `many` runs on into it.
+// That is why T is not bound - (rounds - 1) * step.
+//
 // The copies are made without the control-flow graph. So each sweep first decides about all loops
 // that do not hold each other, then copies, and then has the graph and the loops made anew.
 //
@@ -190,6 +193,7 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const uint64_t factor = opts_->copyFactors.get(head);
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
+    // A few rounds at a time add less, so decidePartial() may still take it.
     if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;
     const bool hasRoom = added < kMostAddedInsts && added + instCount_ < opts_->instLimit;
     // A barrier keeps the rounds from overlapping, so copies save little more than the counting.
@@ -230,6 +234,7 @@ bool Unroller::mayUnrollNext(const TZC_LOOP_INFO* loop) const {
     const NUR_Inst* jump = loop->end->last;
     if (!isConditionalJump(jump)) return !loop->children.empty();
     const NUR_Inst* label = jumpTarget(jump)->definition;
+    // Where the code is laid out so, the loop is no single run of instructions to be counted.
     const bool isHeadBehindJump = label->id > jump->id;
     if (loop->parent || isHeadBehindJump || std::ranges::any_of(sourcesOf(jump), isLiteral))
         return true;

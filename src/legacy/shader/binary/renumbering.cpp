@@ -9,6 +9,16 @@ bool areUniformsNumberedByPosition(const ztSHADER* shader) {
     return !shader->maxKernelFunctionArgs || (first && !first->index);
 }
 
+// Records close up in the image. But some have their index in the file, by which code finds them or
+// the reader puts them back into their slots (records.cpp), and what names those stays:
+//
+//     record       for graphics      for kernels
+//     attribute    keeps its slot    closes up
+//     uniform      closes up         keeps its number; and its slot, if numbered by position
+//     output       closes up         closes up
+//     variable     closes up         closes up, without the unused ones
+//
+// Code names uniforms by number, and attributes and outputs by slot.
 ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     shader_ = shader;
     variant_ = variant;
@@ -24,8 +34,6 @@ ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     };
     const auto always = [](const void*) { return true; };
     const bool isKernel = variant == Variant::Kernel;
-    // All records close up in the image, but the reader has the indices of some, by which it puts
-    // them back into their old slots (records.cpp): so links to them stay.
     TZC_TRY(number(attributes_, shader->attributes, shader->attributeCount, !isKernel, always));
     TZC_TRY(number(uniforms_, shader->uniforms, shader->uniformCount,
                    isKernel && areUniformsNumberedByPosition(shader), always));

@@ -27,7 +27,8 @@ bool isMatrix(uint32_t type) {
 }
 
 // An array may be cut behind the last element that is read. An index can reach any of them, and
-// matrices and arrays of arrays are kept whole.
+// matrices and arrays of arrays are kept whole. The size only grows, also from one update to the
+// next.
 void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     const uint32_t length = uniform->arrayLength;
@@ -44,7 +45,8 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
     // An index may reach all leaves up to the last. A constant offset may run on just as far, but
-    // reads one row of one leaf. Those before that keep all their registers, which it counts.
+    // reads one row of one leaf. It counts registers from the first leaf, so the leaves before the
+    // one that is read must keep all of theirs.
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
