@@ -10,8 +10,16 @@
 
 namespace {
 
+// Apart from the locks, where a debugger finds them by name
+void* ztRecompileMutex;
+void* ztRecompileRefCount;
+void* ztLibFileMutex;
+void* ztLibFileRefCount;
+
 class CountedLock {
   public:
+    constexpr CountedLock(void*& mutex, void*& counter) : mutex_(mutex), counter_(counter) {}
+
     ztSTATUS addReference() {
         pthread_mutex_lock(&guard_);
         const ztSTATUS status = count();
@@ -62,12 +70,12 @@ class CountedLock {
     }
 
     pthread_mutex_t guard_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;  // the system's
-    void* mutex_ = nullptr;                                           // the platform's
-    void* counter_ = nullptr;                                         // of references on mutex_
+    void*& mutex_;                                                    // the platform's
+    void*& counter_;                                                  // of references on mutex_
 };
 
-constinit CountedLock recompilationLock;
-constinit CountedLock libFileLock;
+constinit CountedLock recompilationLock(ztRecompileMutex, ztRecompileRefCount);
+constinit CountedLock libFileLock(ztLibFileMutex, ztLibFileRefCount);
 
 }  // namespace
 
