@@ -80,7 +80,7 @@ typedef struct ztFUNCTION {
     uint32_t argumentArraySize;
     uint32_t argumentCount;
     ztFUNCTION_ARGUMENT* arguments;
-    uint32_t packedAwayArgumentCount; /* of a stored shader; the inliner adds it to the count */
+    uint32_t packedAwayArgumentCount; /* only stored shaders have any; the inliner counts them */
     uint32_t label;                   /* from 0xffffffff downwards */
     uint32_t flags;                   /* ztFUNCTION_FLAG_* */
     uint32_t kind;                    /* ztFUNCTION_KIND */

@@ -249,7 +249,8 @@ uint32_t tzcDU_AreAllReachingDefsUnique(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_
                                         uint32_t isIndex, NUR_Inst** outDefInst,
                                         NUR_Inst** outOtherUseInst);
 // Whether anything that the operand of `from` reads may be written by `from`, on a way from there
-// to `to`, or by `to` itself, unless that is the next instruction. *outInst is a writer.
+// to `to`, or by `to` itself, unless that is the next instruction. *outInst is a writer. `to` reads
+// before it writes, so that its own write counts is mere caution.
 uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
                                        NUR_Operand* operand, NUR_Inst** outInst);
 // Whether every path from the start's block comes to the target's, and to no block twice before.

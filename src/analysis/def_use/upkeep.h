@@ -31,6 +31,8 @@ TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const N
 TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
                          uint32_t channel, std::span<const uint32_t> from);
 TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst);
+// An EMIT also loses the outputs that it reads, which recordUsages() does not bring back: only one
+// that goes may forget them.
 void forgetUsages(TZC_DU_INFO* du, NUR_Inst* inst);
 
 // Whoever reads a register channel from `from` reads it from `to` as well, where both define it.

@@ -20,6 +20,7 @@ using namespace tzc;
 
 namespace {
 
+// Both of OpenCL have an LS in their established names, so only Img tells them apart.
 constinit Slot<NUR_Shader> tzcNurGLSLIntrinsicLibNoImg;
 constinit Slot<NUR_Shader> tzcNurGLSLIntrinsicLibImg;
 constinit Slot<NUR_Shader> tzcNurCLIntrinsicLibImgLS;
@@ -55,8 +56,8 @@ ztSTATUS convert(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
     return ztSTATUS_OK;
 }
 
-// Without the dumps of the conversion. Every thread reads the option, so it is written only when
-// somebody is tracing.
+// Without the dumps of the conversion, as is established for OpenCL alone. Every thread reads the
+// option, so it is written only when somebody is tracing.
 ztSTATUS convertQuietly(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
     uint32_t& verbose = ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE];
     if (!verbose) return convert(legacy, hw, out);

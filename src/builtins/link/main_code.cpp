@@ -54,6 +54,7 @@ ztSTATUS patch::gatherMain(ztSHADER* shader) {
         }
     }
     places[count].inMain = next;
+    // One with a condition will do: whether it returns or not, main is over.
     if (next == mainStart || code[next - 1].opcode != ztSL_RET) code[next++].opcode = ztSL_RET;
 
     // A jump behind the end of main goes to its RET. Calls lead to a function, also those in main.

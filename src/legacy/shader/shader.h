@@ -22,8 +22,9 @@ ztSTATUS ztSHADER_CollectShaderInfo(const ztSHADER* shader, ztSHADER_INFO* info)
 // Which of the three compute ids come first and second among the attributes, as the hints code it.
 ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order);
 
-// Works out the usage flags anew, and raises usedArraySize to what the code reads now. With
-// ztLINK_VALIDATED among the flags only what the compiler made loses its marks first.
+// Marks the uniforms that the code uses, and raises usedArraySize to what it reads now. Old marks
+// go first; but with ztLINK_VALIDATED the interface is settled, and what the application declared
+// keeps them.
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags);
 // The same for one instruction. isLoadTime: it computes a constant when the program is loaded.
 // followsGather: a TEXGATHER stands right before it, which makes a texture load gather.

@@ -220,6 +220,8 @@ bool isPlainMov(const ztSL_INSTRUCTION& inst);
 
 extern "C" {
 
+// ---- tree.cpp
+
 ztSTATUS ztLINKTREE_Construct(ztLINKTREE** tree);
 // Needs packed code. After a failure the tree is only good for being destroyed.
 ztSTATUS ztLINKTREE_Build(ztLINKTREE* tree, ztSHADER* shader, uint32_t linkFlags);
@@ -230,21 +232,37 @@ ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE
 // Takes back one reference; nothing when there is none.
 ztSTATUS ztLINKTREE_RemoveItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
                                uint32_t index);
-// The first function, or else kernel, that has this argument; null when none has.
-ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t temp,
-                                            uint32_t qualifier);
-// What only the legacy code generator and the dump read; it holds until the next refresh.
-ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
-// Moves the position on to the last instruction that calls the function, directly or through
-// others, from code of this call level or a lower one. One that lies behind that already, at no
-// deeper level, stays; -1 is before all. Needs the live ranges.
-ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
-                                 int32_t callLevel, int32_t* position);
 // Whether `to` runs exactly when `from` has just run, with all that lies between.
 bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to);
 
+// ---- live_ranges.cpp
+
+// What only the legacy code generator and the dump read; it holds until the next refresh.
+ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
+
+// ---- calls.cpp
+
+// The first function, or else kernel, that has this argument; null when none has.
+ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t temp,
+                                            uint32_t qualifier);
+// Moves the position on to the last CALL by which code of this call level, or a lower one, comes to
+// the function. Needs the live ranges.
+//
+//     1  CALL f        in main, which has level 0
+//     2  CALL f
+//     4  CALL g        in f, which has level 1
+//
+// For g, a position of -1 becomes 2 at level 0, and 4 at level 1. One that lies behind that CALL
+// already, at no deeper level, stays.
+ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
+                                 int32_t callLevel, int32_t* position);
+
+// ---- dump.cpp
+
 void ztLINKTREE_Dump(const char* title, ztLINKTREE* tree, bool shaderOnly);
 void ztLINKTREE_DumpList(const char* title, ztLINKTREE_ITEM* list);
+
+// ---- dead_code.cpp
 
 ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree);
 // Deletes what the other steps have left without readers.
@@ -254,18 +272,26 @@ ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree);
 void ztLINKTREE_MarkAllLive(ztLINKTREE* tree);
 void ztLINKTREE_MarkAllLiveUnpacked(ztLINKTREE* tree);
 void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree);
+
+// ---- position.cpp
+
 // Tells the driver which attributes and matrices the position comes from.
 ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree);
 
+// ---- moves.cpp
+
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree);
 ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree);
+
+// ---- resources.cpp
+
 ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree);
 // Lowers it to a sampler and an element, as NUR has it; or, once the samplers have their last
 // numbers, to the number itself.
 void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& inst, bool toNumber);
 ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip);
 
-// These need no tree, and spoil one.
+// ---- jumps.cpp and sources.cpp: these need no tree, and spoil one
 
 // Jumps that lead to a jump go on at once, and what nothing reaches is removed.
 ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader);

@@ -69,8 +69,8 @@ enum class LinkMode {
 
 // ---- whole programs
 
-// Lets a stage read what the one before does not write of the built-ins, or writes in part, and
-// makes clip and cull distances narrow where the slots between the two are too few.
+// Lets a stage read built-ins that the one before does not write, or writes in part. Then, where
+// the slots between the two are too few, packs the clip and cull distances.
 TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotCount);
 // What of the check remains when the caller has done it: finding symbols that share a location.
 TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);

@@ -27,7 +27,8 @@ inline constexpr uint32_t kPatternMaxReference = 15;
 
 using PatternPredicate = bool (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*);
 // Gets the new instruction and the operand of its slot, null when the opcode has none there. An
-// action that fails says so with succeeds().
+// action that fails says so with succeeds(). That of a source without a reference runs twice on the
+// same instruction, so it must bear to find its own work there.
 using PatternAction = void (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*, NUR_Operand*);
 
 // In a match row: the instruction may have any condition.

@@ -16,8 +16,8 @@ namespace {
 
 using Row = TZC_PATTERN_REPLACE_INST;
 
-// The temporary that takes the place of the matched destination when rows still read that after it
-// is written.
+// The temporary that takes the place of the matched destination when a matched source lies in the
+// same register, and is still read after the first channel is written.
 constexpr int8_t kOverlapReference = -31;
 
 // A pattern as it is applied this time.
@@ -224,8 +224,8 @@ bool readsOwnResult(const NUR_Inst* inst) {
     });
 }
 
-// The rows, writing a temporary in place of the matched destination; none of them reads that again.
-// Null when memory is out.
+// The rows, writing a temporary in place of the matched destination. No row names that as a source,
+// so the sources stay. Null when memory is out.
 Row* _tzcPATN_ClonePattern(TZC_MM* mm, const TZC_PATTERN& pattern) {
     Row* rows = allocArray<Row>(mm, pattern.replacement.size());
     if (!rows) return nullptr;

@@ -79,8 +79,8 @@ struct Placement {
     uint32_t alignment;
 };
 
-// Values that the front end gave win, and those of the type over the field's, as where code counts
-// offsets. Advances *offset past the field.
+// An offset that the front end gave wins. The stride is the first that is known of the type's, the
+// field's, an inner type's and the computed one. Advances *offset past the field.
 TZC_ERR placeField(const NUR_Symbol* field, const Shape& shape, const Placement& place,
                    uint32_t* offset, bool writeBack) {
     NUR_FieldInfo* info = field->fieldInfo;
@@ -207,6 +207,7 @@ TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol*
                     : NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray,
                                               layoutOf(field, layoutFlags), 0, nullptr, nullptr,
                                               nullptr, &alignment));
+        // A given one counts for the struct alone: the field's own place is its offset's to say.
         const NUR_FieldInfo* info = field->fieldInfo;
         if (info && info->alignment != kNotGiven)
             alignment = static_cast<uint32_t>(info->alignment);

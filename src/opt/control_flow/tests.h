@@ -52,7 +52,7 @@ bool looksAtNeighbours(uint32_t opcode);
 TZC_ERR threadJumps(TZC_PASS_WORKER* worker, const Trace& trace, uint32_t traceBits);
 
 // Lets jumps make the decisions themselves whose results they ask for. In `t = a < b; if (t) ...`
-// the jump compares a with b, and one that asks for `a && b` becomes two jumps.
+// the jump compares a with b, and one that asks for a junction, `a && b` or `a || b`, becomes two.
 class Decider {
   public:
     Decider(TZC_PASS_WORKER* worker, TZC_DU_INFO* chains)

@@ -26,7 +26,7 @@ namespace {
 
 using Rows = std::span<const ztCG_PATTERN_ROW>;
 
-bool isWord(uint32_t format) {
+bool isInteger(uint32_t format) {
     return format == ztSL_INT || format == ztSL_UINT || format == ztSL_BOOL;
 }
 
@@ -108,14 +108,14 @@ bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reade
     const sl::Target target = sl::targetOf(producer);
     if (isAddressOfAtomic(producer)) return source.isTemp() && source.index == target.index;
     const bool isSameFormat =
-        source.format == target.format || (isWord(source.format) && isWord(target.format));
+        source.format == target.format || (isInteger(source.format) && isInteger(target.format));
     // The fused instruction computes the first result in the format of the reader's, which must be
     // the same then. But what a SET or CMP tests, or what does not work by components, has its own,
     // and the low word of a product is the same with a sign and without.
     const bool computesAlike = !sl::hasFlag(reader, sl::kPerComponent) ||
                                mcIsAny(reader.opcode, ztSL_SET, ztSL_CMP) ||
                                reader.target.format == target.format ||
-                               (isWord(reader.target.format) && producer.opcode == ztSL_MUL);
+                               (isInteger(reader.target.format) && producer.opcode == ztSL_MUL);
     return namesTarget(source, target) && isSameFormat && computesAlike && !target.saturate &&
            !target.rounding && !reader.rounding &&
            _ztCG_GetReadComponents(reader, slot) == target.enable;

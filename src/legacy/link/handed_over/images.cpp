@@ -17,6 +17,7 @@ bool takesSlices(const Inst& access) {
            access.opcode == ztSL_IMAGE_ADDR_3D;
 }
 
+// Its type stands for images of every kind, so no access contradicts it.
 bool isGeneric(const ztUNIFORM* image) {
     return image->type == ztTYPE_GENERIC_GL_IMAGE;
 }

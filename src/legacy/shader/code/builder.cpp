@@ -86,7 +86,8 @@ ztSTATUS checkSwizzle(uint32_t swizzle) {
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSL_SWIZZLE", swizzle);
 }
 
-// The value goes into two places, each with a half of it.
+// The value goes into two places, each with a half of it. All floats have 32 bits here, those of
+// FLOAT16 too, and one without a high half would be next to 0: it is an integer, or a half's bits.
 ztSTATUS checkConstant(const ztSHADER* shader, uint32_t lowHalf, uint32_t highHalf,
                        uint32_t format) {
     const bool isWhole = lowHalf > UINT16_MAX || (lowHalf && !highHalf && sl::isFloat(format));
@@ -168,7 +169,7 @@ ztSTATUS checkGiven(const ztSHADER* shader, const void* record) {
                       sl::stageName(shader));
 }
 
-// Whether a constant offset may run on into what comes next.
+// Whether a constant offset must not run on into what comes next, as it may within a block.
 bool endsAlone(const ztUNIFORM* uniform) {
     return uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
            uniform->arrayDimCount <= 1;
@@ -394,7 +395,7 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
     if (kind == ztSL_KIND_CONSTANT)
         TZC_TRY(checkConstant(shader, index, indexReg, format));
     else
-        ztSHADER_UpdateTempCount(shader, index);  // a uniform's number too: temps stay unused
+        ztSHADER_UpdateTempCount(shader, index);  // a uniform's number too: spare temps do no harm
     const Source source = sl::makeSource(kind, index, swizzle, format, precision);
     return addSource(shader, withIndex(shader, source, indexMode, indexReg));
 }

@@ -117,7 +117,7 @@ inline bool _ztCG_IsFloatSource0(const Site& at) {
 // clang-format off
 inline constexpr Predicate
     _ztCG_IsFloatTarget       = formatIs<ztSL_FLOAT, ztSL_FLOAT16>,
-    _ztCG_IsFloatOrHalfTarget = _ztCG_IsFloatTarget,
+    _ztCG_IsFloatOrHalfTarget = _ztCG_IsFloatTarget,  // both names are established
     _ztCG_IsIntTarget         = formatIs<ztSL_INT, ztSL_UINT>,
     _ztCG_HasSignFloat        = every<_ztCG_HasFloorCeilSign, _ztCG_IsFloatTarget>,
     _ztCG_IsIntAbs            = every<supportsCL, _ztCG_IsNonFloatTarget>,
@@ -249,7 +249,8 @@ inline bool coordinateLeavesW(const Site& at) {
     const ztUNIFORM* sampler = samplerOf(at.tree()->shader, at.source(0));
     return !at.codegen->hasTexLodBias || (sampler && !isCubeArray(sampler));
 }
-// The coordinate is a varying that has a w which nobody reads. Beside a shorter one lie temps.
+// Whether the bias can be written into the coordinate's own w: that is a varying's, and nobody
+// reads it. Beside a shorter varying lie temps.
 inline bool _ztCG_IsScalarBiasSource(const Site& at) {
     constexpr uint32_t kFewReaders = 16;  // each of them may come here, and looks at all
     const sl::Source coordinate = at.source(1);
