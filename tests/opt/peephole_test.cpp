@@ -216,6 +216,25 @@ TEST(Peephole, Addresses) {
         });
 }
 
+// A member's first element is forgotten for one that comes much later. Here that lies between the
+// elements of another member, whose sums let all that have waited between them try again.
+TEST(Peephole, AddressesThatWaitTwice) {
+    const auto idle = [](uint32_t count) {
+        std::string code;
+        while (count--) code += "ADD m.w, n.x, n.y; ";
+        return code;
+    };
+    const std::string products = "AND_BITWISE m.xy, n.xy, 3u; MUL q.x, m.x, 16u; MUL q.y, m.y, 16u",
+                      first = "ADD q.z, q.x, 4u; LOAD on.x, $, q.z; " + idle(100),
+                      again = "ADD q.z, q.x, 4u; LOAD on.y, $, q.z; " + idle(40) +
+                              "ADD q.z, q.y, 4u; LOAD on.z, $, q.z; ";
+    expectRewrites(withSteps(TZC_PH_OPT_LSHIFT_LS),
+                   {{products + "; " + first + "ADD q.w, q.x, 8u; LOAD oi.y, $, q.w; " + again +
+                         "ADD q.w, q.y, 8u; LOAD oi.z, $, q.w",
+                     products + "; " + first + "ADD r0.x, $, 8u; LOAD oi.y, r0.x, m.ls4.x; " +
+                         again + "ADD r1.x, $, 8u; LOAD oi.z, r1.x, m.ls4.y"}});
+}
+
 TEST(Peephole, AddressesInLoops) {
     const std::string code =
         "MOV m.y, 0u; LABEL top:; ADD q.y, m.y, 4u; LOAD on.x, $, q.y; ADD q.z, m.y, 4u; LOAD "

@@ -20,31 +20,32 @@ uint32_t inputsState(uint32_t count) {
 //     ids alone            1                           2: the first is kept for an attribute
 //     nothing              1, as that of the ids       1, as that of an attribute
 //
-// The attribute in slot 16 has its register in a field of its own.
+// The register of slot 16, that of ids behind 16 attributes, also has a field of its own.
 uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
-    constexpr uint32_t kExtraAttributeSlot = 16;
+    constexpr uint32_t kSlotToName = 16;
     const TZC_IO_MAPPING_TABLE& table = record.sep->inputMapping.perVertex;
     const IoOrder inputs = usedIndicesOf(table);
     bool hasIds = false;
-    uint32_t extraReg = 0;
+    uint32_t namedReg = 0;
     for (uint32_t index : inputs) {
         const uint32_t reg = firstChannelOf(table.ioRegMappings[index]).hwRegNo;
         hasIds |= reg < TZC_HW_REG_SPECIAL && (carries(table, index, TZC_IO_USAGE_VERTEXID) ||
                                                carries(table, index, TZC_IO_USAGE_INSTANCEID));
-        if (record.inputLinks[index].slot == kExtraAttributeSlot) extraReg = reg;
+        if (record.inputLinks[index].slot == kSlotToName) namedReg = reg;
     }
 
-    uint32_t count = std::min(inputs.count, record.vsAttributeCount);
-    if (context.has(TZC_HW_VS_COUNT_IDS)) {
-        hasIds |= count == 0;
-    } else if (hasIds && inputs.count == 1) {
-        count = record.vsAttributeCount;
-    }
+    // Ids alone have fewer inputs than slots when they stand behind the register that is kept. A
+    // chip with the feature does not count that one, should the profile be for a chip without.
+    const bool countsIds = context.has(TZC_HW_VS_COUNT_IDS);
+    const bool keepsFirst = !countsIds && hasIds && inputs.count == 1;
+    uint32_t count = record.vsAttributeCount;
+    if (!keepsFirst) count = std::min(count, inputs.count);
+    hasIds |= countsIds && count == 0;
     count = std::max(count, 1u);
     const uint32_t limit = context.caps->maxInputs + hasIds;
     if (count > limit)
         context.refuse(TZC_ERR_TOO_MANY_INPUTS, "inputs of the vertex stage", count, limit);
-    return inputsState(count) | field(extraReg, 16, 6) | field(hasIds, 31, 1);
+    return inputsState(count) | field(namedReg, 16, 6) | field(hasIds, 31, 1);
 }
 
 // How fast the stage may deliver without flooding the rasterizer.
@@ -63,11 +64,11 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
 void noteVertexOutputs(StateContext& context, const StageRecord& record, const Outputs& outputs) {
     const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
     ztHINTS& hints = *context.hints;
-    noteRasterizerInputs(context, record, outputs);
-    const uint64_t captured = capturedBy(context, record);
+    noteRasterizerInputs(context, record, outputs);  // sets psizeOut2 and psizeSlot
     hints.psizeOut = hints.psizeOut2;
     hints.psizeLast = hints.psizeOut && hints.psizeSlot != kUnassigned &&
                       hints.psizeSlot + 1 == record.outputSlotCount;
+    const uint64_t captured = capturedBy(context, record);
     hints.soPsize = (captured & table.usageMappings[TZC_IO_USAGE_PSIZE].ioIndexMask) != 0;
     hints.soUsed = captured != 0;
     hints.vsOutputSlots = outputs.slotCount;

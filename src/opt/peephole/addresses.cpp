@@ -132,6 +132,18 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
 
 // ---- what lies at the same place in each element
 
+// What addDistanceToBase() does. All elements of an array have a member at the same distance from
+// their start. So one sum does for all of them, where the access scales the index itself:
+//
+//     MUL   a, i, 64              MUL   a, i, 64
+//     ADD   b, a, 16              ADD   b, block, 16
+//     LOAD  x, block, b           LOAD  x, b, a
+//     MUL   c, j, 64              MUL   c, j, 64
+//     ADD   d, c, 16              ADD   d, block, 16      which is b, as TZC_LCSE finds later
+//     LOAD  y, block, d           LOAD  y, d, c
+//
+// In a loop it does for all rounds, even of one element, and stands at the start of the function.
+
 // Whether the sum moves an offset on by a number.
 bool addsDistance(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     return sum->opcode == NUR_OP_ADD && hasRegNumber(sum->src[0]) &&
@@ -185,14 +197,15 @@ TZC_ERR collectAccesses(TZC_PH_CONTEXT& context, NUR_Inst* sum, UseTable** outUs
 //     null         when another element has come: from then on nobody waits
 TZC_ERR waitForOthers(TZC_PH_CONTEXT& context, const MemberKey& member, NUR_Inst* sum,
                       bool* outWaits) {
-    constexpr int32_t kFarthest = 128;  // instructions
+    constexpr uint32_t kFarthest = 128;  // instructions
     NUR_Inst** first = context.members.find(member);
     *outWaits = !first || *first;
     if (!*outWaits) return TZC_OK;
-    if (!first || sum->id - (*first)->id > kFarthest) return context.members.set(member, sum);
-    // From the loop below, that of another member, a sum comes here for a second time.
-    const bool hasWaited = !comesBefore(*first, sum);
-    if (hasWaited || isSameElement(context, *first, sum)) return TZC_OK;
+    if (!first || sum->id > (*first)->id + kFarthest) return context.members.set(member, sum);
+    // The loop below, when it is for another member, brings sums here again. Such a one may stand
+    // before the first one, if that has since taken the place of one too far away.
+    const bool isBehindFirst = comesBefore(*first, sum);
+    if (!isBehindFirst || isSameElement(context, *first, sum)) return TZC_OK;
     *outWaits = false;
     // All that have waited stand between the first one and this one. They have their turn now,
     // which may remove them. The recursion ends, since with the null this comes only once for a
@@ -291,17 +304,6 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     return context.chains.remove(shift);
 }
 
-// All elements of an array have a member at the same distance from their start. So one sum does for
-// all of them, where the access scales the index itself:
-//
-//     MUL   a, i, 64              MUL   a, i, 64
-//     ADD   b, a, 16              ADD   b, block, 16
-//     LOAD  x, block, b           LOAD  x, b, a
-//     MUL   c, j, 64              MUL   c, j, 64
-//     ADD   d, c, 16              ADD   d, block, 16      which is b, as TZC_LCSE finds later
-//     LOAD  y, block, d           LOAD  y, d, c
-//
-// In a loop it does for all rounds, even of one element, and stands at the start of the function.
 TZC_ERR addDistanceToBase(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (context.hasBounds || !addsDistance(context, sum)) return TZC_OK;
     Chains& chains = context.chains;
