@@ -11,9 +11,10 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
-// Leaves no operation on several registers: a product of matrices becomes one of a matrix and a
-// vector for each column, a struct its members, and the list of arguments of a call a move to each
-// parameter. Arrays stay.
+// Makes operations on one register each: a product of two matrices becomes one of vectors for each
+// column of the result, and a struct a variable for each member. The list of arguments of a call
+// becomes a move to each parameter. An array stays one variable, whose elements are read one at a
+// time.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level: built-in functions become instructions. An access by an index that is
 // known only at run time becomes one too: LDARR or STARR for an element of an array, ATTR_LD or
