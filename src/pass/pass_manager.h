@@ -86,6 +86,7 @@ TZC_ERR tzcPM_InitializeProgramPassManager(TZC_PROGRAM_PASS_MANAGER* pm,
 TZC_ERR tzcPM_InitializeKernelProgramPassManager(TZC_PROGRAM_PASS_MANAGER* pm,
                                                  TZC_COMPILE_PARAM* compileParam,
                                                  TZC_DUMPER* dumper, TZC_OPTIONS* options);
+// What the two above have in common; nobody else calls it.
 TZC_ERR tzcPM_InitializeProgramPassManagerBase(TZC_PROGRAM_PASS_MANAGER* pm, TZC_DUMPER* dumper,
                                                TZC_OPTIONS* options);
 // The analyses of kStageCount managers, null for an absent stage.

@@ -69,7 +69,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_READS_INVOCATION_ID = 0x10,
     NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN = 0x20,
     NUR_SHADERFLAG_SAMPLER_INDEXING = 0x40,
-    NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80,
+    NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80, /* an output is an array of high precision */
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* has a barrier: all of a work group runs at a time */
     NUR_SHADERFLAG_SSA = 0x800,              /* the library's own, with PHI */
     NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,   /* has SPV_PHI; whoever gives one its values sets it */
@@ -77,15 +77,15 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
     NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
-    NUR_SHADERFLAG_SAMPLE_RATE = 0x40000, /* runs once for each sample */
-    NUR_SHADERFLAG_POST_PASS = 0x80000,   /* gets the code of ztLINK_FRAGMENT_POST_PASS */
-    NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000,
+    NUR_SHADERFLAG_SAMPLE_RATE = 0x40000,       /* runs once for each sample */
+    NUR_SHADERFLAG_POST_PASS = 0x80000,         /* gets the code of ztLINK_FRAGMENT_POST_PASS */
+    NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000, /* the driver gives inputVertexCount, not code */
     NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
     NUR_SHADERFLAG_LOCAL_MEMORY = 0x400000,     /* shared variables lie in the chip's own memory */
     NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
-    NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
+    NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,    /* skipMiddleLevelCleanups of the compile */
     NUR_SHADERFLAG_KERNEL_REQUEST = 0x4000000,        /* compiled with TZC_COMPILE_KERNEL_FLAG */
-    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* the same for its private memory */
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* its private memory asks for the same */
     NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,
 } NUR_ShaderFlag;
 
@@ -180,7 +180,7 @@ struct NUR_Shader {
     uint32_t id;
     uint32_t constUniformCount; /* numbers the constant uniforms */
     uint32_t legacyWord;        /* ztSHADER.ltcUniformNameCount, for the way back */
-    uint32_t registerBase;
+    uint32_t registerBase;      /* only copied and saved */
     uint32_t nextVirReg;
     uint32_t tempCount;
     struct TZC_DUMP_OPTIONS* dumpOptions; /* not owned */
@@ -212,7 +212,7 @@ struct NUR_Shader {
     NUR_IdList perPatchInputs;
     NUR_IdList perPatchOutputs;
     NUR_IdList perPatchOutputRegs;
-    NUR_IdList extraIds; /* empty until somebody needs it */
+    NUR_IdList extraIds; /* this and extraIds2 are only copied and saved */
     NUR_IdList uniforms;
     uint32_t isSamplerOffsetMode; /* a link has divided the sampler slots among the stages */
     int32_t samplerBase;          /* and this stage has those from here on */
@@ -229,8 +229,8 @@ struct NUR_Shader {
     uint32_t storageBlockWord;
     NUR_TransformFeedbackInfo transformFeedback;
     uint32_t sourceTextSize;
-    uint8_t* sourceText; /* scrambled in files */
-    uint32_t fragOutUsage;
+    uint8_t* sourceText;                    /* scrambled in files */
+    uint32_t fragOutUsage;                  /* handed on to the driver, as is lastFragData */
     uint32_t instUsage[3][NUR_LEVEL_COUNT]; /* of memory, control flow and textures */
     uint32_t hasKill;
     uint32_t usesDsx;

@@ -22,6 +22,7 @@ TZC_ERR ReachFinder::build() {
     return tree_.build(flow_);
 }
 
+// `write` is the channel's last one up to this place. If it alone decides, no set is needed.
 TZC_ERR ReachFinder::findChannel(uint32_t channel, uint32_t write, uint32_t stretch,
                                  Vector<uint32_t>& defs) {
     if (writes_.lastOf(channel) == Writes::kNone) return TZC_OK;

@@ -170,7 +170,8 @@ bool zipEqualBubbles(Side& a, Side& b) {
     Side& later = a.id() > b.id() ? a : b;
     const Side& other = &later == &a ? b : a;
     takeOne(later, other);
-    // The other still asks for as much work behind it as before.
+    // The two could wait at the same time, so that this leaves the other no bubble. It gets its own
+    // back, and so asks for as much work between the two.
     other.edgeAt(other.next).bubble = bubble;
     return true;
 }

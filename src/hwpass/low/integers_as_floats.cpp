@@ -100,11 +100,6 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return code.finish();
 }
 
-// COMPARE gives an integer or bool the mask ~0, whose top bit SELMSB tests, but a float 1.0:
-//
-//     its result is    becomes    and SELMSB of that
-//     a bool           1.0        becomes NZ
-//     an integer       -1.0       stays, for the top bit of a float is the sign as well
 bool isBool(const NUR_Operand* operand) {
     return typeInfo(operand).componentTypeId == NUR_TYPE_BOOL;
 }
@@ -115,6 +110,11 @@ TZC_ERR negateResult(NUR_Inst* inst) {
     return code.finish();
 }
 
+// COMPARE gives an integer or bool the mask ~0, whose top bit SELMSB tests, but a float 1.0:
+//
+//     its result is    becomes    and SELMSB of that
+//     a bool           1.0        becomes NZ
+//     an integer       -1.0       stays, for the top bit of a float is the sign as well
 TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     if (inst->condition == NUR_COND_SELMSB && isBool(inst->src[0])) inst->condition = NUR_COND_NZ;
     const bool givesInteger = !isBool(inst->dest);

@@ -258,6 +258,8 @@ ztSTATUS Link::linkTrees() {
     return ztSTATUS_OK;
 }
 
+// The titles of the dumps are fixed, to the full stop. So is which stage gets which step: with one
+// more, programs would change.
 ztSTATUS Link::finishTree(Slot slot) {
     ztLINKTREE* tree = trees_[slot];
     const bool computes = slot == kCompute;
@@ -269,6 +271,7 @@ ztSTATUS Link::finishTree(Slot slot) {
                             : "Remove unused attrib the %s shader");
     }
     if (has(ztLINK_OPTIMIZE)) {
+        // A kernel's samplers keep the numbers that they have until _ztCG_NumberSamplers().
         if (!isKernel_) {
             TZC_TRY(ztLINKTREE_AssignSamplers(tree));
             dump(slot, computes ? "Recompute the sampler address" : "Recompute the %s shader");
@@ -285,9 +288,10 @@ ztSTATUS Link::finishTree(Slot slot) {
             dump(slot, "Cleaned up the %s tree.");
         }
     }
-    const bool isChecked =
-        (has(ztLINK_OPTIMIZE) || (computes && !isKernel_)) && !has(ztLINK_VALIDATED);
-    return ztLINKTREE_CheckResourceLimits(tree, !isChecked);
+    // Without the optimisation, only a compute shader is held to the limits.
+    const bool isComputeShader = computes && !isKernel_;
+    const bool skipsLimits = has(ztLINK_VALIDATED) || !(has(ztLINK_OPTIMIZE) || isComputeShader);
+    return ztLINKTREE_CheckResourceLimits(tree, skipsLimits);
 }
 
 // No road takes a truncation as it is, so they go whatever the flags say.

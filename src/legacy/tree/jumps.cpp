@@ -1,5 +1,5 @@
-// Rewrites of the jumps of packed code. None leaves the function that it is in: a jump of main into
-// a function goes on behind it, so what stands at its target says nothing.
+// Rewrites of the jumps of packed code. Functions may lie in the middle of main's code, and main
+// skips them: its jump to the start of one really leads behind it, and must not be followed.
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/tree/tree.h"

@@ -289,6 +289,7 @@ ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree);
 // Lowers it to a sampler and an element, as NUR has it; or, once the samplers have their last
 // numbers, to the number itself.
 void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& inst, bool toNumber);
+// Also marks anew which uniforms are used, unless it is skipped.
 ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip);
 
 // ---- jumps.cpp and sources.cpp: these need no tree, and spoil one

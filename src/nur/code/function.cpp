@@ -115,6 +115,8 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
             parameter->flags |= NUR_SYMFLAG_LOCAL;
             parameter->functionId = NUR_NONE;
             parameter->ownerFunction = function;
+            // Further registers, of an array or a matrix, go on naming the parameter: it stays in
+            // the function's table.
             NUR_Symbol* reg = parameter->kind == NUR_SYM_VARIABLE
                                   ? NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg)
                                   : nullptr;

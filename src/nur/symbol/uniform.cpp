@@ -21,8 +21,8 @@ namespace {
 
 constexpr uint32_t kAllElements = UINT32_MAX;
 
-// One half of a sampled image. If it is local, the function says whose: the pair's own functionId
-// is not that of the pair, but of its image.
+// One half of a sampled image. A local half lies in the table of the function `functionId`. The
+// pair's field of that name speaks of its image's function, not of its own.
 NUR_Symbol* separatePart(const NUR_Shader* shader, uint32_t symbolId, uint32_t functionId) {
     if (symbolId == NUR_NONE) return nullptr;
     if (functionId == NUR_NONE) return symbolAt(shader, symbolId);

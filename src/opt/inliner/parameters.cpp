@@ -17,7 +17,8 @@ namespace {
 //
 //     a write      that is partial, or of a channel that was written for the same call before
 //     a read       where no call has left a result, or behind a new write; or by a texture read
-//     the call     before all of a value that goes in was written, or after one that only comes out
+//     the call     before all of a value that goes in was written, or after a write to a parameter
+//                  that only comes out
 //     a label, a jump, another call or the end, before the call for which something was written
 //     any access   through an index, or to the parameter as a whole
 class ParameterWalk {

@@ -10,7 +10,7 @@
 namespace tzc {
 namespace {
 
-// With room for the readers that most results have.
+// Hands out the one table that all steps share, with room for the readers that most results have.
 TZC_ERR TZC_PH_CreateTable(TZC_PH_CONTEXT& context, UseTable** outTable) {
     constexpr uint32_t kUsualUses = 16;
     *outTable = &context.uses;

@@ -34,8 +34,8 @@ struct Layout {
     Map<const void*, uint32_t> places{mm};  // where each Transfer::place begins in the code
 };
 
-// Main comes last, as it ends without a RET, and before all others those that call nothing. One
-// that nobody calls is left out: the passes may not have looked at it.
+// Main comes last, as it ends without a RET. Calls find the others in any order; those that call
+// nothing come first. One that nobody calls is left out: the passes may not have looked at it.
 TZC_ERR orderFunctions(NUR_Shader* nur, TZC_MM* mm, Vector<Body>& bodies) {
     if (!nur->mainFunction) return TZC_ERR_FAILURE;
     Map<const NUR_Function*, bool> called(mm);

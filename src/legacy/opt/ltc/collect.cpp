@@ -106,13 +106,13 @@ class Collector {
         const ztOPT_CODE* latest[4];   // the collected code that has written each component last
         uint32_t latestExpression[4];  // and its expression
     };
-    // How the code that stays in the shader reads a result.
+    // How the code that stays in the shader reads a result t, which a uniform is to replace.
     enum Use : uint8_t {
-        kReadsUniform = 1,       // it could read the uniform itself
-        kReadsBesideNumber = 2,  // it could, as the only one of its kind: see noteReader()
-        kReadsProduct = 4,       // an addition, which could multiply too
-        kReadsRegister = 8,      // a copy where the result was computed would serve all of these
-        kReadsBesideOther = 16,  // each of these would need a copy of its own
+        kReadsUniform = 1,       // MUL r, t, x: could read the uniform itself
+        kReadsBesideNumber = 2,  // MUL r, t, 2: could, as the only one of its kind: noteReader()
+        kReadsProduct = 4,       // ADD r, t, x, where t is a product: could multiply too
+        kReadsRegister = 8,      // MOV r, t: one copy, where t was computed, would serve all these
+        kReadsBesideOther = 16,  // MUL r, t, u, with a uniform u: each would need its own copy
     };
     struct Mark {
         bool isCollected;
