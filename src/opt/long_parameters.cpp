@@ -101,14 +101,15 @@ TZC_PAOPT_PARAM tzcPAOPT_FindArgumentRange(NUR_Function* function, const Set<uin
     for (; next < function->parameters.count; ++next) {
         const NUR_Symbol* parameter =
             NUR_Function_GetSymFromId(function, function->parameters.ids[next]);
-        const bool isInput =
-            parameter->kind == NUR_SYM_VARIABLE && parameter->storageClass == NUR_STORAGE_INPARM &&
-            ownRegCount(parameter) &&
-            !tzcPAOPT_IsRangeWritten(written, parameter->firstVirReg, ownRegCount(parameter));
+        const bool isInput = parameter->kind == NUR_SYM_VARIABLE &&
+                             parameter->storageClass == NUR_STORAGE_INPARM &&
+                             regCountOfVariable(parameter) &&
+                             !tzcPAOPT_IsRangeWritten(written, parameter->firstVirReg,
+                                                      regCountOfVariable(parameter));
         if (range.count && (!isInput || parameter->firstVirReg != range.first + range.count)) break;
         if (!isInput) continue;
         if (!range.count) range.first = parameter->firstVirReg;
-        range.count += ownRegCount(parameter);
+        range.count += regCountOfVariable(parameter);
     }
     return range;
 }
@@ -116,7 +117,7 @@ TZC_PAOPT_PARAM tzcPAOPT_FindArgumentRange(NUR_Function* function, const Set<uin
 bool hasLongParameters(const NUR_Function* function, uint32_t threshold) {
     uint32_t count = 0;
     for (const uint32_t id : idsOf(function->parameters))
-        count += ownRegCount(NUR_Function_GetSymFromId(function, id));
+        count += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
     return count && count >= threshold && function != function->shader->mainFunction;
 }
 

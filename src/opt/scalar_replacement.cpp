@@ -60,7 +60,7 @@ bool isArrayType(const NUR_Shader* shader, uint32_t typeId) {
 // member to the next, so each of them owns the registers of those behind it too.
 bool isJoined(const NUR_Shader* shader, const NUR_Symbol* array) {
     const NUR_Symbol* before = NUR_Shader_FindVirRegSymbol(shaderOf(array), array->firstVirReg - 1);
-    return ownRegCount(array) > NUR_Symbol_GetVirRegCount(shader, array) ||
+    return regCountOfVariable(array) > NUR_Symbol_GetVirRegCount(shader, array) ||
            (before && before->endVirReg > array->firstVirReg);
 }
 
@@ -72,7 +72,7 @@ NUR_Symbol* privateArrayOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
     const uint32_t storage = symbol->storageClass;
     const bool isPrivate = storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
                            (storage == NUR_STORAGE_GLOBAL && !awaitsCallers(shader));
-    return isPrivate && ownRegCount(symbol) && !isDebugged(shader, symbol->firstVirReg) &&
+    return isPrivate && regCountOfVariable(symbol) && !isDebugged(shader, symbol->firstVirReg) &&
                    !isJoined(shader, symbol)
                ? symbol
                : nullptr;

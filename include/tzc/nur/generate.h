@@ -1,8 +1,8 @@
 /* Code for whole values: constructing, clearing and assigning vectors, matrices, arrays and
  * structs, and finding the place that an access chain names.
  *
- * Instructions go in front of `before`, or to the end of the function when that is null. After a
- * failure those made so far stay. */
+ * Instructions go in front of `before`, or to the end of the function when that is null or there
+ * is none. After a failure those made so far stay. */
 #ifndef TZC_NUR_GENERATE_H
 #define TZC_NUR_GENERATE_H
 
@@ -20,7 +20,7 @@ TZC_BEGIN_DECLS
  * Where a function takes an index and no kind for it, that is the number itself. Indices count
  * registers, but for those of access chains. A sub-index is the column of a matrix, from 0 to 3,
  * that begins at the index. */
-#define NUR_GENKIND_NONE 0u /* only of an offset that an access chain does not have */
+#define NUR_GENKIND_NONE 0u /* also of an offset that an access chain does not have */
 #define NUR_GENKIND_SYMBOL 3u
 #define NUR_GENKIND_IMMEDIATE 12u
 #define NUR_GENKIND_REGISTER 13u /* a symbol too: the new register of NUR_Shader_GenIndexAdd */
@@ -124,7 +124,9 @@ TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* functio
 typedef struct NUR_AccessChainOptions {
     uint32_t countElements; /* each value before the place counts as one register, even a matrix */
     uint32_t reserved;
-    uint32_t isPerVertex; /* the first array index names a vertex; offset and copies ignore it */
+    /* The first array index names a vertex. That is no part of the offset, and vectorArray is not
+     * filled from it. */
+    uint32_t isPerVertex;
     uint32_t loadAttributes;
     uint32_t inBytes;
     uint32_t isPerVertexLoaded; /* as isPerVertex, but vectorArray is filled from that vertex */

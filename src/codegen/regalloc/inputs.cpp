@@ -66,7 +66,8 @@ bool writesColor(const NUR_Shader* shader) {
 // Places the values of the sample: in a channel of the position that nobody needs, or else in a
 // register behind all others, for which NUR_HWREG_MS_DEPTH stands. The position arrives in r0,
 // where the chip also takes the fragment's depth from z and its layer from w at the end. So a
-// shader that writes the one in the same channel has no room there.
+// shader that writes the one in the same channel has no room there. Nor has dual-16 code that
+// writes no colour; why is not known.
 void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     const uint32_t channel = shader->dual16Mode ? NUR_CHANNEL_Z : NUR_CHANNEL_W;
@@ -432,7 +433,9 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
     *outColor = {};
     switch (input->nameId) {
         case NUR_NAME_GL_POSITION:
-        // These two are bits of a special register, and take up none of the others.
+            *outColor = fromRegister(0, 0);
+            break;
+        // Bits of a special register: r0 only says that they take up none of the others.
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             *outColor = fromRegister(0, 0);
@@ -453,6 +456,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
         case NUR_NAME_GL_SAMPLE_POSITION:
             *outColor = bothIn(NUR_HWREG_SAMPLE_POS);
             break;
+        // Legacy shaders have these two as inputs and outputs at once.
         case NUR_NAME_SUBSAMPLE_DEPTH:
             *outColor = bothIn(NUR_HWREG_MS_DEPTH);
             break;

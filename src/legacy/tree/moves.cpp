@@ -182,7 +182,8 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
             return false;
         if ((!source.isTemp() && !takesAnySource(reader)) || mightFindPartner(tree, user->index))
             return false;
-        // The constant would need a second constant register.
+        // A constant may need a constant register too, and an instruction reads only one. This only
+        // saves a copy: the code generator makes one wherever there are two, as of two uniforms.
         if (source.isUniform() && (reader.source[0].kind == ztSL_KIND_CONSTANT ||
                                    reader.source[1].kind == ztSL_KIND_CONSTANT))
             return false;

@@ -181,6 +181,7 @@ TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
     const uint32_t typeId = isRead ? inst->dest->typeId : inst->src[1]->typeId;
     if (!isAggregate(typeId) && !isIndexedByRegister(element)) return TZC_OK;
 
+    // It becomes a MOV, which is taken apart later.
     Emitter code = Emitter::before(inst);
     Value place = code.op(isFloat(index) ? NUR_OP_F2I : NUR_OP_MOV, NUR_TYPE_INT, {index});
     if (const int32_t offset = constantOffsetOf(element))

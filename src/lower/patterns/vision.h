@@ -6,7 +6,8 @@
 
 namespace tzc {
 
-// Sets the bins of a modifier, which keeps how it rounds and saturates.
+// Sets the bins of a modifier, which keeps how it rounds and saturates. A bin is one packed
+// component.
 void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_t sourceBin);
 
 template <uint32_t startBin, uint32_t endBin, uint32_t sourceBin>

@@ -11,9 +11,11 @@ extern "C" {
 // Fills the caller's record. After a failure the new shader is only good to be destroyed.
 TZC_ERR tzcNUR_CopyShader(NUR_Shader* newShader, const NUR_Shader* sourceShader);
 
-// For NUR_Copy_BlockTable.
+// The keyOf of NUR_Copy_BlockTable, for all tables.
 void* tzcNUR_GetEntryById(const TZC_BLOCK_TABLE* table, uint32_t id);
+// A copied label has no instructions yet.
 TZC_ERR tzcNUR_CopyClearLabelLinks(NUR_CopyContext* context, NUR_Label* label);
+// Gives a copied entry items of its own.
 TZC_ERR tzcNUR_CopyRegInfoItems(NUR_CopyContext* context, NUR_FeedbackRegInfo* entry);
 
 }  // extern "C"

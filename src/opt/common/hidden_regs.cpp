@@ -113,7 +113,7 @@ void HiddenRegs::hideVariable(const NUR_Symbol* symbol) {
         hide(symbol->regNumber, 1);
         symbol = variableOf(symbol);
     }
-    if (symbol) hide(firstRegOf(symbol), ownRegCount(symbol));
+    if (symbol) hide(firstRegOf(symbol), regCountOfVariable(symbol));
 }
 
 void HiddenRegs::hideInterface(const NUR_Shader* shader) {

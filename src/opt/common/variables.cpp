@@ -10,7 +10,7 @@
 
 namespace tzc {
 
-uint32_t ownRegCount(const NUR_Symbol* variable) {
+uint32_t regCountOfVariable(const NUR_Symbol* variable) {
     const uint32_t first = firstRegOf(variable);
     if (first == NUR_NONE || variable->flags & NUR_SYMFLAG_NO_VIRREG) return 0;
     if (variable->endVirReg > first) return variable->endVirReg - first;

@@ -6,7 +6,7 @@
 namespace tzc {
 
 // The number of registers that a variable or a field takes; 0 when it lies in none.
-uint32_t ownRegCount(const NUR_Symbol* variable);
+uint32_t regCountOfVariable(const NUR_Symbol* variable);
 
 // Gives the variable `count` new registers, without their symbols.
 void allocateRegs(NUR_Symbol* variable, uint32_t count);

@@ -101,7 +101,7 @@ bool isPassedTwice(const Site& site, const NUR_Inst* move, uint32_t reg) {
 // result.
 TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     const bool isInput = parameter->storageClass == NUR_STORAGE_INPARM;
-    if (!(parameter->flags & NUR_SYMFLAG_PASS_BY_REF) || ownRegCount(parameter) != 1 ||
+    if (!(parameter->flags & NUR_SYMFLAG_PASS_BY_REF) || regCountOfVariable(parameter) != 1 ||
         (!isInput && parameter->storageClass != NUR_STORAGE_OUTPARM)) {
         return TZC_OK;
     }
@@ -138,7 +138,8 @@ TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbo
 }
 
 TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParameter) {
-    if (!variable || variable->kind != NUR_SYM_VARIABLE || !ownRegCount(variable)) return TZC_OK;
+    if (!variable || variable->kind != NUR_SYM_VARIABLE || !regCountOfVariable(variable))
+        return TZC_OK;
     if (isParameter) variable = wholeOf(variable);
     if (isDebugged(site.shader, variable->firstVirReg)) return TZC_OK;
     bool isDone = site.images().contains(variable) || site.shared.contains(variable);
@@ -147,7 +148,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
 
     NUR_Symbol* image;
     TZC_TRY(addImage(site, variable, !(site.caller->flags & NUR_FUNCFLAG_MAIN), &image));
-    const uint32_t count = ownRegCount(variable);
+    const uint32_t count = regCountOfVariable(variable);
     allocateRegs(image, count);
     for (uint32_t i = 0; i < count; ++i) {
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
@@ -300,7 +301,7 @@ void redirectResults(Site& site) {
             (parameter->storageClass != NUR_STORAGE_OUTPARM &&
              parameter->storageClass != NUR_STORAGE_IOPARM))
             continue;
-        for (uint32_t i = 0; i < ownRegCount(parameter); ++i) {
+        for (uint32_t i = 0; i < regCountOfVariable(parameter); ++i) {
             const NUR_Symbol* reg =
                 NUR_Shader_FindVirRegSymbol(site.shader, firstRegOf(parameter) + i);
             const NUR_Symbol* image = reg ? site.images().get(reg) : nullptr;

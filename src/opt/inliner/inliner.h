@@ -19,7 +19,9 @@ struct TZC_IL_CONTEXT {
     TZC_IL_PASS_DATA data;
     bool isChanged;
     bool hasFarNames;  // findFarNames() has found some, or was not asked
-    OwnRegs ownRegs;   // known once copies are made of what is called more than once
+    // Registers that only one function uses. Known once copies are made of what is called more than
+    // once.
+    OwnRegs ownRegs;
 };
 
 // An element of an array that is handed over register by register stands for that array.

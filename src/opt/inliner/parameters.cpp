@@ -60,7 +60,7 @@ class ParameterWalk {
     };
 
     TZC_ERR addRegs(const NUR_Symbol* parameter) {
-        for (uint32_t i = 0; parameter && i < ownRegCount(parameter); ++i) {
+        for (uint32_t i = 0; parameter && i < regCountOfVariable(parameter); ++i) {
             const NUR_Symbol* reg =
                 NUR_Shader_FindVirRegSymbol(callee_->shader, firstRegOf(parameter) + i);
             if (!reg) continue;
@@ -178,7 +178,7 @@ TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas) {
     for (const NUR_Function* function : functionsOf(shader)) {
         for (const uint32_t id : idsOf(function->parameters)) {
             const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
-            for (uint32_t i = 0; parameter && i < ownRegCount(parameter); ++i)
+            for (uint32_t i = 0; parameter && i < regCountOfVariable(parameter); ++i)
                 TZC_TRY(owners.set(firstRegOf(parameter) + i, function));
         }
     }

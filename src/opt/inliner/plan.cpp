@@ -158,7 +158,7 @@ bool Plan::isLong(const Row& row) {
     const NUR_Function* function = row.node->function;
     int64_t steps = 2;  // there and back
     for (const uint32_t id : idsOf(function->parameters))
-        steps += ownRegCount(NUR_Function_GetSymFromId(function, id));
+        steps += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
     return row.size >= kInstsWorthACallStep * steps;
 }
 

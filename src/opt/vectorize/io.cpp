@@ -229,7 +229,7 @@ TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
                            ? &shader->outputRegs
                            : nullptr;
     allocateRegs(packed, NUR_Symbol_GetVirRegCount(shader, packed));
-    for (uint32_t i = 0; i < ownRegCount(packed); ++i) {
+    for (uint32_t i = 0; i < regCountOfVariable(packed); ++i) {
         NUR_Symbol* reg;
         TZC_TRY(addRegSymbol(packed, i, baseTypeOf(shader, packed)->rowTypeId, &reg));
         if (list && isOutputSide) TZC_TRY(NUR_IdList_Add(list, reg->id));
@@ -368,7 +368,7 @@ static TZC_ERR replaceRegister(const NUR_Symbol* reg, uint32_t* capturedId) {
 // The member, or the part of it, says where it lies in the packed variable.
 static void locate(NUR_Symbol* part, const NUR_Symbol* member, const TZC_VEC_IO_PACKED& place,
                    uint32_t channel) {
-    const uint32_t regCount = ownRegCount(part);
+    const uint32_t regCount = regCountOfVariable(part);
     part->firstVirReg += place.variable->firstVirReg + place.regOffset - member->firstVirReg;
     part->endVirReg = part->firstVirReg + regCount;
     nurSymbolSetComponent(part, channel);

@@ -27,7 +27,8 @@ uint32_t onlyColorRegister(const TZC_IO_MAPPING_TABLE& outputs) {
     return channel.flags & TZC_IO_CHANNEL_HAS_HIGH_HALF ? kUnassigned : channel.hwRegNo;
 }
 
-// `constReg` holds the values; with kUnassigned they are immediates.
+// The sum takes the place of the colour's alpha, also in a fragment that is kept. `constReg` holds
+// the values; with kUnassigned they are immediates.
 bool encodeZeroKill(const TZC_MC_CODEC& codec, uint32_t color, uint32_t constReg,
                     TZC_MC_INST* code) {
     TZC_MC_DECODED_INST insts[kAddedCount] = {};
@@ -101,6 +102,7 @@ TZC_ERR appendZeroKill(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep
     const uint32_t color = onlyColorRegister(sep->outputMapping.perVertex);
     if (color == kUnassigned) return TZC_OK;
     uint32_t constReg = kUnassigned;
+    // An instruction for both threads of dual-16 code takes no immediates but packed halves.
     if (!ztHW_HasFeature(&caps, TZC_HW_IMMEDIATES) || hintOf(*sep, TZC_HINT_executeOnDual16)) {
         constReg = sep->constMapping.hwConstRegCount;
         // Where the stages share their registers, the next one may be another stage's.

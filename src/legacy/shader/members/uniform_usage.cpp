@@ -44,9 +44,10 @@ void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
 void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
-    // An index may reach all leaves up to the last. A constant offset may run on just as far, but
-    // reads one row of one leaf. It counts registers from the first leaf, so the leaves before the
-    // one that is read must keep all of theirs.
+    // The leaves of an array of structs are its plain members, a uniform each. An index may reach
+    // all up to the last. A constant offset may run on just as far, but reads one row of one leaf.
+    // It counts registers from the first leaf, so the leaves before the one that is read must keep
+    // all of theirs.
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
