@@ -13,5 +13,6 @@ struct TZC_LINKLIB_PASS_DATA {
 
 // Gets nothing, or a uint32_t that is 0 to leave out image functions.
 
-// Links functions of the built-in library, for what the chip has no instruction.
+// What the chip has no instruction for, such as reflect() or an access to some kinds of images,
+// becomes a call of a function from the compiler's own library, which is copied into the shader.
 TZC_DECLARE_PASS(TZC_LINKINTLIB);

@@ -112,8 +112,7 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
-// each. Where a chip moves no halves, a short with the same bits is moved. In dual-16 mode a
-// conversion still names types of 32 bits: each side that lies in a half register gets its 16-bit
-// type. Instructions get the bits by which some chips know the ends of blocks. Notes for the driver
-// what is done with each image.
+// each. Where a chip moves no halves, a short with the same bits is moved. A conversion to or from
+// half a register, as dual-16 mode has them, gets the 16-bit type there. Instructions get the bits
+// by which some chips know the ends of blocks. Notes for the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);
