@@ -264,7 +264,6 @@ TZC_ERR tzcNUR_TransformFromSpirvSSA(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// Only a flag: the library itself makes no PHIs and no aliases, and takes away what it is given.
 TZC_ERR tzcNUR_TransformToSSA(NUR_Shader* shader) {
     shader->flags |= NUR_SHADERFLAG_SSA;
     return TZC_OK;

@@ -1,5 +1,6 @@
 // Taking shaders out of the two SSA forms: that of front ends, whose SPV_PHI instructions choose a
 // value by the block that came before, and the compiler's own, in which symbols stand for aliases.
+// The library itself makes no PHIs and no aliases, and takes away what it is given.
 //
 // Passes see neither unless they ask for it. Def-use information, webs and liveness do not survive
 // any of these; control-flow graphs do.

@@ -65,7 +65,8 @@ void* tzcBMS_Realloc(TZC_BMS* bms, void* block, uint32_t size);
 void tzcBMS_Free(TZC_BMS* bms, void* block);
 // Takes the smallest free block of at least this order off its list.
 TZC_BMS_BLOCK* tzcBMS_GetFreeBlock(TZC_BMS* bms, uint32_t order);
-void* tzcBMS_AllocFromPool(TZC_BMS* bms, uint32_t size);  // for areas and oversized blocks
+// For oversized blocks, and for the large areas that the others are split from.
+void* tzcBMS_AllocFromPool(TZC_BMS* bms, uint32_t size);
 inline bool tzcBMS_IsInitialized(const TZC_BMS* bms) {
     return bms->flags & 1;
 }

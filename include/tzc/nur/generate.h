@@ -120,7 +120,10 @@ TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* functio
  * offset. The last row is for values of up to 8 bytes, and the one before it for larger ones.
  *
  * For ATTR_LD a register is 16 bytes of the layout, whatever inBytes says, and the first begins
- * with the first member of the block. */
+ * with the first member of the block.
+ *
+ * In an array of blocks without a stride, bytes count from the start of a block: the caller chooses
+ * the block by the first index. */
 typedef struct NUR_AccessChainOptions {
     uint32_t countElements; /* each value before the place counts as one register, even a matrix */
     uint32_t reserved;
@@ -145,15 +148,16 @@ typedef struct NUR_AccessChainResult {
     uint32_t component;       /* NUR_NONE when there is none */
     uint32_t loadsAttributes; /* the place is told for ATTR_LD */
     NUR_Symbol* vectorArray;  /* null when there is none */
-    uint32_t arrayStride;
-    uint32_t matrixStride;
-    uint32_t layoutFlags; /* NUR_LayoutFlag */
+    uint32_t arrayStride;     /* in bytes, of an array there whose type does not say its own */
+    uint32_t matrixStride;    /* in bytes, of the last member on the way */
+    uint32_t layoutFlags;     /* NUR_LayoutFlag */
     /* A whole column of a row-major matrix, in bytes: the components lie matrixStride apart. */
     uint32_t isRowMajorComponent;
 } NUR_AccessChainResult;
 
 /* The place in `baseSymbol` that the indices lead to, and the code that calculates it. `chainId`
- * tells the temporaries of one chain from those of others. `result` may be null. */
+ * tells the temporaries of one chain from those of others. `result` may be null. For front ends:
+ * the library itself has no use for it. */
 TZC_API TZC_ERR NUR_Operand_EvaluateOffsetByAccessChain(
     NUR_Shader* shader, NUR_Function* function, uint32_t chainId, NUR_Symbol* baseSymbol,
     uint32_t baseTypeId, const NUR_AccessChainOptions* options, const uint32_t* indexValues,

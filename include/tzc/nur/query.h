@@ -118,7 +118,7 @@ typedef enum TZC_DESCRIPTOR_TYPE {
     TZC_DESCRIPTOR_INPUT_ATTACHMENT = 10,
 } TZC_DESCRIPTOR_TYPE;
 
-/* Which uniforms to look at: those that the resource layout has named before, the others, or all.
+/* Which uniforms to look at: those that the resource layout has a binding for, the others, or all.
  */
 typedef enum NUR_ResBindingMode {
     NUR_RESBINDING_NAMED = 0,

@@ -74,7 +74,7 @@ void unfold(const AddressWalk& walk, const TZC_RA_LR* index) {
     }
 }
 
-// Moves indexes out, those that end first first, until the channels of `mask` have room.
+// Moves indexes out until the channels of `mask` have room, each time the one that ends soonest.
 TZC_RA_COLOR tzcRA_ReplaceAddressReg(AddressWalk& walk, TZC_RA_CLASS regClass, uint32_t mask,
                                      uint32_t wantedBy) {
     TZC_RA_CONTEXT* ctx = walk.ctx;

@@ -1,6 +1,6 @@
 // The operations of three kinds of lists: of pointers, of pairs of a key and a value, and of codes.
 // The last are sets, in the order of the codes' ids, which only dumps fill and show. The packing of
-// varyings uses the first. The library uses no pairs, and not all operations of the others.
+// varyings uses the first.
 #include "legacy/opt/list.h"
 
 #include "legacy/opt/optimizer.h"

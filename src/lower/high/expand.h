@@ -46,7 +46,8 @@ struct FlatMember {
 
 // ---- the checks
 
-// Whether its stage has it, somebody knows it, and a built-in one has the right type.
+// Whether its stage has it, a neighbouring stage or the application can find it, and a built-in one
+// has the right type.
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.

@@ -213,7 +213,8 @@ TZC_ERR Chain::enterArray(Index element) {
     return addScaled(element, stride);
 }
 
-// Each block has an address of its own.
+// Each block has an address of its own, which the caller chooses by the index. Without a stride the
+// index adds nothing to the offset.
 bool Chain::isArrayOfBlocks(const NUR_Type* array) const {
     return base_ && base_->typeId == array->typeId &&
            (base_->kind == NUR_SYM_UBO || base_->kind == NUR_SYM_BUFFER);
@@ -302,7 +303,8 @@ TZC_ERR Chain::copyVector() {
                         builtinType(indexedVector_->componentTypeId), indexedVector_->channels,
                         kChannelBytes));
     if (copiesFromVertex()) return TZC_OK;
-    // The copies were read at the offset, so none is left. The value still names its symbol.
+    // The copies were read at the offset, so none is left. Only the kind
+    // says so: the value is still the variable's id.
     offset_ = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
     return TZC_OK;
 }

@@ -57,8 +57,8 @@ bool isAsExactAs(const NUR_Operand* operand, const NUR_Operand* other) {
     return isHighp(operand) || NUR_Operand_GetPrecision(operand) == NUR_Operand_GetPrecision(other);
 }
 
-// Whether the instruction hands its source on as it is, or a float negated. Nobody needs what a
-// lower precision takes from it.
+// Whether the instruction hands its source on as it is, or a float negated. A move to a lower
+// precision counts too: those that read past it get a more exact value.
 bool handsOn(const TZC_VEC& vec, const NUR_Inst* inst) {
     if (inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_NEG) return false;
     const NUR_Operand* source = inst->src[0];
@@ -120,8 +120,8 @@ bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wante
     return true;
 }
 
-TZC_ERR readFrom(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gathered& known,
-                 uint32_t read, uint32_t places) {
+TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gathered& known,
+                      uint32_t read, uint32_t places) {
     forgetUsage(vec.chains.du, inst, source);
     nameSamePlace(source, known.dest);
     source->swizzle =
@@ -163,7 +163,7 @@ class GatheredList {
                 if ((isOpposite && !canNegate) ||
                     !findPlaces(vec, known, own, read, inst, isOpposite, places))
                     continue;
-                TZC_TRY(readFrom(vec, inst, source, known, read, places));
+                TZC_TRY(readFromKnown(vec, inst, source, known, read, places));
                 if (isOpposite) source->modifier ^= NUR_SRCMOD_NEG;
                 return removeUnread(vec, own);
             }

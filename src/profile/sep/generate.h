@@ -38,7 +38,8 @@ NUR_Symbol* constantSpillBlock(const NUR_Shader* shader);
 NUR_Symbol* sharedStorageBlock(const NUR_Shader* shader);
 NUR_Symbol* localAddressUniform(const NUR_Shader* shader);
 
-// The entry of a uniform in constant registers, of an image that of one register; else null.
+// The entry of a uniform that lies in constant registers, else null. An image has one for each
+// register, and `element` chooses.
 TZC_CONST_SUB_ARRAY_MAPPING* subArrayOf(const Sep& sep, const NUR_Symbol* uniform,
                                         uint32_t element = 0);
 

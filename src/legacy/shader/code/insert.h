@@ -8,15 +8,20 @@
 
 namespace tzc::sl {
 
-// Who of those that go to the instruction behind a gap comes to the gap instead. Gaps before one
-// instruction lie in this order. Take a function that starts with a loop, so that both a CALL and
-// the loop's JMP go to its first instruction. What is put before that with kCallsEnter runs once in
-// each call, and with kAllEnter in each round. The other two put it behind the code before the
-// function.
+// Which jumps and calls to the instruction behind a gap go to the gap instead. Gaps before one
+// instruction lie in this order. At the top of a function that starts with a loop:
+//
+//                     the gap lies           jump from outside   the loop's jump   call
+//     kNobodyEnters   before the function    -                   -                 -
+//     kJumpsEnter     before the function    enters              -                 -
+//     kCallsEnter     in the function        -                   -                 enters
+//     kAllEnter       in the function        enters              enters            enters
+//
+// Where no function starts, all jumps are as those from outside.
 enum Entry : uint8_t {
-    kNobodyEnters = 0,  // it ends what comes before
-    kJumpsEnter = 1,    // it ends what comes before, on every way there
-    kCallsEnter = 2,    // it starts the function, outside a loop that starts it too
+    kNobodyEnters = 0,
+    kJumpsEnter = 1,
+    kCallsEnter = 2,
     kAllEnter = kJumpsEnter | kCallsEnter,
 };
 
@@ -24,8 +29,9 @@ struct Gap {
     uint32_t index;  // of the instruction that it comes before, or the count
     Entry entry;
     uint32_t count;
-    uint32_t position;    // result: its first NOP
-    uint32_t routineEnd;  // of a routine that starts at the index; openGaps fills it
+    // Results
+    uint32_t position;    // its first NOP
+    uint32_t routineEnd;  // of a routine that starts at the index, whose own jumps stay in it
 };
 
 // The gaps are sorted by index and then by entry. Packed code stays packed. A failure changes

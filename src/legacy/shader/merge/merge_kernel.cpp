@@ -475,7 +475,8 @@ class Merger {
         copy->addressChainNext = nullptr;
         if (copy->typeNamePlace != -1) copy->typeNamePlace += input.typeNameOffset;
         if (sl::isSampler(copy)) copy->physical += samplerShift;
-        // A program of kernels does not keep its storage blocks, only their addresses.
+        // A program of kernels does not keep its storage blocks, only their addresses. Without a
+        // block, an initialised uniform has its place in the constant memory.
         if (copy->blockIndex != -1)
             copy->blockIndex = sl::standsForStorageBlock(copy)
                                    ? -1
@@ -579,7 +580,7 @@ ztSTATUS _ztSHADER_CloneKernelShader(const ztSHADER* shader, ztSHADER** out) {
     clone->compilerVersion = shader->compilerVersion;
     TZC_TRY(ztSHADER_LoadEx(clone, image.begin(), size));
     clone->lastInstruction = static_cast<uint32_t>(codeOf(shader).size());
-    sl::release(clone->source);
+    sl::release(clone->source);  // which a program merged of several does not have either
     clone->sourceSize = 0;
     return ztSHADER_Pack(clone);
 }

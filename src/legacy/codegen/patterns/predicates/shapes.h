@@ -166,6 +166,7 @@ inline bool _ztCG_IsConstMov(const Site& at) {
     return movesConstant(at) &&
            !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_NO_CONST_MOV_PATTERN);
 }
+// Not for the first row of a pattern: it looks at the instruction before.
 inline bool _ztCG_IsMergeableConstMov(const Site& at) {
     const sl::Target target = sl::targetOf(*at.inst), before = sl::targetOf(at.inst[-1]);
     return movesConstant(at) && target.index == before.index &&
