@@ -1,4 +1,5 @@
-// An undirected graph whose edges are bits of a matrix, and that matrix. Only tests use them.
+// An undirected graph whose edges are bits of a matrix, and that matrix: for allocators that colour
+// an interference graph. Only tests use them.
 #pragma once
 
 #include "support/list.h"

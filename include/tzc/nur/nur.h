@@ -267,8 +267,8 @@ struct NUR_Shader {
     /* set by the register and uniform allocators */
     uint32_t hwRegCount;
     uint32_t isRegsAllocated;
-    uint32_t isUnifiedUniforms; /* the stages agree where each uniform lies */
-    uint32_t isUniformsAllocated;
+    uint32_t isUnifiedUniforms;   /* the stages agree where each uniform lies */
+    uint32_t isUniformsAllocated; /* each uniform has its place; a new one clears this */
     uint32_t isUnifiedSamplers;
     uint32_t isSamplerRemapped; /* some sampler has another slot than it asked for */
     uint32_t stageInfoReg;      /* of the hardware's inputs to a tessellation or geometry stage */

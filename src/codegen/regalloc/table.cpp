@@ -5,6 +5,8 @@
 //     an input that the chip puts into registers
 //     a variable that an operand reads or writes at a constant index, of which webs know nothing
 //     the two halves of a 256-bit operand
+//
+// An array that is read at a run-time index is one web already: one usage reads all of it.
 #include "analysis/call_graph.h"
 #include "codegen/regalloc/forms.h"
 #include "nur/symbol/builtin_names.h"

@@ -110,12 +110,11 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
     if (!isWanted) return TZC_OK;
-    // A link may have placed the uniforms of all stages together.
+    // By a link, for all stages together, or by an earlier compile of this one alone.
     if (shader->isUniformsAllocated)
         return checkRecord(shader, worker->compileParam->resourceLayout);
-    // All stages have agreed on the places, and only the checks of addresses have come since. On a
-    // chip without immediates they read uniforms for their numbers, which go into the room that was
-    // kept for them.
+    // A link has placed them, but the checks of addresses have added some since: on a chip without
+    // immediates they read their numbers from uniforms, for which the link has kept room.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         return _tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm);
 

@@ -1,6 +1,7 @@
-// The link of the vertex and the fragment tree. The new linker connects the stages itself; for the
-// legacy generator each input of the fragment stage that is in use finds its output here, and they
-// take the slots in the order of the inputs, as the registers of the fragment stage do.
+// Checks the locations in all stages, and links the vertex and the fragment tree. The new linker
+// connects the stages itself; for the legacy generator each input of the fragment stage that is in
+// use finds its output here, and they take the slots in the order of the inputs, as the registers
+// of the fragment stage do.
 #include "legacy/link/varyings.h"
 
 #include "config/chip.h"

@@ -3,8 +3,10 @@
 
 #include "tzc/nur/nur.h"
 
-inline NUR_Inst* const ANY_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-1});  // in keys
-inline NUR_Inst* const UNDEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-2});    // never defined
+// In a search: any instruction.
+inline NUR_Inst* const ANY_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-1});
+inline NUR_Inst* const UNDEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-2});  // never defined
+// Defines gl_SampleMask.
 inline NUR_Inst* const HW_SPECIAL_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-3});
 inline NUR_Inst* const INPUT_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-4});
 inline NUR_Inst* const OUTPUT_USAGE_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-5});

@@ -56,6 +56,19 @@ TZC_ERR Chains::collectUses(NUR_Inst* inst, Vector<Use>& uses) const {
     return hasMemory ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
 }
 
+bool TZC_VEC_MovaIndexesUniform(const Chains& chains, NUR_Inst* mova) {
+    if (mova->dest->flags & NUR_OPNDFLAG_UNIFORM_INDEX) return true;
+    const NUR_Symbol* array = nullptr;
+    chains.allUses(mova, [&](Use use) {
+        if (use.isOutput()) return true;
+        const NUR_Operand* base =
+            use.inst->opcode == NUR_OP_LDARR ? use.inst->src[0] : use.inst->dest;
+        array = base ? NUR_Operand_GetUnderlyingSymbol(base) : nullptr;
+        return !array;
+    });
+    return array && array->kind == NUR_SYM_UNIFORM;
+}
+
 // ---- what stands between two instructions
 
 // There are two ways to the answer: through the code, which is short when the two stand close
@@ -137,6 +150,13 @@ bool Chains::isEmitted(const Regs& regs) const {
                                [&](uint32_t reg) { return reg - regs.first < regs.count; });
 }
 
+bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last) {
+    if (!isDebugging()) return true;
+    const uint32_t line = first->sourceLocation;
+    while (first != last && first->sourceLocation == line) first = first->next;
+    return first->sourceLocation == line;
+}
+
 // ---- changes
 
 TZC_ERR Chains::linkToDef(NUR_Inst* inst, NUR_Operand* source, NUR_Inst* def) {
@@ -178,30 +198,10 @@ TZC_ERR Chains::makeNop(NUR_Inst* inst) {
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 
-bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last) {
-    if (!isDebugging()) return true;
-    const uint32_t line = first->sourceLocation;
-    while (first != last && first->sourceLocation == line) first = first->next;
-    return first->sourceLocation == line;
-}
-
 TZC_ERR Chains::moveBefore(NUR_Inst* place, NUR_Inst* inst) {
     inst->id = place->id;
     return NUR_Function_MoveInstructionBeforeCheckBB(functionOf(inst), place, inst,
                                                      &isBlockEmptied_);
-}
-
-bool TZC_VEC_MovaIndexesUniform(const Chains& chains, NUR_Inst* mova) {
-    if (mova->dest->flags & NUR_OPNDFLAG_UNIFORM_INDEX) return true;
-    const NUR_Symbol* array = nullptr;
-    chains.allUses(mova, [&](Use use) {
-        if (use.isOutput()) return true;
-        const NUR_Operand* base =
-            use.inst->opcode == NUR_OP_LDARR ? use.inst->src[0] : use.inst->dest;
-        array = base ? NUR_Operand_GetUnderlyingSymbol(base) : nullptr;
-        return !array;
-    });
-    return array && array->kind == NUR_SYM_UNIFORM;
 }
 
 }  // namespace tzc

@@ -411,20 +411,22 @@ static void locateMixed(const TZC_VEC_IO_GROUP& group, const Packing& packing) {
     }
 }
 
+static TZC_ERR rewriteCode(NUR_Shader* shader, const Packing& packing) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        forEachOperand(inst, [&](NUR_Operand* operand) { rewriteIndex(shader, packing, operand); });
+        forEachSource(inst, [&](NUR_Operand* source) { rewriteSource(packing, source); });
+        TZC_TRY(rewriteDest(packing, inst));
+    }
+    return TZC_OK;
+}
+
 TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param) {
     NUR_Shader* shader = param->shader;
     Packing packing(param->mm);
     for (const TZC_VEC_IO_GROUP& group : std::span(param->groups, param->groupCount)) {
         if (canVectorizeIo(shader, group)) TZC_TRY(pack(*param, group, packing));
     }
-    for (const NUR_Function* function : functionsOf(shader)) {
-        for (NUR_Inst* inst : packing.empty() ? InstRange(nullptr, nullptr) : instsOf(function)) {
-            forEachOperand(inst,
-                           [&](NUR_Operand* operand) { rewriteIndex(shader, packing, operand); });
-            forEachSource(inst, [&](NUR_Operand* source) { rewriteSource(packing, source); });
-            TZC_TRY(rewriteDest(packing, inst));
-        }
-    }
+    if (!packing.empty()) TZC_TRY(rewriteCode(shader, packing));
     TZC_TRY(locateCaptured(shader, packing));
     for (const TZC_VEC_IO_GROUP& group : std::span(param->groups, param->groupCount))
         locateMixed(group, packing);
