@@ -175,15 +175,25 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     }
 }
 
-TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
-                               uint32_t most) {
+bool tzc::asksForVertexCount(NUR_Shader* shader) {
+    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN);
+}
+
+TZC_ERR tzc::checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most) {
     if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
-    const uint32_t given = control->layout.tess.outputVertexCount,
-                   taken = control->layout.tess.inputVertexCount;
-    if (!taken) {
+    const uint32_t given = control->layout.tess.outputVertexCount;
+    uint32_t& taken = control->layout.tess.inputVertexCount;
+    if (taken) {
+        // What the driver says of its patches holds, whatever vertices the code names.
+        control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
+    } else if (asksForVertexCount(control)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the tessellation control stage says not how many vertices the patches "
-                          "of the pipeline have, which nurShaderSetInputVertexCount does");
+                          "the tessellation control stage reads gl_PatchVerticesIn, and nobody "
+                          "says how many vertices the patches of the pipeline have, which "
+                          "nurShaderSetInputVertexCount does");
+    } else {
+        // Each invocation has a vertex to read. The lowering adds those that the code names.
+        taken = given;
     }
     if (!given) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -209,6 +219,22 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
                           domain, tessField(code, kTessSpacing), tessField(code, kTessOrder));
     }
     if (control->level == NUR_LEVEL_HIGH) warnOfMissingLevels(control, domain);
+    return TZC_OK;
+}
+
+TZC_ERR tzc::checkPatchSize(const NUR_Shader* control, uint32_t most) {
+    if (control->flags & NUR_SHADERFLAG_PER_PATCH_LAYOUT) return TZC_OK;
+    const uint32_t taken = control->layout.tess.inputVertexCount;
+    if (most && taken > most) {
+        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
+                          "the tessellation control stage reads vertex %u, and a patch has at most "
+                          "%u vertices",
+                          taken - 1, most);
+    }
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "nurShaderSetInputVertexCount has not said how many vertices the patches "
+                         "of the pipeline have: the program is for patches of %u",
+                         taken);
     return TZC_OK;
 }
 

@@ -319,8 +319,6 @@ TZC_ERR ProgramLinker::connectStages() {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
-        // What the driver says of its patches holds, whatever vertices the code names.
-        if (control->clientKind == NUR_CLIENT_VK) control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     }
     // Of stages that are compiled apart, only these two know each other.
@@ -454,10 +452,6 @@ TZC_ERR checkVerticesRead(const NUR_Shader* shader, const char* what, uint32_t c
 }
 
 // Code that asks how many vertices a patch has may name others for larger ones.
-bool asksForVertexCount(NUR_Shader* shader) {
-    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN);
-}
-
 TZC_ERR checkPatchVerticesRead(NUR_Shader* shader) {
     return asksForVertexCount(shader)
                ? TZC_OK
@@ -481,7 +475,10 @@ TZC_ERR ProgramLinker::runProgramPasses() {
                                   verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
     NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    if (control && control->clientKind == NUR_CLIENT_VK) TZC_TRY(checkPatchVerticesRead(control));
+    if (control && control->clientKind == NUR_CLIENT_VK) {
+        TZC_TRY(checkPatchSize(control, mostPatchVertices()));
+        TZC_TRY(checkPatchVerticesRead(control));
+    }
     if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
         TZC_TRY(checkPatchVerticesRead(evaluation));
     else if (evaluation && control && !asksForVertexCount(evaluation))
