@@ -41,18 +41,19 @@ TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // texture from their caller, and all of them where TZC_CUTWGSIZE may have work, which can handle no
 // calls.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
-// Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared.
+// Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared: an address
+// that is computed from mediump integers, for example.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
-// For robust access, puts beside each address the bounds that it must keep to. The chip checks
-// them, or TZC_ROBUSTCHECK.
+// For robust access, gives every access to memory its bounds, in the channels behind its address.
+// The chip checks them, or TZC_ROBUSTCHECK.
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
 // Fits compute shaders to the chip. A thread finds its private memory by its number, and a work
-// group its local memory. If there are only as many places as run at a time, they are used again
-// and again: the code takes the number modulo that many. The id of the work group gets an offset
-// where several GPUs share a kernel, and what asks for a subgroup finds one of a single invocation.
-// All shaders get the uniform through which they find their spill memory.
+// group its local memory. Where there are only as many places as run at a time, the number is taken
+// modulo that many: those that share a place never run together. The id of the work group gets an
+// offset where several GPUs share a kernel, and what asks for a subgroup finds one of a single
+// invocation. All shaders get the uniform through which they find their spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
@@ -112,7 +113,8 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
-// each. Where a chip moves no halves, a short with the same bits is moved. A conversion to or from
-// half a register, as dual-16 mode has them, gets the 16-bit type there. Instructions get the bits
-// by which some chips know the ends of blocks. Notes for the driver what is done with each image.
+// each. Where a chip has no move of half floats, it moves a short with the same bits. In dual-16
+// mode a float of medium precision is a half float in its register: a conversion of it to an int is
+// told so here. Instructions get the bits by which some chips know the ends of blocks. Notes for
+// the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

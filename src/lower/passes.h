@@ -11,14 +11,14 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
-// Makes operations on one register each: a product of two matrices becomes one of vectors for each
-// column of the result, and a struct a variable for each member. The list of arguments of a call
-// becomes a move to each parameter. An array stays one variable, whose elements are read one at a
-// time.
+// Makes operations on one register each. A struct becomes a variable for each member. A product of
+// two matrices, a * b, becomes one for each column of b: a times that column. The list of arguments
+// of a call becomes a move to each parameter. An array stays one variable, whose elements are read
+// one at a time.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
-// Lowers to the middle level: built-in functions become instructions. An access by an index that is
-// known only at run time becomes one too: LDARR or STARR for an element of an array, ATTR_LD or
-// ATTR_ST for what one vertex has.
+// Lowers to the middle level: built-in functions become instructions. So does an access to an
+// element of an array whose index is known only at run time (LDARR, STARR), and each to what the
+// vertices of a primitive have, such as gl_in[2].gl_Position (ATTR_LD, ATTR_ST).
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level. What only some chips have is written as what all have: a / b becomes a *
 // (1 / b), and a vector operation one for each channel where the chip does one at a time.

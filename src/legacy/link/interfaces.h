@@ -25,6 +25,10 @@ inline bool isDesktopSince(const ztSHADER* shader, uint32_t version) {
     return sl::languageOf(shader) == ztLANGUAGE_GL && shader->compilerVersion >= version;
 }
 
+// A sampler or image that the taker declares without a binding has that of the other stage, as GLSL
+// wants it. Blocks say 0 where they have none, and must agree.
+void takeBindings(const ztSHADER* giver, const ztSHADER* taker);
+
 // A mask for each output of the stage in front of a fragment stage: the components that this reads,
 // or all where something else may read them.
 ztSTATUS findReadOutputs(const ztSHADER* producer, const ztSHADER* fragment,

@@ -172,6 +172,8 @@ ztSTATUS Link::optimize() {
 }
 
 ztSTATUS Link::connectStages() {
+    for (const ztSHADER* giver : present(stages_))
+        for (const ztSHADER* taker : present(stages_)) tree::takeBindings(giver, taker);
     if (stages_[kTessControl] && stages_[kTessEvaluation])
         stages_[kTessEvaluation]->inputPatchVertices =
             stages_[kTessControl]->layout.tcs.outputVertices;

@@ -155,6 +155,17 @@ ztSTATUS checkBlockSizes(const ztSHADER* shader) {
 
 }  // namespace
 
+void tzc::tree::takeBindings(const ztSHADER* giver, const ztSHADER* taker) {
+    const auto isMember = [](const ztUNIFORM* a) { return a->parent != -1 || a->blockIndex != -1; };
+    for (ztUNIFORM* taken : uniformsOf(taker)) {
+        if (taken->bindingPoint != -1 || isMember(taken)) continue;
+        const ztUNIFORM* given = uniformsOf(giver).find([&](const ztUNIFORM* other) {
+            return other->bindingPoint != -1 && !isMember(other) && haveOneName(other, taken);
+        });
+        if (given) taken->bindingPoint = given->bindingPoint;
+    }
+}
+
 ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment) {
     TZC_TRY(checkBlockSizes(vertex));
     TZC_TRY(checkBlockSizes(fragment));

@@ -1,5 +1,6 @@
 // A stage may read built-ins that the one before does not write, and more or fewer clip distances.
 // Both sides get to declare the same here, while the variables have no registers yet.
+#include "link/feedback_checks.h"
 #include "link/io/interface.h"
 #include "lower/high/distances.h"
 #include "nur/generate/unwritten_inputs.h"
@@ -57,7 +58,7 @@ bool mayGrow(const Part& array) {
     const NUR_Type* type = typeInsideArrays(shader, array.variable->typeId);
     const bool hasFollowers =
         type->kind == NUR_TYPEKIND_STRUCT && fieldsOf(type).back() != array.symbol->id;
-    return !hasFollowers && !std::ranges::count(feedbackIdsOf(shader), array.variable->id);
+    return !hasFollowers && !isCaptured(shader, array.variable->id);
 }
 
 TZC_ERR copyType(const NUR_Symbol* from, NUR_Shader* shader, uint32_t* outTypeId) {

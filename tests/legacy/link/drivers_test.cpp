@@ -154,7 +154,7 @@ TEST(LegacyLink, ABlockHasItsLimitOnEveryRoad) {
     }
 }
 
-constexpr uint32_t kLevels[] = {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER};
+constexpr uint32_t kLevels[] = {0, 1, 2};
 
 const std::string kVertexHead =
     "vertex\n attribute float4 a\n attribute float2 pair\n uniform float2 u\n"
@@ -1207,6 +1207,28 @@ TEST(LegacyLink, BlocksOfTwoStagesAgreeInAllThatADriverBinds) {
     expect(&ztSHADER::storageBlocks, "storageblock", ztSTATUS_STORAGE_BLOCK_MISMATCH);
 }
 
+// GLSL lets all declarations but one leave the binding out.
+TEST(LegacyLink, TheBindingOfASamplerHoldsForAllStages) {
+    useChip("full");
+    for (const uint32_t level : {0, 1, 2}) {
+        for (const uint32_t giver : {ztHINTS_STAGE_VERTEX, ztHINTS_STAGE_FRAGMENT}) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program(
+                {"vertex\n attribute float4 p\n output float4 gl_Position = t1\n"
+                 "uniform sampler2D s\n TEXLD t1, s, p",
+                 "fragment\n output float4 o location(0) = t1\n"
+                 "uniform sampler2D s\n TEXLD t1, s, 0.5"});
+            const auto bindingOf = [&](uint32_t stage) -> int32_t& {
+                return program.shaders[stage]->uniforms[0]->bindingPoint;
+            };
+            bindingOf(giver) = 3;
+            EXPECT_EQ(program.link(flags), ztSTATUS_OK) << level << giver;
+            EXPECT_EQ(bindingOf(ztHINTS_STAGE_VERTEX), 3);
+            EXPECT_EQ(bindingOf(ztHINTS_STAGE_FRAGMENT), 3);
+        }
+    }
+}
+
 // The application fills one buffer for both.
 TEST(LegacyLink, BlocksOfTwoStagesHaveOneLayout) {
     const std::string mine = "size(32) { float4 m offset(0) }\n";
@@ -1293,7 +1315,7 @@ TEST(LegacyLink, ASavedProgramHasTheConstantsThatItLoads) {
     std::string constants = "fragment\n uniform float4 u\n output float4 color = t1\nMOV t1, u\n";
     for (uint32_t i = 1; i < 400; ++i)
         constants += std::string(i % 2 ? "MUL" : "ADD") + " t1, t1, 1.0" + std::to_string(i) + "\n";
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+    for (const uint32_t level : {0, 1, 2})
         for (const bool isReloaded : {false, true})
             EXPECT_EQ(
                 legacyLinksRight({vertex, constants}, {.level = level, .isReloaded = isReloaded}),
@@ -1452,7 +1474,7 @@ TEST(LegacyLink, EveryAllocationMayFailOnEveryRoad) {
             RET
         })"};
     useChip("full");
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+    for (const uint32_t level : {0, 1, 2}) {
         for (const uint32_t entry : {0, 1, 2}) {
             const uint32_t flags = useLevel(level);
             ztSTATUS status = ztSTATUS_FAILED;
@@ -2069,7 +2091,7 @@ TEST(LegacyLink, StagesShareTheStatesOfAChipWithoutACache) {
 
 // Also those that no code reads.
 TEST(LegacyLink, UniformsAndBlocksKnowTheirStageOnEveryRoad) {
-    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+    for (const uint32_t level : {0, 1, 2}) {
         useChip("full");
         const uint32_t flags = useLevel(level);
         LegacyProgram program(
@@ -2095,7 +2117,7 @@ TEST(LegacyLink, AComputeShaderTakesItsRoadAsAKernelToo) {
         DIV u2, a, b
         STORE u1, S, 0u
         STORE u2, S, 16u)";
-    constexpr uint32_t kLevels[] = {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER};
+    constexpr uint32_t kLevels[] = {0, 1, 2};
     for (const uint32_t last : kLevels) {
         for (const uint32_t level : kLevels) {
             useChip("full");
