@@ -240,16 +240,24 @@ TZC_ERR tzc::checkPatchSize(const NUR_Shader* control, uint32_t most) {
 
 TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
     if (!geometry) return TZC_OK;
-    constexpr const char* kNames[] = {"points", "lines", "triangles", "triangles"};
-    constexpr uint32_t kKinds[] = {NUR_GEOMETRY_POINTS, NUR_GEOMETRY_LINES, NUR_GEOMETRY_TRIANGLES,
-                                   NUR_GEOMETRY_TRIANGLES};
-    const uint32_t given = NUR_Shader_GetTessOutputPrimitive(evaluation->layout.tess.code);
+    constexpr struct {
+        uint32_t kind;
+        const char* name;
+    } kPrimitives[] = {
+        // by TZC_TESS_OUTPUT_*, which tells triangles by their order
+        {NUR_GEOMETRY_POINTS, "points"},
+        {NUR_GEOMETRY_LINES, "lines"},
+        {NUR_GEOMETRY_TRIANGLES, "triangles"},
+        {NUR_GEOMETRY_TRIANGLES, "triangles"},
+    };
+    const auto& given =
+        kPrimitives[NUR_Shader_GetTessOutputPrimitive(evaluation->layout.tess.code)];
     const uint32_t taken = geometry->layout.geometry.inputPrimitive;
-    if (kKinds[given] == taken) return TZC_OK;
+    if (given.kind == taken) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
                       "the tessellation evaluation stage gives %s, and the geometry stage takes "
                       "primitives of %u vertices%s",
-                      kNames[given], verticesPerPrimitive(taken),
+                      given.name, verticesPerPrimitive(taken),
                       taken == NUR_GEOMETRY_LINES_ADJACENCY ? ", lines with their neighbours" : "");
 }
 

@@ -5,20 +5,20 @@
 
 namespace tzc {
 
-// Of a geometry stage by itself, or null.
+// Checks a geometry stage by itself. Here and below it is null when the program has none.
 TZC_ERR checkGeometry(const NUR_Shader* geometry);
-// Warns of one, or null, that emits too many vertices, or none, or reads more than there are. It
-// follows the code up to the first jump, so it counts a loop only once that is unrolled.
+// Warns when it emits too many vertices, or none, or reads more than there are. This follows the
+// code up to the first jump, so it counts a loop only once that is unrolled.
 void warnOfVertexCount(const NUR_Shader* geometry);
 // Whether the stage reads gl_PatchVerticesIn.
 bool asksForVertexCount(NUR_Shader* shader);
-// Of the two tessellation stages, once they know each other's layout. A patch may have `most`
+// Checks the two tessellation stages, once they know each other's layout. A patch may have `most`
 // vertices; 0 when that is not known. Where the driver has not said how many its patches have, the
 // control stage gets the number that its code needs.
 TZC_ERR checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Warns of such a number, once the code is lowered and it is final.
 TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most);
-// Whether a geometry stage, or null, takes what the tessellator gives.
+// Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.
 void warnOfLackingStage(const NUR_Shader* shader, const TZC_HW_CONFIG* hw);

@@ -9,8 +9,8 @@ TZC_BEGIN_DECLS
 
 typedef struct ztSHADER ztSHADER;
 
-/* Copies the functions that the shader with main only declares into it from the others, and gives
- * that shader. Uniforms, blocks, inputs, outputs and global variables of one name become one.
+/* Gives the shader with main, once it has the functions that it only declares: they are copied from
+ * the others. Uniforms, blocks, inputs, outputs and global variables of one name become one.
  * Entries may be null. */
 TZC_API ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* shaders, ztSHADER** merged);
 

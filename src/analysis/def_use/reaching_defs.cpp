@@ -20,7 +20,7 @@ namespace tzc {
 
 void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                   NUR_Inst* inst) {
-    if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);
+    if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);  // it leaves them undefined
     const DefRange range = defRangeOf(inst);
     if (range) _tzcDU_TransferInstDefs(du, set, killed, inst, range, overwrites(du, inst, range));
 }
@@ -97,8 +97,7 @@ uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return 1;
 }
 
-// Values from outside are there when the shader starts. An output that the shader writes itself is
-// none of them.
+// Values from outside are there when the shader starts.
 uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     if (flow->block != entryBlock(&mainNode(dfa->dfa.callGraph)->cfg)) return 0;
     const TZC_DU_INFO* du = duOf(dfa);
@@ -133,7 +132,7 @@ uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
     if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(in, &flow->in);
     forEachCallOf(flow->node, [&](const NUR_Inst* call) {
         const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
-        if (!caller) return;
+        if (!caller) return;  // the call came after the analysis
         tzcBV_OrAssign(in, &caller->in);
         for (NUR_Inst* inst = call->block->first; inst != call; inst = inst->next) {
             // Nothing is killed: other callers' values are in the set as well.

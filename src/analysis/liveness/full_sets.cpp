@@ -77,7 +77,7 @@ uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
     if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(out, &flow->out);
     forEachCallOf(flow->node, [&](const NUR_Inst* call) {
         const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
-        if (!caller) return;
+        if (!caller) return;  // the call came after the analysis
         tzcBV_OrAssign(out, &caller->out);
         for (NUR_Inst* inst = call->block->last; inst != call; inst = inst->prev) {
             forEachDefKeptAlive(duOf(dfa), inst, markIn(out));

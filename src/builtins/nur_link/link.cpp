@@ -48,8 +48,8 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
     if (!context.entry->library && context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
     Vector<LinkRequest> requests(context.mm);
     TZC_TRY(rules.collect(context, requests));
-    // A driver's library leaves it to the shader to have another function of that name. What the
-    // source calls like one of the built-in library is something else.
+    // A shader may bring its own version of a driver's function. One that is called like a function
+    // of the built-in library is only its namesake.
     const bool prefersOwn = context.source == TZC_LIB_LINK_FROM_ENTRY;
     Importer importer(context.shader, context.mm, prefersOwn);
     for (const LinkRequest& request : requests) {
@@ -128,7 +128,7 @@ TZC_ERR replaceLocalIndex(NUR_Shader* shader) {
             continue;
         Value index = 0;
         if (shader->kind == NUR_SHADER_COMPUTE) {
-            NUR_Symbol* id;
+            NUR_Symbol* id;  // from which the index is computed; the shader may not use it yet
             TZC_TRY(
                 useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
             TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, functionOf(inst), input, inst,

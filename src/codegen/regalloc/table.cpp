@@ -96,6 +96,7 @@ TZC_ERR listCode(TZC_RA_CONTEXT* ctx) {
     TZC_TRY(order.resize(tzcDG_GetNodeCount(graph)));
     order.truncate(tzcDG_PostOrderTraversal(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
                                             TZC_DG_REVERSED, order.data()));
+    // No way leads to functions that only call each other.
     if (order.size() != tzcDG_GetNodeCount(graph)) return TZC_ERR_INVALID_DATA;
     const auto functionAt = [](TZC_DG_NODE* node) {
         return reinterpret_cast<TZC_CALL_GRAPH_NODE*>(node)->function;
@@ -288,6 +289,8 @@ class TableMaker {
         } else {
             lr->flags |= TZC_LR_NO_ADDRESS;
         }
+        // The third source of a vision instruction has a swizzle, or fills its register anyway: see
+        // fitVisionSources().
         if (inst->opcode == NUR_OP_SWIZZLE || (isVision(inst) && source == inst->src[0])) {
             lr->flags |= TZC_LR_RESTRICTED;
         }

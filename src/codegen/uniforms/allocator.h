@@ -52,7 +52,8 @@ struct UniformAllocation {
     SamplerRange samplers;
     BlockPlace blocks;
     Vector<NUR_Uniform*> group;  // the members of the group that is being placed
-    // Of a run for one shader: the words of all constants among its first `searched` uniforms.
+    // Of a run for one shader: the words of all constants among its first `searched` uniforms. A
+    // constant with another word lies inside none of them.
     const NUR_Shader* shader = nullptr;
     Set<uint32_t> numbers;
     uint32_t searched = 0;

@@ -31,7 +31,8 @@ extern "C" {
 // packed already, is passed over.
 TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param);
 
-// Whether two symbols may share a register.
+// Whether two variables or registers may become one, whose channels the code then shares out: they
+// must also have the same precision, shape and block.
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
                                        const NUR_Symbol* b);
 

@@ -76,9 +76,13 @@ void tzcDIGetNearPCBySrcLine(const TZC_DI_CONTEXT* context, uint32_t line, uint3
     store(last, lastIndex);
 }
 
+static bool hasOwnCode(const TZC_DIE& function) {
+    return function.startPc || function.endPc;
+}
+
 /* An inlined function has no code of its own, but its lines have some. */
 static uint32_t startOf(const TZC_DI_CONTEXT* context, const TZC_DIE& function) {
-    if (function.startPc || function.endPc) return function.startPc;
+    if (hasOwnCode(function)) return function.startPc;
     uint32_t first = TZC_DI_NONE;
     for (const TZC_DI_LINE_ENTRY& entry : lineTable(context))
         if (holdsLine(function, lineOf(entry))) first = std::min<uint32_t>(first, entry.startPc);
@@ -95,35 +99,31 @@ uint32_t tzcDIGetPCByFuncName(const TZC_DI_CONTEXT* context, const char* name) {
     return TZC_DI_NONE;
 }
 
-/* Goes down from the compilation unit along the scopes that hold the line. Where a pc belongs to no
- * function's lines, as the code of global initialisers, the last scope passed stands for it. */
-TZC_DIE* tzcDIGetSubProgramByPC(const TZC_DI_CONTEXT* context, uint32_t pc) {
-    uint32_t line = 0;
-    if (!context || !findLine(context, pc, &line)) return nullptr;
+/* The compilation unit when no function holds the line. */
+static TZC_DIE* innermostScope(const TZC_DI_CONTEXT* context, uint32_t line) {
     TZC_DIE* scope = &context->dies[context->cuDie];
     TZC_DIE* entry = tzcDIGetDIE(context, scope->firstChild);
-    while (entry) {
-        const bool holds = holdsLine(*entry, line);
-        if (isScope(*entry))
-            scope = entry;
-        else if (holds)
-            break;
-        entry = tzcDIGetDIE(context, holds ? entry->firstChild : entry->nextSibling);
-    }
-    while (scope && scope->tag != TZC_DI_TAG_SUBPROGRAM)
-        scope = tzcDIGetDIE(context, scope->parent);
-    return scope;
-}
-
-static const TZC_DIE* innermostScope(const TZC_DI_CONTEXT* context, uint32_t line) {
-    const TZC_DIE* scope = &context->dies[context->cuDie];
-    const TZC_DIE* entry = tzcDIGetDIE(context, scope->firstChild);
     while (entry) {
         const bool isInside = isScope(*entry) && holdsLine(*entry, line);
         if (isInside) scope = entry;
         entry = tzcDIGetDIE(context, isInside ? entry->firstChild : entry->nextSibling);
     }
     return scope;
+}
+
+/* By the lines, so that an inlined function is found too. Only what gives global variables their
+ * values may lie on no function's lines: it belongs to the function whose code it is in. */
+TZC_DIE* tzcDIGetSubProgramByPC(const TZC_DI_CONTEXT* context, uint32_t pc) {
+    uint32_t line = 0;
+    if (!context || !findLine(context, pc, &line)) return nullptr;
+    for (TZC_DIE* scope = innermostScope(context, line); scope;
+         scope = tzcDIGetDIE(context, scope->parent))
+        if (scope->tag == TZC_DI_TAG_SUBPROGRAM) return scope;
+    for (TZC_DIE& entry : std::span(context->dies, context->dieCount))
+        if (entry.tag == TZC_DI_TAG_SUBPROGRAM && hasOwnCode(entry) && entry.startPc <= pc &&
+            pc <= entry.endPc)
+            return &entry;
+    return nullptr;
 }
 
 /* A variable of the scope or of those around it comes first. Then any entry below them, nearest

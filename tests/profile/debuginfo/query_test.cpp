@@ -85,6 +85,36 @@ TEST(DebugInfoQuery, CallStack) {
     EXPECT_EQ(returnPc, 0xFFFFFFFFu) << "that call has returned";
 }
 
+static std::string functionAt(const DebugContext& context, uint32_t pc) {
+    const TZC_DIE* function = tzcDIGetSubProgramByPC(context.get(), pc);
+    return function ? tzcDIGetString(context.get(), function->name) : "none";
+}
+
+/* 1  float one; void first() {...}    inlined into main
+ * 2  float two = ...;
+ * 3  void main() {...}                pcs 0 to 9
+ * 4  void last() {...}                pcs 10 to 13 */
+TEST(DebugInfoQuery, FunctionsByPc) {
+    const DebugContext context = makeDebugContext();
+    const uint16_t unit = context->cuDie;
+    const auto addFunction = [&](const char* name, uint32_t line, uint16_t start, uint16_t end) {
+        const uint16_t id = addEntry(context, TZC_DI_TAG_SUBPROGRAM, unit, name, line, line);
+        tzcDIGetDIE(context.get(), id)->startPc = start;
+        tzcDIGetDIE(context.get(), id)->endPc = end;
+    };
+    addEntry(context, TZC_DI_TAG_VARIABLE, unit, "one", 1, 1);
+    addFunction("first", 1, 0, 0);
+    addEntry(context, TZC_DI_TAG_VARIABLE, unit, "two", 2, 2);
+    addFunction("main", 3, 0, 9);
+    addFunction("last", 4, 10, 13);
+    setLines(context, {{2, 0, 3}, {1, 4, 6}, {3, 7, 9}, {4, 10, 13}});
+    EXPECT_EQ(functionAt(context, 0), "main") << "which gives global variables their values";
+    EXPECT_EQ(functionAt(context, 5), "first") << "a variable on its line hides no function";
+    EXPECT_EQ(functionAt(context, 8), "main");
+    EXPECT_EQ(functionAt(context, 12), "last");
+    EXPECT_EQ(functionAt(context, 14), "none");
+}
+
 TEST(DebugInfoQuery, FunctionsByName) {
     const DebugContext context = makeSampleDebugInfo();
     addEntry(context, TZC_DI_TAG_SUBPROGRAM, 0, nullptr);

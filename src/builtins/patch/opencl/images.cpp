@@ -111,7 +111,8 @@ ztSTATUS nameOfWrite(const ztWRITE_IMAGE* write, uint32_t format, Name& name) {
     if (hasImageInsts())
         return spell(name, {"_write_image_", "with_imgst", shape->toWrite, vector});
 
-    // "null" drops a texel of the wrong kind; a packed format has no element for the right one.
+    // No function packs components into one word. The one that is called "null" drops the texel,
+    // for an image that does not take texels of this format.
     const ChannelType* type = rowOf(kChannelTypes, write->channelDataType);
     if (!type || std::ranges::none_of(type->element, std::identity())) return kNoFunction;
     const char* element = type->element[format];

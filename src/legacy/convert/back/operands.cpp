@@ -284,7 +284,7 @@ sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* i
     uint32_t number, inside;
     const uint32_t kind = _tzcConvBack_GetSourceKind(symbol, &number, &inside);
     if (kind == ztSL_KIND_NONE) refuse();
-    // The allocator has put the offset into the operand's register.
+    // The allocator has put the operand's constant index into its register, and left none behind.
     if (kind == ztSL_KIND_ATTRIBUTE && nur->isRegsAllocated)
         inside = _tzcConvBack_GetRegister(symbol, operand) - ownerOf(symbol)->hwRegister;
     int32_t offset = constantOffsetOf(operand) + inside;

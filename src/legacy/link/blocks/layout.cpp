@@ -82,7 +82,7 @@ int32_t ztLINKTREE_MemberLayout(int32_t offset, uint32_t type, uint32_t layout, 
     if (size) *size = shape.size;
     *alignment = shape.alignment;
     if (layout & ztBLOCK_LAYOUT_PACKED) return offset;
-    if (!shape.alignment) return 0;
+    if (!shape.alignment) return 0;  // not a type for a block
     return (offset + shape.alignment - 1) / shape.alignment * shape.alignment;
 }
 
@@ -114,6 +114,7 @@ ztUNIFORM* ztLINKTREE_FindBlockMember(const ztSHADER* shader, const ztUNIFORM* a
 
 ztUNIFORM* ztLINKTREE_FindMemberAtOffset(const ztSHADER* shader, int32_t firstMember,
                                          int32_t byteOffset, uint32_t* row, uint32_t* component) {
+    // Only the last member that begins at the byte, or in front of it, can have it.
     for (ztUNIFORM* member : Siblings(uniformsOf(shader), firstMember)) {
         const ztUNIFORM* next = uniformsOf(shader).at(member->nextSibling);
         if ((next && next->offset != -1 && next->offset <= byteOffset) || sl::isSampler(member))
