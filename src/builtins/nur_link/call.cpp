@@ -54,7 +54,8 @@ class Arguments {
         const uint32_t count = isDefined ? registerCountOf(code_.function()->shader, argument) : 1;
         for (uint32_t n = 0; n < count; ++n) {
             const bool getsResult = isDefined && call_.gives(next_) && isWritable(argument);
-            // The callee has no use for it. The parameter waits for the next argument.
+            // A driver's own function may do without the last argument, such as an image's extra
+            // layer. What the next parameter gives is for the destination then.
             if (!getsResult && !call_.takes(next_)) return;
             const Value value = isDefined ? call_.registerOf(argument, n) : Value(0);
             if (getsResult) code_.check(results_.push({next_, Dest(value)}));

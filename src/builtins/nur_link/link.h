@@ -73,7 +73,7 @@ NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);
 TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
 // The same for a texel buffer that is read as an image.
 TZC_ERR getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol** outImage);
-// The element of the companion that a source reads of its owner.
+// The element of the companion that a source reads of its owner, which resourceIn() has found.
 TZC_ERR getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source, NUR_Symbol* companion,
                             Value* outElement);
 

@@ -100,7 +100,7 @@ TZC_ERR tzc::getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source
         return code.finish();
     }
     NUR_Operand element = Value(companion, typeId).operand();
-    element.indexWord = found.operand ? found.operand->indexWord : source->indexWord;
+    element.indexWord = found.operand->indexWord;
     *outElement = &element;
     return TZC_OK;
 }

@@ -30,7 +30,8 @@ ztSTATUS _ztSHADER_LinkOutputConvertFunc(ztSHADER* shader, ztSHADER* library,
     return status == ztSTATUS_LIBRARY_FUNCTION_MISSING ? ztSTATUS_FORMAT_NOT_CONVERTED : status;
 }
 
-// The payload may still hold those of another shader, which may be gone.
+// The payload may still hold those of another shader. Where one of them was, a colour of this one
+// may lie by now: so a layer is also known by its '#'.
 ztSTATUS getLayers(ztSHADER* shader, ztOUTPUT_CONVERSION& conversion, ztOUTPUT* color) {
     conversion.layerOutputs[0] = color;
     for (uint32_t layer = 1; layer < conversion.layers; ++layer) {

@@ -17,6 +17,8 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kNoReg = 0xffffffff;
+// The mark of a uniform that the layout has a binding for.
+constexpr uint32_t kIsInLayout = NUR_SYMFLAG2_FUNC_STATIC;
 
 // What the chip reads a bound resource through. A texture with its sampler has a slot, and a buffer
 // or image has its address or description in constant registers. But the code may read an input
@@ -46,7 +48,7 @@ class LayoutAllocator {
     void shareBinding(const NUR_Symbol* placed, const TZC_PROG_VK_BINDING& binding) const;
     TZC_ERR keepRegisters(TZC_RES_BINDING_ALLOC* entry);
     bool isReadWhole(const NUR_Symbol* resource) const;
-    bool isSampled(const TZC_PROG_VK_BINDING& binding) const;
+    bool isRead(const TZC_PROG_VK_BINDING& binding) const;
     Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
@@ -72,11 +74,15 @@ class LayoutAllocator {
 
 // ---- bindings
 
-// The layout has it, so placeUnbound() passes over it.
 void markAsBound(NUR_Symbol* symbol) {
     symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
-    symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
+    symbol->flags2 |= kIsInLayout;
     symbol->uniform->usedCount = static_cast<int32_t>(outerLengthOf(symbol));
+}
+
+bool isBlockAddress(const NUR_Symbol* symbol) {
+    return symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+           symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
 }
 
 bool isSamplerAlone(const NUR_Symbol* symbol) {
@@ -101,8 +107,8 @@ bool LayoutAllocator::isReadWhole(const NUR_Symbol* resource) const {
     });
 }
 
-// Whether the code reads the binding's texture, be it as a half of a pair.
-bool LayoutAllocator::isSampled(const TZC_PROG_VK_BINDING& binding) const {
+// Whether the code reads the binding's texture, be it as a half of a pair, or its block.
+bool LayoutAllocator::isRead(const TZC_PROG_VK_BINDING& binding) const {
     return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader_, id);
         return symbol && isSamplerRead(symbol) &&
@@ -142,7 +148,9 @@ TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDI
     const NUR_Uniform* uniform = symbol->uniform;
     markAsBound(symbol);
     if (home == Home::kNone) return TZC_OK;
-    if (home == Home::kSlots && !keepsUnread_ && !isSampled(entry->binding)) return TZC_OK;
+    // An image keeps its registers, since the code may read nothing but its size.
+    const bool mayGiveWay = home == Home::kSlots || isBlockAddress(symbol);
+    if (mayGiveWay && !keepsUnread_ && !isRead(entry->binding)) return TZC_OK;
     uint32_t slotCount = elementCountOf(symbol);
     if (home == Home::kSlots) {
         if (keepsUnread_) slotCount = std::max(slotCount, entry->binding.arraySize);
@@ -212,6 +220,7 @@ TZC_ERR LayoutAllocator::placeHalf(NUR_Symbol* half, const TZC_PROG_VK_BINDING& 
                                    TZC_DESCRIPTOR_TYPE type, TZC_RES_BINDING_ALLOC** outEntry) {
     auto* entry = *outEntry = alloc<TZC_RES_BINDING_ALLOC>(&shader_->pool.mm);
     if (!entry) return TZC_ERR_OUT_OF_MEMORY;
+    // Used by its pairs, though it may have no place of its own.
     *entry = {.binding = whole, .isUsed = 1, .hwReg = kNoReg};
     entry->binding.type = type;
     TZC_TRY(placeBound(half, homeOf(half, entry), entry));
@@ -294,7 +303,26 @@ bool isPushedIn(const NUR_Symbol* symbol, const TZC_PUSH_CONST_ALLOC& range) {
            uint64_t{symbol->offset} + NUR_Type_GetTypeByteSize(shader, type) <= end;
 }
 
-// The place of what lies `offset` bytes behind the start of a slot.
+bool isReadByCode(const NUR_Symbol* uniform) {
+    return anyInst(shaderOf(uniform), [uniform](NUR_Inst* inst) {
+        for (const NUR_Operand* source : AllSources(inst))
+            if (uniformIn(source) == uniform) return true;
+        return false;
+    });
+}
+
+// The chip reads a value from one register. What is only declared may lie in two.
+TZC_ERR checkPushedPlace(const NUR_Symbol* symbol, const ConstSlot& place) {
+    const uint32_t end = place.firstChannel + NUR_Symbol_GetRegComponentCount(symbol);
+    if (end <= NUR_CHANNEL_COUNT || !isReadByCode(symbol)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the push constant '%s' of the %s stage lies at byte %u, in two registers; "
+                      "a block of push constants may have it there",
+                      nameOf(symbol), stageName(shaderOf(symbol)), symbol->offset);
+}
+
+// The place of what lies `offset` bytes behind the start of a slot. Nobody reads a value that does
+// not fit one register.
 ConstSlot slotAt(const ConstSlot& start, uint32_t offset, uint32_t channelCount) {
     const uint32_t channel = start.firstChannel + offset / kChannelBytes % NUR_CHANNEL_COUNT;
     const bool fits = channel + channelCount <= NUR_CHANNEL_COUNT;
@@ -333,9 +361,11 @@ TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
     for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader_, position);
         if (!isPushedIn(symbol, *entry)) continue;
+        const ConstSlot place =
+            slotAt(slot, symbol->offset - start, NUR_Symbol_GetRegComponentCount(symbol));
+        TZC_TRY(checkPushedPlace(symbol, place));
         symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
-        setPlace(run_.map, symbol->uniform,
-                 slotAt(slot, symbol->offset - start, NUR_Symbol_GetRegComponentCount(symbol)));
+        setPlace(run_.map, symbol->uniform, place);
     }
     return TZC_OK;
 }
@@ -449,8 +479,18 @@ TZC_ERR LayoutAllocator::checkPair(const NUR_Symbol* pair) const {
     return TZC_OK;
 }
 
+// For each uniform, when all that the layout names has its place:
+//
+//     a binding of the layout              has it
+//     what nobody reads                    is inactive
+//     the image of a texel buffer          gets the place of its sampler
+//     a texture and a sampler, as a pair   has the slot that placePairs() gave it
+//     a constant, or the compiler's own    gets registers or slots, as without a layout
+//     push constants of a range            have them
+//     a block that was given no binding    gets none: the caller drops the accesses to it
+//     all else                             is refused
 TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {
-    if (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) return TZC_OK;
+    if (symbol->flags2 & kIsInLayout) return TZC_OK;
     if (!needsRegisters(symbol) && !(symbol->flags & NUR_UNIFLAG_USED_IN_LTC)) {
         symbol->uniform->hwReg = -1;
         symbol->flags |= NUR_SYMFLAG_INACTIVE;
@@ -458,15 +498,14 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
     }
     const uint32_t kind = symbol->storageClass;
     if (kind == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) return followSampler(symbol);
-    if (kind == NUR_UNIFORM_SAMPLED_IMAGE) return checkPair(symbol);  // see placePairs
+    if (kind == NUR_UNIFORM_SAMPLED_IMAGE) return checkPair(symbol);
     if (symbol->id == shader_->baseSamplerId ||
         symbol->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED)) {
         return placeIfNeeded(&run_, shader_, symbol);
     }
-    const bool isAddress =
-        kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
     if (isPlaced(symbol->uniform)) return TZC_OK;
-    if (!isAddress || isPushedBlock(symbol) || symbol->descriptorSet != -1 || symbol->binding != -1)
+    if (!isBlockAddress(symbol) || isPushedBlock(symbol) || symbol->descriptorSet != -1 ||
+        symbol->binding != -1)
         return refuseUnbound(symbol, *layout_);
     symbol->flags = (symbol->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
     return unplacedAddresses->push(symbol);
@@ -488,12 +527,17 @@ TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
     // The marks may be those of another layout, with which the shader was compiled to a lower
     // level.
     for (const uint32_t id : idsOf(shader_->uniforms))
-        symbolAt(shader_, id)->flags2 &= ~NUR_SYMFLAG2_FUNC_STATIC;
+        symbolAt(shader_, id)->flags2 &= ~kIsInLayout;
     const TZC_ERR err = allocateAll(unplacedAddresses);
     if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
         return err;
     keepsUnread_ = false;
+    // All that is declared may be marked as used. The second run marks anew what the code reads.
     forgetUsedSamplers(shader_);
+    for (const uint32_t id : idsOf(shader_->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(shader_, id);
+        if (isBlockAddress(symbol)) symbol->flags &= ~NUR_UNIFLAG_USED;
+    }
     unplacedAddresses->clear();
     return allocateAll(unplacedAddresses);
 }

@@ -330,7 +330,8 @@ bool hasBuiltInMember(const NUR_Shader* shader, uint32_t typeId) {
     });
 }
 
-// Takes the partner of `input` out of `outputs`.
+// Takes the partner of `input` out of `outputs`: its namesake, which must be at the same location,
+// or the block that shares its location. With MATCH_BY_LOCATION the names do not count.
 TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Shader* producer) {
     for (uint32_t i = 0; i < outputs.size(); ++i) {
         const NUR_Symbol* output = outputs[i];

@@ -117,7 +117,8 @@ void runFromStates(StateContext& context, const StageRecord& record, const CodeS
 }
 
 // Behind the main function may lie two instructions that drop fragments without colour. They run
-// when the driver moves the end of the code, and it is told here how.
+// when the driver moves the end of the code, and it is told here how: not for code in video memory,
+// where no state holds them.
 void noteZeroKill(StateContext& context, const StageRecord& record) {
     const Sep& sep = *record.sep;
     if (!hintOf(sep, TZC_HINT_psZeroKillAppended) || uint64_t{sep.endPC} + 2 >= sep.instCount)

@@ -41,7 +41,7 @@ PatternList _tzcLOWER_GetL2MPatternsB(TZC_PATTERN_CONTEXT* context, NUR_Inst* in
 // Operations that the chip does one channel at a time, complex conjugates, and LOGICAL_NOT.
 PatternList _tzcLOWER_GetL2MPatternsC(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst);
 
-// The parts of these two that access images.
+// The parts of A and B that access images.
 PatternList imageAccessPatterns(uint32_t opcode);
 PatternList imageLoadPatterns(uint32_t opcode);
 

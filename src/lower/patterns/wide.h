@@ -11,6 +11,7 @@ bool isWide(const NUR_Operand* operand);
 // Whether the operand has the same value for all components.
 bool isSameEverywhere(const NUR_Operand* operand);
 
+// Whether the instruction must be split.
 bool isTooWide(const NUR_Inst* inst);
 // Puts a copy for the lower half in front of the instruction, which keeps the upper half.
 TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst);

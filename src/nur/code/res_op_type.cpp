@@ -1,5 +1,6 @@
 // Finds out what a texture operation does with its resource, so that a driver can tell which views
-// of a texture or image a shader needs.
+// of a texture or image a shader needs. No type says that a read compares and also projects or has
+// gradients: such a one gets the type without its comparison, or without its gradients.
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
 #include "tzc/nur/opcode_queries.h"
@@ -36,7 +37,8 @@ uint32_t typeOfOpcode(uint32_t opcode) {
     }
 }
 
-// NUR_RESOP_UNKNOWN for an intrinsic that is no texture operation.
+// NUR_RESOP_UNKNOWN for an intrinsic that is no texture operation. Of one that compares this tells
+// only the plain read, as which it counts too: see tzcPEP_GetResOpBit().
 uint32_t typeOfIntrinsic(uint32_t kind, const NUR_Parameters& arguments) {
     switch (kind) {
         case NUR_INTRIN_TEXLD:

@@ -72,6 +72,7 @@ bool takesAnInstPerChannel(const TZC_VEC& vec, const NUR_Inst* inst) {
 
 bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
+    // Divisions go one channel at a time. DIV has the flag that says so, and MOD has not.
     if (!hasRegNumber(inst->dest) || inst->dest->swizzle == NUR_ENABLE_XYZW ||
         !inst->dest->swizzle || opcode == NUR_OP_MOD || opcodeInfo(opcode).flags & NUR_OPF_SCALAR ||
         !(worksByChannel(inst) || opcode == NUR_OP_LDARR) || inst->isPacked || inst->isKept) {

@@ -469,16 +469,39 @@ TEST(LayoutUniforms, VariablesOfOneBindingShareThePlaceOfTheLongest) {
     EXPECT_EQ(subject.shader->resAlloc->bindings[1].hwRegCount, 2u);
 }
 
-// So many that a stage could not hold those that it does not read.
+// A push constant that is named by itself is read from one register, as all uniforms are.
+TEST(LayoutUniforms, APushedValueInTwoRegistersCannotBeRead) {
+    for (const bool isRead : {false, true}) {
+        Subject subject(reading("fragment",
+                                "vec2 uniform layout(offset=0) a; vec3 uniform layout(offset=8) b;",
+                                {isRead ? "b" : "a"}));
+        for (const char* name : {"a", "b"})
+            subject.symbol(name)->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+        const TZC_PUSH_CONST_RANGE range = {0, 32};
+        TZC_SHADER_RESOURCE_LAYOUT layout = {0, nullptr, 1, &range};
+        subject.compiler.request.resourceLayout = &layout;
+        EXPECT_EQ(subject.run(TZC_PASS(TZC_UA)) == "", !isRead);
+    }
+}
+
+// So many that a stage could not hold those that it does not read, declared or not.
 TEST(LayoutUniforms, UnreadBindingsGiveWay) {
-    Subject subject(
-        reading("fragment", "uint uniform block_addr layout(set=0 binding=1) block;", {"block"}));
-    const TZC_PROG_VK_BINDING bindings[] = {{TZC_DESCRIPTOR_STORAGE_BUFFER, 0, 0, 1000},
-                                            {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 1, 1}};
-    TZC_SHADER_RESOURCE_LAYOUT layout = {2, bindings};
-    subject.compiler.request.resourceLayout = &layout;
-    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
-    EXPECT_EQ(placesOf(subject.shader.get()), "c0.x");
+    const std::string block = "uint uniform block_addr layout(set=0 binding=1) block;";
+    for (const char* unread : {"",
+                               "uint[1000] uniform block_addr layout(set=0 binding=0) a;"
+                               "uint[1000] uniform block_addr layout(set=0 binding=2) b;"}) {
+        Subject subject(reading("fragment", block + unread, {"block"}));
+        // As the expansion marks the address of each block.
+        for (const uint32_t id : idsOf(subject.shader->uniforms))
+            symbolAt(subject.shader.get(), id)->flags |= NUR_UNIFLAG_USED;
+        const TZC_PROG_VK_BINDING bindings[] = {{TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1000},
+                                                {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 1, 1},
+                                                {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 2, 1000}};
+        TZC_SHADER_RESOURCE_LAYOUT layout = {3, bindings};
+        subject.compiler.request.resourceLayout = &layout;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(subject.shader.get()), *unread ? "c0.x - -" : "c0.x");
+    }
 }
 
 TEST(LayoutUniforms, ABlockWithoutABindingHasNoMemory) {

@@ -94,7 +94,7 @@ constexpr TZC_PATTERN kAcos[] = {
 // factor in x; those of all channels are gathered in t4, from x on. So the first is written there
 // at once, and x alone. Each further one comes in a pair, whose x is moved to its place.
 #define FACTOR(nth, into, mode)                                                                   \
-    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Broadcast##nth##Selector),       \
+    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Swizzle##nth##Channel),          \
          t3(_tzcConv_Swizzle##nth##Channel), _(mode))
 #define FURTHER(nth, pair, setChannel)                                                            \
     FACTOR(nth, pair, _tzcConv_SetOneEnableXY),                                                   \

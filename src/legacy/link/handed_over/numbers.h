@@ -48,7 +48,7 @@ Numbers numbersTaken(const ztSL_INSTRUCTION& inst, uint32_t which);
 Numbers numbersIn(const ztSHADER* shader, const sl::Source& source, bool isAddress);
 
 // What it computes, whatever the format of its target says: a conversion or a texture gives the
-// same. kAny for a MOV.
+// same. kAny for a MOV, and for operations on bits, which may make a float.
 Numbers numbersGiven(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 // What a texture load reads there.
 Numbers numbersRead(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);

@@ -94,6 +94,12 @@ class ListBuilder {
     uint32_t stamp_ = 0;
 };
 
+void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, ztOPTIMIZER_CODE_NODE& lists) {
+    for (ztOPT_LIST* list : {&lists.users, &lists.dependencies0, &lists.dependencies1,
+                             &lists.prevDefinitions, &lists.nextDefinitions})
+        ztOpt_FreeList(optimizer, list);
+}
+
 }  // namespace
 
 void opt::dropLists(ztOPTIMIZER* optimizer) {
@@ -108,10 +114,4 @@ ztSTATUS opt::spellOutDataFlow(ztOPTIMIZER* optimizer) {
         TZC_TRY(ztfMEM_InitFSMemPool(&optimizer->listPool, nullptr, kNodesPerBlock,
                                      sizeof(ztOPTIMIZER_LIST_NODE)));
     return ListBuilder(optimizer).run();
-}
-
-void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, ztOPTIMIZER_CODE_NODE& lists) {
-    for (ztOPT_LIST* list : {&lists.users, &lists.dependencies0, &lists.dependencies1,
-                             &lists.prevDefinitions, &lists.nextDefinitions})
-        ztOpt_FreeList(optimizer, list);
 }

@@ -8,10 +8,10 @@
 struct ztOPTIMIZER_CODE_NODE {
     const ztOPT_CODE* code;
     ztOPT_LIST users;
-    ztOPT_LIST dependencies0;  // who wrote source 0, and what a call or an emit reads
-    ztOPT_LIST dependencies1;  // who wrote source 1, the stored value and the target's index
-    ztOPT_LIST prevDefinitions;
-    ztOPT_LIST nextDefinitions;
+    ztOPT_LIST dependencies0;    // who wrote source 0, and what a call or an emit reads
+    ztOPT_LIST dependencies1;    // who wrote source 1, the stored value and the target's index
+    ztOPT_LIST prevDefinitions;  // who wrote what it overwrites
+    ztOPT_LIST nextDefinitions;  // who overwrites its result
 };
 
 namespace tzc::sl::opt {
@@ -21,5 +21,3 @@ ztSTATUS spellOutDataFlow(ztOPTIMIZER* optimizer);
 void dropLists(ztOPTIMIZER* optimizer);
 
 }  // namespace tzc::sl::opt
-
-void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, ztOPTIMIZER_CODE_NODE& lists);

@@ -188,7 +188,7 @@ void numberByPosition(Record** array, uint32_t count) {
 // `fields` works on a copy, so it may also set what a reader does not find in the file.
 template <class Record, class Fields>
 void Image::record(Record*& slot, Fields fields) {
-    alignas(Record) char room[sizeof(Record) + 1] = {};
+    alignas(Record) char room[sizeof(Record) + 1] = {};  // with an empty name
     Record& fixed = *reinterpret_cast<Record*>(room);
     if (io_.isWriting()) {
         std::memcpy(room, slot, sizeof(Record));
