@@ -84,7 +84,8 @@ class OffsetRewrite {
         if (code_.last()) coordinate.storeIn(inst_->src[1]);
     }
 
-    // Divides by the last component, also the reference of a comparison in the one before it.
+    // Divides by the last component. The reference of a comparison is divided too: it stands before
+    // that one, or is moved there if it comes as a modifier.
     Value project(const Value& coordinate) {
         const uint32_t count = builtinType(coordinate.typeId()).componentCount - 1;
         if (!code_.check(count && coordinate.symbol() ? TZC_OK : TZC_ERR_INVALID_DATA))

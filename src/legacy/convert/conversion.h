@@ -31,7 +31,7 @@ inline constexpr uint32_t kSharedBlockFlags =
 // One ztSL instruction, or the end of the code.
 struct CodePlace {
     NUR_Function* owner;  // null in a function that is left out
-    NUR_Label* label;
+    NUR_Label* label;     // null where no jump leads
 };
 
 struct TempFacts {

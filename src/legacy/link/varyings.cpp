@@ -48,6 +48,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
                 return overlap(earlier, attribute);
             }))
             continue;
+        // The compiler 1.1 is that of ES 2, where an application may bind two inputs to one.
         if (!ztSHADER_IsES11Compiler(shader)) return refuseLocation(shader, attribute);
         attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
     }
@@ -203,6 +204,8 @@ ztSTATUS giveSlots(ztLINKTREE* vertex, const ztLINKTREE* fragment) {
     int32_t slot = 0;
     for (const ztATTRIBUTE* input : attributesOf(fragment->shader)) {
         if (!needsOutput(input)) continue;
+        // The declarations must agree even if nobody reads the input. Only a read one needs an
+        // output.
         const ztOUTPUT* output = outputFor(vertex->shader, fragment->shader, input);
         if (output && !agree(vertex->shader, output, fragment->shader, input))
             return refusePair(vertex->shader, output, fragment->shader, input);

@@ -135,7 +135,7 @@ class Order {
             if (index == tree_->codeCount) index = calls.pop();
             tree_->codeArray[index].callLevel = calls.size();
             const uint32_t callee = calleeStart(tree_, index);
-            if (callee != kNowhere && tree_->codeArray[callee].callLevel < 0) {
+            if (callee != kNowhere && tree_->codeArray[callee].callLevel < 0) {  // the first call
                 TZC_TRY(calls.push(index));
                 index = callee;
                 continue;
@@ -186,6 +186,7 @@ class Order {
             blocks[blockAt_[place]].last = place;
             const ztSL_INSTRUCTION& inst = tree_->shader->code[index];
             const bool isJumpOrCall = sl::roleOf(inst) == sl::Role::Jump;
+            // The end of a function may lie right before its call, but does not lead there.
             isCut = isJumpOrCall || inst.opcode == ztSL_RET || nextOf(tree_, index) != index + 1;
         }
         return startBlock(instructions_.size());
@@ -297,7 +298,8 @@ class Liveness {
   public:
     Liveness(ztLINKTREE* tree, Order& order) : tree_(tree), order_(order) {}
 
-    // The place is left as it is where nothing that runs names the value.
+    // The place is left as it is where nothing that runs names the value. Also notes in the run
+    // which components are read.
     ztSTATUS ofTemp(ztLINKTREE_TEMP& temp, uint32_t* lastPlace) {
         accesses_.truncate(0);
         for (ztLINKTREE_ITEM* list : {temp.definitions, temp.users}) {
@@ -320,6 +322,7 @@ class Liveness {
         return ztSTATUS_OK;
     }
 
+    // An input is there from the beginning, and as a whole: x stands for all of it.
     ztSTATUS ofAttribute(const ztLINKTREE_ATTRIBUTE& attribute, uint32_t* lastPlace) {
         accesses_.truncate(0);
         for (const ztLINKTREE_ITEM* user : Chain(attribute.users)) {
@@ -501,8 +504,8 @@ ztSTATUS findLastUse(ztLINKTREE* tree, const Order& order, Liveness& liveness,
     return ztSTATUS_OK;
 }
 
-// A component is known when every writer moves the same constant into it. Then it does not matter
-// which of them ran.
+// The generator reads a known component as the constant that it holds. It is known when every
+// writer moves the same one into it: then it does not matter which of them ran.
 void findConstants(const ztLINKTREE* tree, ztLINKTREE_TEMP& temp) {
     std::ranges::fill(temp.constUsage, ztCONST_UNDECIDED);
     if (!tree->isOptimized) return;

@@ -1,7 +1,8 @@
 // An ES 2 shader keeps its integers in floats, and truncates with a CONV from float to float. That
 // becomes a conversion to an integer where the value only ends in index registers, else one there
-// and back, or on chips without integers floor(|x|) * sign(x). The first case is only
-// for an index from which nothing but other indices is computed, with whole numbers:
+// and back, or on chips without integers floor(|x|) * sign(x). The first case is only for chips
+// with TZC_HW_FULL_LINKER, and for an index from which nothing but other indices is computed, with
+// whole numbers:
 //
 //     CONV t5, x                   F2I  t5, x
 //     MUL  t6, t5, 2.0        ->   MUL  t6, t5, 2

@@ -25,6 +25,11 @@ namespace {
 // The slots of the stages. A compute stage is alone, and takes the first.
 constexpr uint32_t kFirst = TZC_PEP_STAGE_VERTEX, kFragment = TZC_PEP_STAGE_FRAGMENT;
 
+// Where the stages do not share their constants or samplers, only these two are held to a limit.
+constexpr bool isLimitedAlone(uint32_t slot) {
+    return slot == kFirst || slot == kFragment;
+}
+
 // Calls place(slot, record, profile) for the stages that are there, until one does not fit.
 template <class Place>
 bool fitEach(StageRecords records, Place place) {
@@ -152,7 +157,7 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
         const auto fitsPartition = [&] {
             return shortage.fits(sep, constantsOf(sep), partitions[partition]);
         };
-        if (!isShared) return (slot != kFirst && slot != kFragment) || fitsPartition();
+        if (!isShared) return !isLimitedAlone(slot) || fitsPartition();
         switch (mode) {
             case TZC_ALLOC_UNIFIED:  // which means a fixed part for each stage
                 return fitsPartition() &&
@@ -204,7 +209,7 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
         };
         switch (mode) {
             case TZC_ALLOC_UNIFIED:
-                if (!isShared && slot != kFirst && slot != kFragment) return true;
+                if (!isShared && !isLimitedAlone(slot)) return true;
                 return shortage.fits(sep, count, caps.stageSamplerCount[partition]) &&
                        startAt(caps.stageSamplerBase[partition]);
             case TZC_ALLOC_FIXED:

@@ -241,7 +241,7 @@ TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a
 TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
                                      const NUR_Shader* shaderB, const NUR_Symbol* b,
                                      uint32_t* matched) {
-    const bool wasMatched = *matched != 0;
+    const bool areTypesKnown = *matched != 0;
     *matched = 0;
     if (!isPair(shaderA, a, shaderB, b)) return TZC_OK;
     if (a->kind != b->kind) return TZC_ERR_DECLARATION_MISMATCH;
@@ -261,7 +261,7 @@ TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol
     if (a->layoutFlags != b->layoutFlags || (!matchesByLocation(a) && !samePlace(a, b))) {
         return TZC_ERR_DECLARATION_MISMATCH;
     }
-    if (wasMatched || matchesByLocation(a)) return TZC_OK;
+    if (areTypesKnown || matchesByLocation(a)) return TZC_OK;
     return checkMembers(shaderA, a, shaderB, b);
 }
 

@@ -139,7 +139,7 @@ Place registerPlace(const Io& io, TZC_IO_USAGE usage, uint32_t offset) {
     const NUR_Symbol* holder = io.symbol;
     uint32_t step = offset * NUR_Symbol_GetDual16IoRegCount(io.shader, io.hw, io.symbol);
     const uint32_t firstReg = firstRegOf(io.symbol);
-    if (!io.isInput && firstReg != NUR_NONE && !isNamed(io.symbol, NUR_NAME_PS_OUT_LAYER)) {
+    if (!io.isInput && firstReg != NUR_NONE) {
         if (const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(io.shader, firstReg + offset)) {
             holder = reg;
             step = 0;

@@ -227,6 +227,35 @@ TEST(MergeShader, AnInputHasTheLengthThatAnyObjectNeeds) {
     EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
 }
 
+// Also where all elements name the temp of the first.
+TEST(MergeShader, AnOutputHasTheLengthThatAnyObjectNeeds) {
+    for (const bool haveOwnTemps : {false, true}) {
+        const auto build = [&](LegacyProgram& program) {
+            LegacyShaderPtr main = parseLegacy(
+                "vertex flags(0x800000)\nattribute float4 v\noutput float4 gl_Position = t1\n"
+                "output float4 o[2] = t2\noutput float4 p = t4\nfunction f()\nMOV t1, v\n"
+                "MOV t2, v.x\nMOV t3, v.y\nMOV t4, v.w\nCALL f");
+            const LegacyShaderPtr object = parseLegacy(
+                "vertex\nattribute float4 v\noutput float4 o[4] = t1\nfunction f() {\n"
+                "MOV t3, v.z\nMOV t4, v.w\nRET\n}");
+            if (!haveOwnTemps) {
+                main->outputs[2]->tempIndex = 2;
+                for (ztOUTPUT* output : outputsOf(object.get())) output->tempIndex = 1;
+            }
+            ztSHADER *all[] = {main.get(), object.get()}, *merged;
+            require(ztSHADER_MergeShader(2, all, &merged));
+            EXPECT_THAT(checkShader(merged), IsEmpty());
+            program.add(std::move(main));
+            program.add(parseLegacy(
+                "fragment\nattribute float4 o[4]\nattribute float4 p\noutput float4 c = t1\n"
+                "MUL t2, o[0], o[1]\nMUL t3, o[2], o[3]\nADD t1, t2, t3\nADD t1, t1, p"));
+        };
+        for (const uint32_t level : {0, 1, 2}) {
+            EXPECT_EQ(legacyLinksRight(build, {.level = level}), "") << level;
+        }
+    }
+}
+
 // For older chips an output has the number of its record for a location, and so has `a` that of
 // `c`.
 TEST(MergeShader, OutputsOfSeveralObjectsReachTheNextStage) {
@@ -755,6 +784,10 @@ TEST(Merge, SaysWhatIsWrong) {
          "output o is declared in two ways"},
         {{main + "variable int v = i1\nCALL f", "vertex\nvariable int2 v = i1" + body},
          "variable v is declared in two ways"},
+        // Only an array that main has too can grow.
+        {{main + "CALL f", "vertex\noutput float4 o[2] = t1" + body,
+          "vertex\noutput float4 o[4] = t1"},
+         "output o is declared in two ways"},
         // Only an offset that is added to the address can follow its variable.
         {{"compute flags(0x800000)\nstorageblock S size(16) shared { int4 b offset(0) }\n"
           "function f()\nCALL f",

@@ -22,8 +22,8 @@ bool isReplicated(const TZC_MC_INST& inst, uint32_t slot) {
     return swizzleIn(inst, slot) == _ztCG_ReplicateSelector(swizzleIn(inst, slot), X);
 }
 
-// A branch needs its condition in all channels, but vectors differ when any channel does. Not every
-// chip has another branch for that.
+// A BRANCH needs its condition in all channels. What is taken by any channel becomes one for each:
+// the JMP.NE of vectors, and JMP_ANY on chips without BRANCH_ANY.
 bool branchesForEachChannel(const ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     return opcodeOf(inst) == MC_OP_BRANCH_ANY
                ? !tree::hasFeature(codegen->tree, TZC_HW_INST_STATES_V2)
@@ -88,7 +88,8 @@ ztSTATUS appendScalar(ztCODEGEN* codegen, TZC_MC_INST inst) {
 }
 
 // It works on pairs of channels, x and y or z and w. Source 2 has one: what is expected and what
-// comes in its place. The result would fill one too, so it goes into a scratch register.
+// comes in its place. The result fills the pair that it is to lie in, and both if it is wanted in
+// several channels. So it goes into a scratch register, from where a MOV takes the one value.
 ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t mask = maskOf(inst);
     const uint32_t pair = !std::has_single_bit(mask) ? kMaskXy | kMaskZw
@@ -107,9 +108,10 @@ ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
 
 ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
+    // Helper fragments only lend their values. The chip lays down that they do nothing but LOAD.
     if (codegen->hasExtendedInsts && codegen->tree->shader->type == ztSHADER_TYPE_FRAGMENT &&
         opcode != MC_OP_LOAD)
-        mcSet(inst, kSkpHp, 1);  // helper fragments, which only lend their values, do nothing
+        mcSet(inst, kSkpHp, 1);
     if (opcode == MC_OP_STORE) mcSet(inst, kDestValid, 0);
     if (!codegen->storesThroughDest) return push(codegen, inst);
 

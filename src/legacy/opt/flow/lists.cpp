@@ -14,7 +14,7 @@ class ListBuilder {
     explicit ListBuilder(ztOPTIMIZER* optimizer)
         : optimizer_(optimizer), flow_(optimizer->flow), lists_(optimizer->lists) {}
 
-    // From the end, so that users come to the front of their lists.
+    // From the end, as the lists are sorted: so each user goes to the front without a search.
     ztSTATUS run() {
         TZC_TRY(marks_.grow(flow_.values.size()));
         TZC_TRY(lists_.grow(optimizer_->codes.size()));

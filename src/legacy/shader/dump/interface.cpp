@@ -75,6 +75,7 @@ const ztVARIABLE* nearestArray(const ztSHADER* shader, const ztVARIABLE* variabl
 }
 
 void dumpVariable(DumpLine& line, const ztSHADER* shader, const ztVARIABLE* variable, uint32_t) {
+    // An argument that lies on the temps of an output is shown as that output.
     const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
     if (!hasTypeId(variable) || (isArgument && variable->flags & ztVARIABLE_FLAG_OUTPUT)) return;
     line.add("  %s %s ", precisionWord(variable->precision), typeInfoOf(variable).name);
@@ -86,6 +87,7 @@ void dumpVariable(DumpLine& line, const ztSHADER* shader, const ztVARIABLE* vari
             line.add("[%d]", length);
     }
     if (hasTemps(variable)) {
+        // Up to the end of the nearest array around it.
         const TempRange range = tempRangeFrom(shader, nearestArray(shader, variable), variable);
         addTemps(line, range.first, range.size());
     } else {

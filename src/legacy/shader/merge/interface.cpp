@@ -3,6 +3,8 @@
 // records, and those without a record get new numbers.
 #include "legacy/shader/merge/interface.h"
 
+#include <utility>
+
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
@@ -59,11 +61,74 @@ bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
     return inst.opcode == ztSL_MOV && readsAddress(sourceOf(inst, 0), block);
 }
 
+// Front ends for older chips give an output without a location the number of its record.
+bool isNumbered(const ztSHADER* shader, const ztOUTPUT* output) {
+    return output->location == output->index && ztSHADER_GetOutputDefaultLocation(shader) != -1;
+}
+
 // An array that is declared without a size has in each object the one that this needs.
 bool isLonger(const ztVARIABLE* one, const ztVARIABLE* other) {
     return one->category == ztVARIABLE_NORMAL && one->type == other->type &&
            one->arrayDimCount == 1 && other->arrayDimCount == 1 &&
            one->arrayLength > other->arrayLength;
+}
+// Of the first elements. Members of a block are paired by their order, and stay as they are.
+bool isLonger(const ztOUTPUT* one, const ztOUTPUT* other) {
+    return !one->arrayIndex && !other->arrayIndex && one->declaredType == other->declaredType &&
+           one->flags & other->flags & ztOUTPUT_FLAG_ARRAY && other->ioBlockIndex == -1 &&
+           one->arrayLength > other->arrayLength;
+}
+
+// Moves some temps in a row, with the code and the records that name them.
+ztSTATUS moveTemps(ztSHADER* shader, uint32_t first, uint32_t count, uint32_t to) {
+    const auto moved = [&](uint32_t temp) {
+        return temp - first < count ? temp - first + to : temp;
+    };
+    for (ztOUTPUT* output : outputsOf(shader)) output->tempIndex = moved(output->tempIndex);
+    for (ztVARIABLE* variable : variablesOf(shader))
+        if (hasTemps(variable)) variable->tempIndex = moved(variable->tempIndex);
+    for (ztSL_INSTRUCTION& inst : codeOf(shader))
+        TZC_TRY(renumberTemps(inst, [&](const TempUse& use) { return moved(use.temp); }));
+    return ztSTATUS_OK;
+}
+
+// The elements of an output have their records in a row, and their temps. So a longer array begins
+// anew behind all others.
+ztSTATUS lengthenOutput(ztSHADER* shader, uint32_t start, uint32_t length) {
+    const ztOUTPUT* array = shader->outputs[start];
+    const uint32_t oldLength = array->arrayLength, rows = std::max(typeInfoOf(array).rows, 1u);
+    const uint32_t temps = ztSHADER_NewTempRegs(shader, length * rows, array->type);
+    // The first element comes last, for the others may name its temp.
+    for (uint32_t element = oldLength; element-- > 0;)
+        TZC_TRY(moveTemps(shader, firstTempOf(shader, shader->outputs[start + element]), rows,
+                          temps + element * rows));
+    TZC_TRY(makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
+    const uint32_t newStart = shader->outputCount;
+    const int32_t location = isNumbered(shader, array) ? newStart : array->location;
+    TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
+    for (uint32_t element = 0; element < length; ++element) {
+        ztOUTPUT* output;
+        if (element < oldLength)
+            output = std::exchange(shader->outputs[start + element], nullptr);
+        else
+            TZC_TRY(cloneRecord(shader->outputs[newStart], &output));
+        output->index = newStart + element;
+        output->arrayIndex = element;
+        output->arrayLength = length;
+        output->tempIndex = temps + element * rows;
+        if (location != -1) output->location = location + element;
+        shader->outputs[shader->outputCount++] = output;
+    }
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t which : {0, 1}) {
+            Source source = sourceOf(inst, which);
+            const uint32_t element = source.number() - start;
+            if (source.kind != ztSL_KIND_OUTPUT || element >= oldLength) continue;
+            source.setNumber(newStart + element);
+            setSource(inst, which, source);
+        }
+    }
+    return ztSTATUS_OK;
 }
 
 // The shader's own may be longer, since lengthenArrays has seen to it that none of its is shorter.
@@ -323,12 +388,10 @@ class Joiner {
         return ztSTATUS_OK;
     }
 
-    // Front ends for older chips give an output without a location the number of its record, so two
-    // objects may use one number. Returns how far the locations of the new output move then.
+    // Two objects may number their outputs alike. Returns how far the locations of the new one move
+    // then.
     int32_t findShift(const ztOUTPUT* output) const {
-        const bool isNumbered =
-            output->location == output->index && ztSHADER_GetOutputDefaultLocation(to_) != -1;
-        if (!isNumbered) return 0;
+        if (!isNumbered(to_, output)) return 0;
         int64_t end = 0;
         bool isTaken = false;
         for (const ztOUTPUT* other : outputsOf(to_)) {
@@ -360,7 +423,7 @@ class Joiner {
                 own->location += shift;
                 to_->outputs[to_->outputCount++] = own;
                 TZC_TRY(ztSHADER_AddOutputLocations(to_, own->location, 1));
-            } else if (own->declaredType != output->declaredType) {
+            } else if (own->declaredType != output->declaredType || isLonger(output, own)) {
                 return complain("output", output->name);
             } else if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP) {
                 mapTemps(firstTempOf(from_, output), firstTempOf(to_, own),
@@ -533,14 +596,17 @@ ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object) {
                    isLonger(other, own);
         });
         if (!twin) continue;
-        const uint32_t first = own->tempIndex, count = registerCountOf(own);
+        const uint32_t oldCount = registerCountOf(own);
         own->arrayLength = own->arrayLengths[0] = twin->arrayLength;
-        own->tempIndex = ztSHADER_NewTempRegs(shader, registerCountOf(own), own->type);
-        for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
-            TZC_TRY(renumberTemps(inst, [&](const TempUse& use) {
-                return use.temp - first < count ? use.temp - first + own->tempIndex : use.temp;
-            }));
-        }
+        const uint32_t temps = ztSHADER_NewTempRegs(shader, registerCountOf(own), own->type);
+        TZC_TRY(moveTemps(shader, own->tempIndex, oldCount, temps));
+    }
+    for (uint32_t i = 0, count = shader->outputCount; i < count; ++i) {
+        const ztOUTPUT* own = shader->outputs[i];
+        const ztOUTPUT* twin = !own ? nullptr : outputsOf(object).find([&](const ztOUTPUT* other) {
+            return haveOneName(own, other) && isLonger(other, own);
+        });
+        if (twin) TZC_TRY(lengthenOutput(shader, i, twin->arrayLength));
     }
     return ztSTATUS_OK;
 }
