@@ -1,8 +1,8 @@
 /* The uniforms of a legacy shader: values, samplers, images, members of structures and blocks, the
  * addresses of blocks, and kernel arguments.
  *
- * Code names a uniform by its number, `index`. Links name it by its position in the shader's array,
- * which is less by maxKernelFunctionArgs until a kernel is loaded. */
+ * Code names a uniform by its number, `index`. Other records name it by its position in the
+ * shader's array, which is less by maxKernelFunctionArgs until a kernel is loaded. */
 #ifndef TZC_LEGACY_UNIFORM_H
 #define TZC_LEGACY_UNIFORM_H
 
@@ -95,7 +95,7 @@ enum {
     ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
     ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address, from a link with ztLINK_ROBUST_ACCESS */
     ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
-    ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000, /* and keeps it, if nobody reads it later too */
+    ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000, /* and keeps it even when nobody reads it */
 
     /* A vector that the optimiser took out of the code, and a uniform that gets the value of a
      * load-time constant. */
@@ -172,7 +172,7 @@ typedef struct ztUNIFORM {
     ztUNIFORM_STAGE_BITS stageBits;
     uint16_t reserved16;
     int32_t physical;      /* register, or sampler number */
-    int32_t binding;       /* sampler number that holds over it */
+    int32_t binding;       /* sampler number in place of that; or -1 */
     int32_t address;       /* where values are uploaded */
     uint32_t mappingLevel; /* how many links have given it registers */
     uint32_t flags;        /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */

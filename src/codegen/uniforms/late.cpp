@@ -36,14 +36,14 @@ static TZC_ERR place(UniformAllocation* run, NUR_Symbol* number) {
 static TZC_ERR placeNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
-    // A new uniform clears the mark.
+    // Then no number lacks a place: whoever makes a uniform for one clears the mark.
     if (!isChanged && shader->isUniformsAllocated) return TZC_OK;
 
     const NUR_Symbol* room = NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, kRoom);
     if (!room) return kNoConstantSpace;
     UniformAllocation run(mm);
     _tzcUA_InitConstRegMap(shader, hw, &run.map);
-    run.blocks = BlockPlace::kMixed;
+    run.blocks = BlockPlace::kMixed;  // any would do: no number lies in a block
     std::ranges::fill(run.map.taken, uint8_t{NUR_ENABLE_XYZW});
     std::fill_n(run.map.taken + room->uniform->hwReg, room->uniform->usedCount, uint8_t{0});
     for (NUR_Inst* inst : AllInsts(shader)) {
@@ -58,7 +58,7 @@ static TZC_ERR placeNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM*
         ++left->hwReg;
         --left->usedCount;
     }
-    shader->isUniformsAllocated = 1;  // new uniforms have cleared it
+    shader->isUniformsAllocated = 1;
     return TZC_OK;
 }
 

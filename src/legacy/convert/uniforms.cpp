@@ -206,7 +206,8 @@ TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outType
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(c.nur, uniform->name, &nameId));
         TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, outTypeId));
-        // The children of an array are its elements, and the first says what all hold.
+        // The children of an array are its elements, and the first says what all hold. Where that
+        // is a leaf, they are the members themselves.
         const ztUNIFORM* child = uniformsOf(c.shader).at(uniform->firstChild);
         const bool hasElements = uniform->arrayLength > 1 && child && !sl::hasTypeId(child);
         TZC_TRY(addFields(c, *outTypeId, hasElements ? child->firstChild : uniform->firstChild));
@@ -225,7 +226,7 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
         TZC_TRY(NUR_Shader_AddString(c.nur, _tzcConv_GetLastNameComponent(member->name), &nameId));
         TZC_TRY(typeOfUniform(c, member, &typeId));
         TZC_TRY(addField(c.nur, structId, nameId, typeId, &field));
-        if (!field) continue;
+        if (!field) continue;  // another block of this name has brought it
         describe(field, member);
         if (const ztUNIFORM_BLOCK* block = uniformBlocksOf(c.shader).at(member->blockIndex))
             field->layoutFlags |= _tzcConv_ConvertBlockLayout(block->storageKind);
@@ -265,7 +266,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
     const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
     if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
         format = stored;
-    if (format == ztSL_FLOAT16) return TZC_ERR_INVALID_DATA;
+    if (format == ztSL_FLOAT16) return TZC_ERR_INVALID_DATA;  // no road reads halves from there
     const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
     const bool isShort = format == ztSL_INT16 || format == ztSL_UINT16;
     const uint32_t width = isByte ? 1 : isShort ? 2 : sl::isLong(format) ? 8 : 4;
@@ -428,7 +429,7 @@ TZC_ERR addBlock(const Conversion& c, uint32_t kind, uint32_t nameId, uint32_t t
                       textAt(c.nur, nameId));
 }
 
-// `structId` is that of the first of an array of blocks, or NUR_NONE.
+// The blocks of an array share a type: `structId` is that of the one before, or NUR_NONE.
 TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block,
                                      uint32_t structId) {
     uint32_t nameId;
@@ -452,6 +453,8 @@ TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block
     return describeBlock(c, block, symbol, symbol->uniformBlock);
 }
 
+// Each member becomes an array, of length 1 if it is declared as none, and so does the block. Only
+// an array without a length, -1, has the type of its element.
 TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
                                            const ztVARIABLE* member) {
     uint32_t nameId, typeId;

@@ -70,11 +70,13 @@ ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstP
     return addPair(kernel, function, image, pair);
 }
 
-// Whether the chip reads an image of integers with a constant sampler as it is. Any of the three
-// features says so.
-bool keepsImageReads(uint32_t flags) {
+// Whether the read stays one of an image. Then the pair is for the driver alone, which finds it in
+// the function's list. Chips with any of the three features read integers so, when the sampler is a
+// constant.
+bool staysImageRead(const ztSL_INSTRUCTION& read, const sl::Source& sampler, uint32_t flags) {
     const ztHW_CAPS* caps = ztGetHWCaps();
-    return !(flags & ztLINK_CL_LIBRARY) &&
+    return sampler.isConstant() && read.source[0].format != ztSL_FLOAT &&
+           !(flags & ztLINK_CL_LIBRARY) &&
            (ztHW_HasFeature(caps, TZC_HW_TEMP_REGS_121) ||
             ztHW_HasFeature(caps, TZC_HW_KEEP_IMAGE_READ) || ztHW_HasFeature(caps, TZC_HW_TEXLD_U));
 }
@@ -99,7 +101,7 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
         uint32_t pair;
         TZC_TRY(findPair(kernel, function, firstPair, image, sampler, &pair));
         code[index] = {};
-        if (keepsImageReads(flags) && sampler.isConstant() && read.source[0].format != ztSL_FLOAT) {
+        if (staysImageRead(read, sampler, flags)) {
             sl::setSource(read, 0, image.as(read.source[0].format));
         } else {
             read.opcode = ztSL_TEXLD;

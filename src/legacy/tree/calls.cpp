@@ -1,4 +1,4 @@
-// From an argument to its function, and from a function up to its calls.
+// From an argument to its function, and from a function up to its calls. Only tests ask for these.
 #include <utility>
 
 #include "legacy/tree/tree.h"

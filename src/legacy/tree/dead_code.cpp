@@ -46,10 +46,12 @@ bool keepsVariables(const ztLINKTREE* tree) {
 
 void addVariables(const ztLINKTREE* tree, Sources& needed) {
     const TZC_DI_CONTEXT& info = *tree->shader->debugInfo;
-    for (const TZC_DI_SW_LOCATION& place : std::span(info.swLocs, info.swLocCount))
+    for (const TZC_DI_SW_LOCATION& place : std::span(info.swLocs, info.swLocCount)) {
+        if (!place.isRegister || place.isUniform) continue;
         for (uint32_t temp = place.regFirst; temp <= place.regLast && temp < tree->tempCount;
              ++temp)
-            if (place.isRegister && !place.isUniform) needed.addTemp(temp);
+            needed.addTemp(temp);
+    }
 }
 
 // What it writes nobody reads.

@@ -76,7 +76,7 @@ uint64_t evaluate(uint32_t condition, uint32_t bitsA, uint32_t bitsB) {
         case NUR_COND_SELMSB:
             return bitsA & kTopBit;
         default:
-            return 0;
+            return 0;  // not evaluated, whatever the values are
     }
 }
 

@@ -302,9 +302,9 @@ TZC_ERR Chain::copyVector() {
     TZC_TRY(copyToArray("#spv_ac_vector_dynamic", indexedVector_->typeId,
                         builtinType(indexedVector_->componentTypeId), indexedVector_->channels,
                         kChannelBytes));
-    if (copiesFromVertex()) return TZC_OK;
-    // The copies were read at the offset, so none is left. Only the kind
-    // says so: the value is still the variable's id.
+    if (copiesFromVertex()) return TZC_OK;  // the offset still says where in the vertex
+    // The copies were read at the offset, so none is left. Only the kind says so: the value is
+    // still the variable's id.
     offset_ = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
     return TZC_OK;
 }

@@ -29,11 +29,10 @@ class Side {
         : symbolId(symbolId), indexKind(indexKind), index(index), code_(code) {
         const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, symbolId);
         if (!symbol) return;
-        // An input is read through its own symbol; whatever is written has registers, unless the
-        // variables of the shader still wait for theirs.
+        // The variables of the shader may still wait for their registers. An input has some too,
+        // but is read through its own symbol.
         firstReg_ = firstRegOf(symbol);
-        isInRegs_ = firstReg_ != NUR_NONE &&
-                    (isDest ? symbol->kind != NUR_SYM_UNIFORM : NUR_Symbol_IsVirRegBacked(symbol));
+        isInRegs_ = firstReg_ != NUR_NONE && (isDest || NUR_Symbol_IsVirRegBacked(symbol));
     }
 
     // Turns to the part that begins `reg` registers behind the first; never back.

@@ -210,6 +210,26 @@ TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
     }
 }
 
+// A sampler_t only says how an image is read.
+TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
+    const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
+        {"TEXLD t10, picture, t9.xy", ztSTATUS_OK, ""},
+        {"TEXLD t10, how, t9.xy", ztSTATUS_NOT_A_SAMPLER, "'how', .* of type sampler_t"},
+        {"IMAGE_RD t10, how, i9.xy", ztSTATUS_INVALID_DATA, "the sampler 'how' for an image"},
+    };
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const auto& [read, status, reason] : rows) {
+            LegacyProgram program(
+                {"kernels\n uniform sampler_t how\n uniform image2d_t picture\n"
+                 "kernel k(global data = u8.x) size(1, 1, 1) {\n MOV t9, 0.5\n " +
+                 std::string(read) + "\n STORE t10, u8.x, 0u\n RET\n }"});
+            EXPECT_EQ(faultOf(program, flags, status, reason), "") << read << level;
+        }
+    }
+}
+
 // Where a builder function takes no format, the operand is a float's.
 TEST(LegacyMistakes, ThePlaceOfATexelIsAnIntegerWhateverItsFormat) {
     for (const uint32_t level : kLevels)

@@ -93,7 +93,7 @@ TZC_ERR ValuePlaces::sortNew() {
 TZC_ERR ValuePlaces::findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace) {
     *outPlace = kNone;
     const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
-    if (!function) return TZC_OK;
+    if (!function) return TZC_OK;  // the root of the flow
     const Run* places = byFunction_.find(keyOf(channel, function));
     if (!places) {
         TZC_TRY(findAll(channel, function));

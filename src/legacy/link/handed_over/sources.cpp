@@ -71,12 +71,11 @@ bool isValue(const ztUNIFORM* uniform) {
     return category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
 }
 
-// Images are textures too, in OpenCL, which has samplers of its own.
+// In OpenCL images are textures too. A sampler_t only says how to read one.
 bool givesNoTexture(const ztSHADER* shader, const ztUNIFORM* uniform) {
     const uint32_t category = sl::typeInfoOf(uniform).category;
-    return isValue(uniform) ||
-           (shader->type != ztSHADER_TYPE_CL &&
-            (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_SAMPLER));
+    return isValue(uniform) || category == ztCATEGORY_CL_SAMPLER ||
+           (category == ztCATEGORY_IMAGE && shader->type != ztSHADER_TYPE_CL);
 }
 
 // Only what has a register of its own can be read as a value.
@@ -105,16 +104,16 @@ ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& s
 ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                       const ztUNIFORM* sampler) {
     const bool isOfTexture = sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier);
-    const bool isValue =
+    const bool wantsValue =
         computes(inst) || (isOfTexture && (which || inst.opcode == ztSL_TEXGATHER));
-    const bool isImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
-    const bool isAddress = takesAddress(inst) && !which;
-    if (!isValue && !isImage && !isAddress) return ztSTATUS_OK;
+    const bool wantsImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
+    const bool wantsAddress = takesAddress(inst) && !which;
+    if (!wantsValue && !wantsImage && !wantsAddress) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader takes the sampler '%s' for %s",
                       nameOf(inst), sl::stageName(shader), sampler->name,
-                      isImage     ? "an image"
-                      : isAddress ? "an address"
-                                  : "a value");
+                      wantsImage     ? "an image"
+                      : wantsAddress ? "an address"
+                                     : "a value");
 }
 
 // A lone uniform may be meant as an array of one, for ztSHADER_AddUniform makes no difference. A

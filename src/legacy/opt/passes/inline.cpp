@@ -58,7 +58,7 @@ uint32_t listedKind(std::string_view name) {
     return 0;
 }
 
-bool writesImages(const ztOPT_FUNCTION* function) {
+bool writesOrSamplesImages(const ztOPT_FUNCTION* function) {
     for (const ztOPT_CODE* code : Chain(function->firstCode)) {
         const uint32_t opcode = code->instruction.opcode;
         if (opcode == ztSL_IMAGE_WR || opcode == ztSL_IMAGE_WR_3D || opcode == ztSL_IMAGE_SAMPLER)
@@ -150,13 +150,14 @@ class Inliner {
                 if (mayInline(&functions[i]) &&
                     functions[i].function->flags & ztFUNCTION_FLAG_PATCH_STUB)
                     TZC_TRY(ztOpt_InlineFunction(&functions[i]));
-        // With the library of OpenCL, functions that write images are inlined. By that a caller may
-        // have come to write images, so all are looked at again.
+        // With the library of OpenCL, functions that write or sample images are inlined, as images
+        // cannot be passed to them. By that a caller may have come to do so, and all are looked at
+        // again.
         for (bool hasMovedImages = true; std::exchange(hasMovedImages, false);) {
             for (uint32_t i = functions.size(); i--;) {
                 if (!mayInline(&functions[i])) continue;
-                const bool hasImages =
-                    optimizer_->optionWord & ztOPTIMIZE_CL_LIBRARY && writesImages(&functions[i]);
+                const bool hasImages = optimizer_->optionWord & ztOPTIMIZE_CL_LIBRARY &&
+                                       writesOrSamplesImages(&functions[i]);
                 hasMovedImages |= hasImages;
                 if (hasImages || isWorthIt(&functions[i]))
                     TZC_TRY(ztOpt_InlineFunction(&functions[i]));

@@ -384,6 +384,7 @@ class Merger {
             argument.temp = input.map(argument.temp);
             if (argument.variableIndex != -1) argument.variableIndex += input.firstVariable;
         }
+        // addVariables() has moved those that are variables of the shader too.
         for (ztVARIABLE* local : localVariablesOf(copy))
             if (variablesOf(merged_).at(local->index) != local) move(input, local);
         return copies_.push({original, copy});
@@ -400,6 +401,7 @@ class Merger {
         });
     }
 
+    // What the built-in library will define has no code yet, and is called by its label.
     ztSTATUS retargetCall(const sl::CodeOwners& owners, ztSL_INSTRUCTION& call) const {
         const ztFUNCTION* callee = owners.calleeOf(call);
         if (callee && names_.definitionOf(callee)) callee = names_.definitionOf(callee)->record;
@@ -475,8 +477,9 @@ class Merger {
         copy->addressChainNext = nullptr;
         if (copy->typeNamePlace != -1) copy->typeNamePlace += input.typeNameOffset;
         if (sl::isSampler(copy)) copy->physical += samplerShift;
-        // A program of kernels does not keep its storage blocks, only their addresses. Without a
-        // block, an initialised uniform has its place in the constant memory.
+        // A program of kernels does not keep its storage blocks, only their addresses. The input's
+        // uniform blocks will follow those that are there. Without a block, an initialised uniform
+        // has its place in the constant memory.
         if (copy->blockIndex != -1)
             copy->blockIndex = sl::standsForStorageBlock(copy)
                                    ? -1
@@ -606,7 +609,7 @@ ztSTATUS ztSHADER_MergeKernel(int32_t count, ztSHADER* const* shaders, ztSHADER*
     sl::Scratch<Input> inputs;
     for (const ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
         if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_INVALID_DATA;
-        if (shader->magic != ztSHADER_MAGIC) continue;
+        if (shader->magic != ztSHADER_MAGIC) continue;  // no shader: passed over like null
         if (shader->type != ztSHADER_TYPE_CL)
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "kernels are merged, and the %s shader has none: see "
