@@ -104,7 +104,7 @@ typedef struct ztHINTS {
     uint32_t psDsx : 2;
     uint32_t psDsy : 2;
     uint32_t psFacingOrPos : 2;  /* depends on which way y points */
-    uint32_t psLastCentroid : 2; /* the last varying is taken at the centroid */
+    uint32_t psLastCentroid : 2; /* the last varying (older generator: any) is a centroid */
     uint32_t disableEZ : 2;      /* the depth must not be tested early */
     uint32_t computeBarrier : 2;
     uint32_t psSampleFreq : 2; /* the code runs once for each sample */

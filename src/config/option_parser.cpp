@@ -35,6 +35,11 @@ static void complain(const char* at) {
         wordLength(at), at);
 }
 
+/* Behind a single value its word must end. */
+static void checkWordEnd(const char* at) {
+    if (wordLength(at)) complain(at);
+}
+
 /* Of a letter, whatever the locale. */
 static char lowerCase(char letter) {
     return static_cast<char>(letter | ('a' - 'A'));
@@ -132,9 +137,12 @@ static constexpr NumberKey kNumberKeys[] = {
 static bool readKeyNumber(const char* text, const char* key, int32_t max, int32_t& value) {
     const char* at = findKey(text, key);
     if (!at) return false;
-    if (readNumber(++at, value) && value >= 0 && value <= max) return true;
-    complain(std::strstr(text, key));
-    return false;
+    if (!readNumber(++at, value) || value < 0 || value > max) {
+        complain(std::strstr(text, key));
+        return false;
+    }
+    checkWordEnd(at);
+    return true;
 }
 
 static void readNumberKeys(uint32_t* words, const char* text) {
@@ -252,6 +260,8 @@ static void readPatchTexld(uint32_t* words, const char* text) {
     if (*at == ':' && (!readNumber(++at, repeats) || repeats <= 0)) {
         complain(key);
         repeats = 1;
+    } else {
+        checkWordEnd(at);
     }
     words[ztOPTION_PATCH_TEXLD_INTERVAL] = interval;
     words[ztOPTION_PATCH_TEXLD_REPEATS] = repeats;
@@ -281,9 +291,10 @@ static void readPackVarying(uint32_t* words, const char* text) {
 static void readFeatures(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-F:"), [&](const char* at) -> const char* {
         int32_t mask, on;
-        if (!readNumber(at, mask) || mask == 0 || !readNextNumber(at, on)) return nullptr;
-        if (on == 1) words[ztOPTION_FEATURES] |= mask;
-        if (on == 0) words[ztOPTION_FEATURES] &= ~mask;
+        if (!readNumber(at, mask) || mask == 0 || !readNextNumber(at, on) || on < 0 || on > 1)
+            return nullptr;
+        uint32_t& features = words[ztOPTION_FEATURES];
+        features = on ? features | mask : features & ~mask;
         return at;
     });
 }
@@ -343,6 +354,7 @@ static void readNamedValues(uint32_t* words, const char* text) {
         const NamedValue* precision = findValue(kPrecisions, at + 1);
         if (!precision) return complain(std::strstr(text, kPrecisionKey));
         words[ztOPTION_FRAGMENT_FP_PRECISION] = precision->value;
+        checkWordEnd(at + 1 + std::strlen(precision->name));
     }
 }
 

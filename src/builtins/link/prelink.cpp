@@ -77,9 +77,14 @@ ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* count
     return ztSTATUS_OK;
 }
 
-// Counters lie in memory, so a source that names one becomes a LOAD in front of the instruction.
-// Right before an atomic, a LOAD only says where the atomic works, which is its first source. So
-// that source is loaded last.
+// Counters lie in memory, so a source that names one becomes a LOAD in front of the instruction:
+//
+//     ATOMADD t, c, d      becomes      LOAD    u, buffer, offset of d
+//                                       LOAD    v, buffer, offset of c
+//                                       ATOMADD t, v, u
+//
+// A LOAD right before an atomic loads nothing, but says where the atomic works. So the first source
+// comes last.
 ztSTATUS loadCounters(ztSHADER* shader) {
     const auto isCounter = [](const ztUNIFORM* uniform) {
         return uniform && sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;
@@ -101,6 +106,7 @@ ztSTATUS loadCounters(ztSHADER* shader) {
     return code.finish();
 }
 
+// For drivers, by the type that the front end has given to the load.
 void noteTextureUsage(ztSHADER* shader) {
     for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
         if (!sl::hasFlag(inst, sl::kTextureLoad)) continue;
@@ -158,6 +164,7 @@ ztSTATUS replaceHelperInvocation(ztSHADER* shader) {
 
 ztSTATUS prepare(ztSHADER* shader, uint32_t linkFlags) {
     TZC_TRY(ztSHADER_Pack(shader));
+    // Validated code already has what this adds.
     if (shader->type == ztSHADER_TYPE_VERTEX && !(linkFlags & ztLINK_VALIDATED))
         TZC_TRY(patch::prepareVertexShader(shader));
     TZC_TRY(joinModifiers(shader));

@@ -3,7 +3,7 @@
 //     a uniform that                              goes to memory
 //     has NUR_UNIFLAG_ALWAYS_IN_DUB               never; see markRead()
 //     has moved in an earlier run                 no more: it stays where it is
-//     each thread may index in its own way        always: the chip would be slow, or unable
+//     each thread may index in its own way        always, on chips with B0: these are slow at that
 //     came with NUR_UNIFLAG_MOVING_TO_DUBO        always
 //     is the application's own, or a constant     while some stage is short of registers
 //     is any other                                never: the driver sets it, or nobody reads it
@@ -138,6 +138,8 @@ void keepGroupInRegisters(const State* state, uint32_t stage, const NUR_Symbol* 
     }
 }
 
+// Notes that the uniform is read, and whether it must stay in its registers: there the driver
+// writes what the resource layout has placed, and vision instructions read several of them at once.
 void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Symbol* uniform = source->symbol;
     Item* item = itemOf(state->table, stage, uniform);
@@ -206,11 +208,13 @@ void countDemand(State* state) {
 
 // ---- choosing
 
-// The uniform array that the instruction reads by an index that may differ between threads. With an
-// option only operands with an index of their own count, and LDARR does not.
+// The uniform array that the instruction reads by an index that may differ between threads. Lowered
+// code has such an index in LDARR alone. An operand may also have its own: of several the last one
+// counts, and with an option these are all that do.
 const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
     if (inst->opcode == NUR_OP_LDARR) {
         const NUR_Operand* index = inst->src[1];
+        // A float is an index only on chips without B0, where arrays move when an option says so.
         const bool isSameForAll = index->flags & NUR_OPNDFLAG_UNIFORM_INDEX &&
                                   !(typeInfo(index).flags & NUR_BUILTIN_FLOAT);
         return heuristics & TZC_DUBO_MOVE_INDEXED_OPERANDS || isSameForAll
@@ -250,7 +254,8 @@ bool allSymbolsOf(const Item* item, Predicate holds) {
     return holdsForAll;
 }
 
-// Whether the driver can put it into a block, and the code load it from there.
+// Whether the driver can put it into a block, and the code load it from there. The member of a
+// block that code names is one that lives in registers.
 bool canMove(const Item* item) {
     return !(item->flags &
              (kMovedToBlock | NUR_UNIFLAG_ALWAYS_IN_DUB | NUR_UNIFLAG_ATOMIC_COUNTER)) &&

@@ -26,11 +26,10 @@ using namespace tzc::tree;
 namespace {
 
 // The driver knows each uniform of a pipeline by its register, so none moves to a block.
-constexpr uint32_t kPipelinePairFlags = ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
-                                        ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
-                                        ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG |
-                                        ztLINK_NO_UNIFIED_UNIFORMS | ztLINK_NO_UNIFORM_BLOCKS;
-constexpr uint32_t kPipelineStagesFlags = kPipelinePairFlags | ztLINK_DEPTH_RANGE;
+constexpr uint32_t kPipelineFlags = ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
+                                    ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
+                                    ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG |
+                                    ztLINK_NO_UNIFIED_UNIFORMS | ztLINK_NO_UNIFORM_BLOCKS;
 
 bool usesFullNewLinker() {
     return linkLevel() == ztNURCG_FULL_LINKER;
@@ -348,7 +347,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelinePairFlags | robustFlag);
+    Link link(copies.stages, kPipelineFlags | robustFlag);
     link.packs = link.isPipeline = true;
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
@@ -378,7 +377,7 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineStagesFlags | robustFlag);
+    Link link(copies.stages, kPipelineFlags | robustFlag);
     link.isPipeline = true;
     TZC_TRY(link.connectStages());
     return state ? link.linkThroughNur(state) : ztSTATUS_OK;

@@ -207,7 +207,7 @@ TZC_ERR rewriteIndex(NUR_Shader* shader, NUR_Operand* operand) {
     if (index->kind == NUR_SYM_VIRREG || !NUR_Symbol_IsVirRegBacked(index)) return TZC_OK;
     uint32_t id;
     TZC_TRY(findRegSymbol(shader, firstRegOf(index), &id));
-    NUR_Operand_SetRelIndexing(operand, id);
+    NUR_Operand_SetRelIndexing(operand, id);  // which has 20 bits for it
     return indexSymbolId(operand) == id ? TZC_OK : TZC_ERR_OUT_OF_RESOURCES;
 }
 

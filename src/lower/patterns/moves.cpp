@@ -66,6 +66,11 @@ bool isKnown(const NUR_Operand* operand) {
     return NUR_Operand_IsConstOrInitUniform(operand);
 }
 
+// Which register a component comes from must be known here.
+constexpr auto readsTwoRegisters =
+    allOf<sourceIs<0, isPacked, isWide>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
+constexpr auto writesTwoRegisters = allOf<destIs<isPacked, isWide>, sourceIs<2, isImmediate>>;
+
 void markAsMatched(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->isFullDef = context->matched->isFullDef;
 }
@@ -109,16 +114,11 @@ Selection paddedByLast(const PatternContext*, const NUR_Inst* swizzle) {
 
 constexpr uint32_t kAllBytesOfTwoChannels = 0xff;
 
-// ---- shifts and bit fields
+// ---- shifts
 
 void setPowerOfTwo(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
 }
-
-// Which register a component comes from must be known here.
-constexpr auto readsTwoRegisters =
-    allOf<sourceIs<0, isPacked, isWide>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
-constexpr auto writesTwoRegisters = allOf<destIs<isPacked, isWide>, sourceIs<2, isImmediate>>;
 
 // clang-format off
 constexpr TZC_PATTERN kMov[] = {

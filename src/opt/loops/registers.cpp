@@ -6,6 +6,18 @@
 
 using namespace tzc;
 
+namespace {
+
+// The least number in the function. What stands first may have a later one: hoisting puts a new
+// block in front of a loop, and so of a function that begins with one.
+uint32_t firstNumberOf(const NUR_Function* function) {
+    uint32_t first = UINT32_MAX;
+    for (const NUR_Inst* inst : instsOf(function)) first = std::min(first, inst->id);
+    return first;
+}
+
+}  // namespace
+
 std::span<uint32_t> LiveChannels::countsIn(const TZC_LOOP_INFO* loop) const {
     const auto [first, last] = stretches_[loop->id];
     return {counts_.data() + first, counts_.data() + last + 1};
@@ -20,8 +32,7 @@ void LiveChannels::add(const TZC_LOOP_INFO* loop, uint32_t channels) {
     for (uint32_t& count : countsIn(loop)) count += channels;
 }
 
-TZC_ERR LiveChannels::findStretches(const TZC_LOOP_OPTS* opts) {
-    const uint32_t start = firstInst(opts->function)->id;
+TZC_ERR LiveChannels::findStretches(const TZC_LOOP_OPTS* opts, uint32_t start) {
     stretches_.clear();
     TZC_TRY(stretches_.resize(opts->mgr->nextId));
     for (const TZC_LOOP_INFO* loop : opts->mgr->loops) {
@@ -39,9 +50,9 @@ TZC_ERR LiveChannels::findStretches(const TZC_LOOP_OPTS* opts) {
 TZC_ERR LiveChannels::open(const TZC_LOOP_OPTS* opts) {
     if (!counts_.empty()) return TZC_OK;
     const NUR_Function* function = opts->function;
-    const uint32_t start = firstInst(function)->id;
+    const uint32_t start = firstNumberOf(function);
     TZC_TRY(counts_.resize(lastInst(function)->id - start + 1));
-    TZC_TRY(findStretches(opts));
+    TZC_TRY(findStretches(opts, start));
 
     Vector<const TZC_LOOP_INFO*> loops(opts->mm);  // the innermost one around each instruction
     TZC_TRY(loops.resize(counts_.size()));

@@ -31,7 +31,8 @@ class LiveChannels {
         uint32_t last;
     };
 
-    TZC_ERR findStretches(const TZC_LOOP_OPTS* opts);
+    // `start` is the number of the instruction whose place is 0.
+    TZC_ERR findStretches(const TZC_LOOP_OPTS* opts, uint32_t start);
     std::span<uint32_t> countsIn(const TZC_LOOP_INFO* loop) const;
 
     Vector<uint32_t> counts_;    // by instruction

@@ -54,6 +54,7 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     options->is[1].on = 0;  // the second run of the scheduler is only for those who ask for it
     if (isListed(kNoFirstSchedulerApps, patchId)) options->is[0].on = 0;
     if (isListed(kNoAtomicPatchApps, patchId)) options->atomPatch.on = 0;
+    // Where the stages of a program have their constants and samplers in one row, they can share.
     if (tzcHW_HasFeature(hw, TZC_HW_FIXED_CONST_ALLOC) &&
         tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
         options->unifiedUniform.on = 1;
@@ -63,6 +64,7 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
     // Set for applications that choose the size of their work groups themselves.
     const bool isGroupSizeFree = workGroupSize && std::strcmp(workGroupSize, "1") == 0;
+    // Such a chip can be told how many work groups may share its local memory at a time.
     const bool hasGroupState = tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) ||
                                tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT);
     if (!isFullLinker) {
@@ -132,7 +134,7 @@ TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, ui
     return row < kOptionKinds.size() ? kOptionKinds[row].record(options, instance) : nullptr;
 }
 
-// No id comes near kNoWindow, which stands for an open side and is all ones.
+// kNoWindow is above all ids, so both rules also hold with an open side.
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {
     if (before <= after) return id < before || id > after;
     return id > after && id < before;

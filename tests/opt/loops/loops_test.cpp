@@ -209,6 +209,17 @@ TEST(Loops, AreSparedMoreWorkWhileThereAreRegisters) {
     }
 }
 
+// The block in front of the loop then begins the function, and is newer than all else there.
+TEST(Loops, RegistersAreCountedWhereAFunctionBeginsWithALoop) {
+    const std::string code = optimized(
+        "LABEL top:; LOAD m, given_BaseAddr, 16u; MOV on, m; MUL v, a, b; MAX o, v, b; "
+        "LOAD q.x, $, 0u; ADD q.x, q.x, 1u; STORE uint t.x, $, 0u, q.x; "
+        "AND_BITWISE l.x, int q.x, 3; JMPC.ne top, l.x, 0",
+        "opts:2:licm:4", kGivenAndF);
+    EXPECT_LT(code.find("LOAD"), code.find("LABEL top")) << code;
+    EXPECT_LT(code.find("MUL"), code.find("LABEL top")) << code;
+}
+
 TEST(Loops, LoseWhatIsOnlyReadToChangeIt) {
     expectRewrites({{TZC_PASS(TZC_LOOP)}, "-LOOP:opts:2", {}, nullptr, false},
                    {{"MOV k, 0; LABEL x:; VX_ABSDIFF l, k, i; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; "

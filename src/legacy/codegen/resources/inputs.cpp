@@ -23,10 +23,6 @@ bool isSpecial(const ztATTRIBUTE* attribute) {
            id == ztBUILTIN_HELPER_INVOCATION || cg::sampleSourceOf(attribute);
 }
 
-void notePosition(ztCODEGEN* codegen) {
-    codegen->preparesPositionW = codegen->flags & ztLINK_POSITION_PROLOGUE;
-}
-
 // What the prologues and the driver must know of an input that has its register.
 void noteInput(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE* attribute, ztHINTS* hints) {
     const auto noteComponents = [&](uint8_t* isRead) {
@@ -39,7 +35,7 @@ void noteInput(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE* attribut
     switch (sl::builtinIdOf(attribute)) {
         case ztBUILTIN_POSITION:
         case ztBUILTIN_POINT_SIZE:
-            notePosition(codegen);
+            codegen->preparesPositionW = codegen->flags & ztLINK_POSITION_PROLOGUE;
             noteComponents(hints->psInputMaskBytes);
             break;
         case ztBUILTIN_SAMPLE_POSITION:
@@ -110,6 +106,7 @@ ztSTATUS assignRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE
                          : !entry.users                    ? 0
                          : entry.lastUse == ztLAST_USE_END ? int32_t{ztCG_FOR_GOOD}
                                                            : entry.lastUse;
+    // The chip fills the whole register of a vertex's attribute.
     const uint32_t enable = codegen->stageKind == ztSHADER_TYPE_VERTEX
                                 ? uint32_t{ztSL_ENABLE_XYZW}
                                 : sl::firstComponents(sl::typeInfoOf(attribute).components);
@@ -173,15 +170,12 @@ ztLINKTREE_TEMP* tempOfOutput(const ztLINKTREE* tree, int32_t id) {
 }
 
 // Whether the depth or the position needs all its bits in dual-16 code.
-bool _ztCG_FindDual16Attribute(const ztLINKTREE* tree, ztCODEGEN* codegen) {
-    for (const ztATTRIBUTE* attribute : attributesOf(tree->shader)) {
-        if (!sl::isBuiltin(attribute, ztBUILTIN_POSITION) ||
-            !tree->attributeArray[attribute->index].users)
-            continue;
-        notePosition(codegen);
-        return true;
-    }
-    return tempOfOutput(tree, ztBUILTIN_DEPTH);
+bool _ztCG_FindDual16Attribute(const ztLINKTREE* tree) {
+    const auto isReadPosition = [tree](const ztATTRIBUTE* attribute) {
+        return sl::isBuiltin(attribute, ztBUILTIN_POSITION) &&
+               tree->attributeArray[attribute->index].users;
+    };
+    return attributesOf(tree->shader).find(isReadPosition) || tempOfOutput(tree, ztBUILTIN_DEPTH);
 }
 
 void fixRegister(const ztLINKTREE* tree, ztLINKTREE_TEMP& temp, uint32_t reg, uint32_t swizzle) {
@@ -258,7 +252,7 @@ bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen) {
 }
 
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
-    codegen->highpPosition = codegen->isDual16 && _ztCG_FindDual16Attribute(tree, codegen);
+    codegen->highpPosition = codegen->isDual16 && _ztCG_FindDual16Attribute(tree);
     const bool hasTwoPositions = codegen->highpPosition;
     codegen->redirectRegister = -1;
     // The driver feeds those that are enabled.
