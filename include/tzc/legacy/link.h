@@ -11,7 +11,8 @@ TZC_BEGIN_DECLS
 /* Link flags, beside those of tzc/options.h. */
 #define ztLINK_DEAD_CODE 0x1u   /* what has no effect goes, and inputs that nobody reads */
 #define ztLINK_LIVE_RANGES 0x2u /* a register is free again once its value has been read */
-/* The legacy generator makes a position whose z goes from -w to w one with z from 0 to w. */
+/* The legacy generator makes a position whose z goes from -w to w one with z from 0 to w. In a
+ * pipeline of stages that were linked alone it stays as it is. */
 #define ztLINK_DEPTH_RANGE 0x8u
 /* What the legacy generator does to inputs of the fragment stage before its code. The full linker
  * looks at none of them: it gives the position its w and turns the point coordinate unasked. */
