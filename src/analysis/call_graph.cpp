@@ -71,7 +71,7 @@ bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
 }
 
 // The walk must start at the main function. When others call that, it is no root of the graph, and
-// is made one for the walk. The list has room for it: it is as long as there are nodes.
+// is made one for the walk. The list of roots has room for all nodes.
 template <class Walk>
 void withMainAsRoot(TZC_CALL_GRAPH* callGraph, Walk walk) {
     TZC_DG_NODE* main = &mainNode(callGraph)->node;

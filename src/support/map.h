@@ -80,7 +80,7 @@ class Map {
         std::memcpy(words, &key, sizeof(Key));
         uint64_t hash = 0;
         for (const uint64_t word : words) hash = (std::rotl(hash, 29) ^ word) * 0x9e3779b97f4a7c15;
-        // The top bits, which a product mixes best: as many as number 2^n buckets.
+        // The top n bits, which a product mixes best, choose one of 2^n buckets.
         return buckets_[hash >> std::countl_zero(uint64_t{buckets_.size() - 1})];
     }
     // The link that leads to the key's entry, or that ends its chain.

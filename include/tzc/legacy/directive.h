@@ -292,8 +292,8 @@ TZC_API uint32_t ztIsSameDepthComparisonDirectiveExist(const ztFORMAT_INFO* form
                                                        uint32_t arrayIndex, uint32_t compareMode,
                                                        uint32_t compareFunction,
                                                        const ztPATCH_DIRECTIVE* list);
-/* After the patch: the sampler number of each layer, or -1 for one that is not used. `swizzled` may
- * be null. */
+/* After the patch: the sampler number of each layer, to which `base` is added, or -1 for one that
+ * is not used. `swizzled` may be null. */
 TZC_API ztSTATUS ztQueryFormatConvertionDirectiveSampler(const ztPATCH_DIRECTIVE* list,
                                                          const ztUNIFORM* sampler,
                                                          uint32_t arrayIndex, uint32_t base,

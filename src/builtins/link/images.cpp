@@ -45,8 +45,13 @@ std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
                : "%s";
 }
 
-// The moves before the call fill the arguments of `to` from now on, and the reads behind it take
-// its result. `from` has one argument less when `to` takes the extra layer, as its second.
+// Each function has temps of its own for its arguments and its result:
+//
+//     MOV   u12, image        MOV   u20, image
+//     MOV   i13, place        MOV   i22, place
+//                             MOV   u21, extra layer      is there already, if `to` takes one
+//     CALL  from              CALL  to
+//     MOV   t, u14            MOV   t, u23
 ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, const ztFUNCTION* to) {
     const auto counterpart = [&](uint32_t position) {
         return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
@@ -68,8 +73,9 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
     return ztSTATUS_OK;
 }
 
-// A variant that asks for the size of its image gets that of this one. All calls share the variant,
-// so it can serve no second image, nor an array of them.
+// A variant that asks for the size of its image gets that of this one. None of the built-in library
+// asks, but one that a driver has compiled may. All calls share the variant, so it can serve no
+// second image, nor an array of them.
 ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function,
                                     const ztUNIFORM* image) {
     const std::span code = codeOf(shader, function);
@@ -163,7 +169,9 @@ ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTI
     TZC_TRY(findCalls(shader, function, calls));
     uint32_t lastCall = UINT32_MAX;
     for (const auto& [call, image, variant] : variants) {
-        if (variant == function || call == std::exchange(lastCall, call)) continue;
+        // All images of one call have the same variant.
+        const bool isDone = std::exchange(lastCall, call) == call;
+        if (isDone || variant == function) continue;
         if (hasExtraLayer(image))
             TZC_TRY(opaque.passCompanion(calls[call], function->arguments[0].temp, kExtraLayer,
                                          argumentOf(variant, 1, ztSL_UINT)));

@@ -48,7 +48,7 @@ class FirstAssignments {
                             : toElements_.push(inst));
             } else if (hasHwRegister(inst->dest)) {
                 const NUR_Operand* dest = inst->dest;
-                // As the register has them.
+                // The value may start at another channel of its register than x.
                 const uint32_t channels = dest->swizzle << firstChannel(dest) & NUR_ENABLE_XYZW;
                 for (const uint32_t channel : Channels(channels))
                     TZC_TRY(

@@ -100,12 +100,14 @@ static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOp
     }
 }
 
-// Whether the operation is for fragments, and the shader has none. Only they can be dropped. They
-// have neighbours, as do work items, which may run where fragments do.
-static bool lacksFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
-    const bool takesDerivative = mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY;
-    return (mcOpcode == MC_OP_TEXKILL || (takesDerivative && shader->kind != NUR_SHADER_COMPUTE)) &&
-           shader->kind != NUR_SHADER_FRAGMENT;
+// Whether the stage has what the operation is for. Only fragments can be dropped. A derivative
+// needs neighbours, which work items have too, since they may run where fragments do.
+static bool suitsStage(const NUR_Shader* shader, uint32_t mcOpcode) {
+    const bool hasFragments = shader->kind == NUR_SHADER_FRAGMENT;
+    if (mcOpcode == MC_OP_TEXKILL) return hasFragments;
+    if (mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY)
+        return hasFragments || shader->kind == NUR_SHADER_COMPUTE;
+    return true;
 }
 
 TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Inst* inst,
@@ -131,7 +133,7 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);
-        hasForm = !lacksFragments(ctx->shader, decoded.opcode) &&
+        hasForm = suitsStage(ctx->shader, decoded.opcode) &&
                   tzcMC_EncodeInst(&ctx->codec, &decoded, inst->machineCode);
     }
     if (!hasForm) reject(ctx, inst);
@@ -148,8 +150,8 @@ static const NUR_Inst* targetOf(const NUR_Inst* inst) {
     return firstInst(target->function);
 }
 
-// A loop that nothing leaves ends with a plain jump back. Most others have a way out at their
-// start.
+// A loop that nothing leaves ends with a plain jump back. The search in most others is short: they
+// have a way out at their start.
 static bool isEndless(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* start, const NUR_Inst* jump) {
     const auto pcOf = [ctx](const NUR_Inst* inst) { return ctx->entries[inst->id].pc; };
     if (jump->opcode != NUR_OP_JMP || pcOf(start) > pcOf(jump)) return false;
@@ -178,6 +180,7 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
             reject(ctx, jump);
             continue;
         }
+        // Legacy shaders are asked when they are linked.
         if (ctx->shader->clientKind == NUR_CLIENT_VK && isEndless(ctx, target, jump))
             warnOfEndless(ctx->shader);
         TZC_MC_SRC& pc = decoded.sources[decoded.sourceCount++];
@@ -213,8 +216,7 @@ static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
     NUR_Function* main = ctx->shader->mainFunction;
     TZC_TRY(_tzcGEN_GenFunction(ctx, main));
     for (NUR_Function* function : functionsOf(ctx->shader)) {
-        if (function == main || function->flags & NUR_FUNCFLAG_MAIN) continue;
-        TZC_TRY(_tzcGEN_GenFunction(ctx, function));
+        if (function != main) TZC_TRY(_tzcGEN_GenFunction(ctx, function));
     }
     _tzcGEN_BackPatch(ctx);
     return ctx->rejectedCount ? TZC_ERR_FAILURE : TZC_OK;

@@ -37,7 +37,8 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
                             uint32_t compileFlags, const TZC_PASS_OPTIONS* options,
                             TZC_DUMPER* dumper, TZC_MM* mm);
 
-// Of a shader at the machine level: how many machine instructions it will have at least.
+// Of a shader at the machine level: how many machine instructions it will have at least. A link
+// refuses what is too long before it allocates registers.
 uint32_t leastMachineCode(const NUR_Shader* shader);
 
 // Encodes the instructions, and gives jumps and calls their targets.

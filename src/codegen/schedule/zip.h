@@ -15,7 +15,7 @@ struct TZC_IS_CHAIN {
 };
 
 // Both chains begin at one fork: the last edge of each leaves it. The edge that has become
-// redundant is removed; returns the one that stays.
+// redundant is removed; returns the one that stays. The subgraph's edges are for a trace.
 uint32_t _tzcIS_MergeDetour(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* a, TZC_IS_CHAIN* b,
                             const TZC_IS_SET* subgraph);
 // Both chains begin at a root.

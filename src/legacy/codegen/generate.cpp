@@ -135,7 +135,7 @@ ztHINTS_STAGE_SLOT slotOf(const ztCODEGEN* codegen) {
 }
 
 // A bit for each group of which the code has an opcode. The groups stand as
-// TZC_HINT_middleMemoryUse and its like have the bits; only barriers have a hint of their own here.
+// TZC_HINT_middleMemoryUse and its like have the bits, but for barriers, which have computeBarrier.
 uint32_t census(const ztSHADER_INFO& info,
                 std::initializer_list<std::initializer_list<uint32_t>> groups) {
     uint32_t bits = 0, bit = 1;

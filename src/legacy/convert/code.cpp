@@ -64,7 +64,7 @@ bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_SHADOW;
 }
 
-// A coordinate of three components, which a temp's type does not tell.
+// Whether the coordinate has no fourth component, which the type of a temp does not tell.
 bool repeatsZ(uint32_t swizzle) {
     return sl::componentAt(swizzle, 2) == sl::componentAt(swizzle, 3);
 }
@@ -142,6 +142,7 @@ void Writer::writeTwin() {
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
     const Value a = info->sourceCount > 0 ? source(0) : Value();
     Value b = info->sourceCount > 1 ? source(1) : Value();
+    // The layer lies in y, or in z of four components: the lowering goes by the type.
     if (opcode == NUR_OP_TEXLDPCF && a.typeId() == NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW &&
         repeatsZ(inst_.source[1].swizzle))
         b = b.as(NUR_TYPE_FLOAT_X3);

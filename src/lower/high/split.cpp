@@ -68,10 +68,19 @@ class Splitter {
     }
 
     void access() {
-        const NUR_Operand* base = inst_->src[0];
-        accessPart(inst_->dest->typeId, 0, 0,
-                   {.matrixStride = static_cast<uint32_t>(base->matrixStride),
-                    .isRowMajor = (base->matrixLayout & NUR_LAYOUT_ROW_MAJOR) != 0});
+        NUR_Operand base = *inst_->src[0];
+        const MemoryLayout layout = {.matrixStride = static_cast<uint32_t>(base.matrixStride),
+                                     .isRowMajor = (base.matrixLayout & NUR_LAYOUT_ROW_MAJOR) != 0};
+        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
+        base_ = &base;
+        const NUR_Symbol* index =
+            isIndexedByRegister(&base) ? symbolAt(shader_, indexSymbolId(&base)) : nullptr;
+        if (liesInDest(base_.symbol()) || liesInDest(index)) {
+            Emitter code = Emitter::before(inst_);
+            base_ = code.mov(NUR_TYPE_UINT, scalarOf(base_));
+            code_.check(code.finish());
+        }
+        accessPart(inst_->dest->typeId, 0, 0, layout);
     }
 
     void multiply() {
@@ -113,6 +122,7 @@ class Splitter {
         uint32_t count = 0;
         for (const NUR_Operand* arg : argsOf(list->parameters))
             count += isMatrix(arg) ? columnsOf(arg) : 1;
+        // The result stays whole, and its enable is that of each column.
         if (isMatrix(inst_->dest))
             inst_->dest->swizzle = NUR_TypeId_Conv2Enable(columnTypeOf(inst_->dest));
         if (count == list->parameters->count) return code_.finish();
@@ -147,6 +157,16 @@ class Splitter {
         }
     }
 
+    // Whether it is a register that the parts of the result are written to, one after the other.
+    // What they all need must not stay there.
+    bool liesInDest(const NUR_Symbol* symbol) const {
+        const NUR_Operand* dest = inst_->dest;
+        if (inst_->opcode == NUR_OP_STORE || !namesSymbol(dest->kind)) return false;
+        return symbol && symbol->kind == NUR_SYM_VIRREG &&
+               symbol->regNumber - firstRegOf(dest->symbol) <
+                   NUR_Type_GetDataRegCount(shader_, typeAt(shader_, dest->typeId), false);
+    }
+
     struct Index {
         uint32_t kind;  // NUR_GENKIND_*
         uint32_t value;
@@ -164,7 +184,8 @@ class Splitter {
             return {NUR_GENKIND_IMMEDIATE, more + (operand->isImmediateIndex ? operand->index : 0)};
         }
         const NUR_Symbol* symbol = symbolAt(shader_, indexSymbolId(operand));
-        if (symbol->kind != NUR_SYM_VIRREG || operand->indexMode != NUR_INDEX_X || more) {
+        if (symbol->kind != NUR_SYM_VIRREG || operand->indexMode != NUR_INDEX_X || more ||
+            liesInDest(symbol)) {
             // A swizzle has two bits for each lane, and those of YYYY are all 1. So a channel's
             // number times YYYY reads that channel in all lanes.
             const Value index =
@@ -228,16 +249,13 @@ class Splitter {
     // A scalar or vector that every column needs: the source itself, or a copy where the source may
     // lie in the destination, whose first column is written before the others are computed.
     Value keptFromDest(const NUR_Operand* source) {
-        const NUR_Operand* dest = inst_->dest;
         if (source->kind == NUR_OPND_UNDEF) return {};
         if (isMatrix(source) || !namesSymbol(source->kind) ||
             source->symbol->kind != NUR_SYM_VIRREG) {
             return source;
         }
-        const bool isInside =
-            source->symbol->regNumber - firstRegOf(dest->symbol) < columnsOf(dest);
-        const bool isUnknown = isIndexedByRegister(dest) || isIndexedByRegister(source);
-        return isInside || isUnknown ? code_.mov(source->typeId, source) : source;
+        const bool isUnknown = isIndexedByRegister(inst_->dest) || isIndexedByRegister(source);
+        return isUnknown || liesInDest(source->symbol) ? code_.mov(source->typeId, source) : source;
     }
 
     Value _tzcHLEXPAND_ExpandMatTimesVec(const NUR_Operand* matrix, const Value& vector) {
@@ -353,11 +371,9 @@ class Splitter {
         const uint32_t scalar = matrix.componentTypeId;
         const uint32_t rowType = NUR_TypeId_ComposeNonOpaqueType(scalar, matrix.regCount, 1);
         const bool isLoad = inst_->opcode == NUR_OP_LOAD;
-        NUR_Operand base = *inst_->src[0];
-        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
         for (uint32_t row = 0; row < matrix.componentCount; ++row) {
             const Value address = offsetBy(offset + row * stride);
-            const Value components = isLoad ? code_.op(NUR_OP_LOAD, rowType, {&base, address})
+            const Value components = isLoad ? code_.op(NUR_OP_LOAD, rowType, {base_, address})
                                             : code_.newRegister(rowType);
             for (uint32_t n = 0; n < matrix.regCount; ++n) {
                 const Value place = scalarOf(components, n);
@@ -370,19 +386,17 @@ class Splitter {
             }
             if (!isLoad)
                 code_.into(code_.newRegister(rowType))
-                    .op(NUR_OP_STORE, {&base, address, components});
+                    .op(NUR_OP_STORE, {base_, address, components});
         }
     }
 
     void accessRegister(uint32_t typeId, uint32_t offset, uint32_t reg) {
-        NUR_Operand base = *inst_->src[0];
-        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
         const Value address = offsetBy(offset);
         if (inst_->opcode == NUR_OP_LOAD) {
-            code_.into(Dest(part(inst_->dest, reg, typeId))).op(NUR_OP_LOAD, {&base, address});
+            code_.into(Dest(part(inst_->dest, reg, typeId))).op(NUR_OP_LOAD, {base_, address});
         } else {
             code_.into(code_.newRegister(typeId))
-                .op(NUR_OP_STORE, {&base, address, part(inst_->src[2], reg, typeId)});
+                .op(NUR_OP_STORE, {base_, address, part(inst_->src[2], reg, typeId)});
         }
     }
 
@@ -403,7 +417,8 @@ class Splitter {
     // Its registers have the precision of the data. Indices and addresses need the highest one, so
     // they are calculated by emitters of their own.
     Emitter code_;
-    Value offset_;
+    Value base_;    // of a LOAD or STORE: its address, without the layout of a matrix
+    Value offset_;  // and its offset, if that is no number
 };
 
 bool isStore(uint32_t opcode) {

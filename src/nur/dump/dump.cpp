@@ -81,7 +81,7 @@ TZC_ERR dumpRecords(TZC_DUMPER* dumper, const NUR_IdList& list, const char* titl
 }
 
 // Whoever reads a dump mostly wants the code. So a uniform that cannot be printed ends only its own
-// section, and its error is returned only when no other section follows.
+// section, and its error is returned only when no other section follows. A block's ends the dump.
 TZC_ERR dumpUniformsAndFunctions(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     TZC_ERR err = TZC_OK;
     if (shader->uniforms.count) {

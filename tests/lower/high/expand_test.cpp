@@ -155,6 +155,25 @@ TEST(Expand, LoadsAndStoresWholeStructsByTheirLayout) {
     }
 }
 
+// They come in parts, of which the first one overwrites what has led to them all.
+TEST(Expand, AStructureMayBeFoundByItsOwnFirstMember) {
+    for (const char* code : {"MOV uint node[0], uint data\n LOAD node, uint node[0], 0u",
+                             "MOV uint node[0], 0u\n LOAD node, data, uint node[0]",
+                             "MOV uint node[0], 1u\n LOAD node, data[node.x], 0u",
+                             "MOV uint node[0], 4u\n MOV node, struct Node nodes[node.x]",
+                             "MOV uint node[0], 4u\n LDARR node, nodes, uint node[0]"}) {
+        SCOPED_TRACE(code);
+        expanded(inMain(R"(
+            struct Node { uint next; mat2 layout(row_major) m; float f; }
+            struct Node[2] buffer layout(std430 set=0 binding=0) data;
+            struct Node[2] in flat layout(location=0) given;
+            struct Node[2] global nodes;
+            struct Node global node;
+            struct Node out layout(location=0) result;)",
+                        "MOV nodes, given\n" + std::string(code) + "\n MOV result, node"));
+    }
+}
+
 // A member has the order of what it is in, unless it says its own.
 TEST(Expand, LoadsAndStoresMatricesInTheOrderOfTheirBlock) {
     const auto text = [](const std::string& ofBlocks, const std::string& ofMembers) {
