@@ -91,7 +91,7 @@ typedef struct TZC_LIB_IMAGE_FORMAT {
 
 typedef struct TZC_LIB_SAMPLER_VALUE {
     uint32_t key;
-    uint32_t value;
+    uint32_t value; /* TZC_SAMPLER_VALUE */
 } TZC_LIB_SAMPLER_VALUE;
 
 typedef struct TZC_LIB_LINK_POINT {
@@ -120,8 +120,8 @@ typedef struct TZC_LIB_LINK_POINT {
         struct {
             uint32_t set;
             uint32_t binding;
-            uint32_t companionTag;
-            uint32_t value;
+            uint32_t companionTag; /* not read */
+            uint32_t value;        /* NUR_ImageFormat */
         } resourceValue;
     } data;
 } TZC_LIB_LINK_POINT;
@@ -160,11 +160,11 @@ enum {
     TZC_COMPILE_TO_LOW = 0x4,
     TZC_COMPILE_TO_MACHINE = 0x8,
     TZC_COMPILE_LEVELS = 0xF,
-    TZC_COMPILE_CODEGEN = 0x10, /* machine code and the executable profile */
-    TZC_COMPILE_SEPARATE_STAGES = 0x20,
-    TZC_COMPILE_PROGRAM_PASSES = 0x40,
-    TZC_COMPILE_SAMPLER_BUDGET = 0x80, /* across the stages; runs the program passes as well */
-    TZC_COMPILE_ROBUST_ACCESS = 0x400, /* bounds-checked memory, three-component addresses */
+    TZC_COMPILE_CODEGEN = 0x10,         /* machine code and the executable profile */
+    TZC_COMPILE_SEPARATE_STAGES = 0x20, /* no stage depends on another */
+    TZC_COMPILE_PROGRAM_PASSES = 0x40,  /* those that look at all stages of a link together */
+    TZC_COMPILE_SAMPLER_BUDGET = 0x80,  /* across the stages; runs the program passes as well */
+    TZC_COMPILE_ROBUST_ACCESS = 0x400,  /* bounds-checked memory, three-component addresses */
     TZC_COMPILE_NO_DENORM_FLAG = 0x800,
     TZC_COMPILE_NO_DUAL16_ROUNDING = 0x2000,
     TZC_COMPILE_ANY_UNIFORM_PRECISION = 0x4000, /* may differ between the stages */

@@ -313,7 +313,7 @@ struct NUR_Inst {
             uint32_t inBlock : 1;
             uint32_t resOpType : 6; /* NUR_ResOpType */
             uint32_t isFromPattern : 1;
-            uint32_t isHoisted : 1;
+            uint32_t isHoisted : 1; /* only copied and saved */
             uint32_t isEndOfBlock : 1;
             uint32_t isUnaligned : 1;
             /* IMOD: finds a work group's part of the shared memory. Its divisor is how many run at
@@ -342,10 +342,11 @@ struct NUR_Label {
 
 /* ---------------------------------------------------------------- functions */
 
+/* No pass asks for those without a comment: they are only kept and printed. */
 typedef enum NUR_FunctionFlag {
     NUR_FUNCFLAG_INTRINSICS = 0x1,
-    NUR_FUNCFLAG_INLINE = 0x2,
-    NUR_FUNCFLAG_NOINLINE = 0x4,
+    NUR_FUNCFLAG_INLINE = 0x2,   /* each call becomes the function's code */
+    NUR_FUNCFLAG_NOINLINE = 0x4, /* none does, unless calls nest too deep */
     NUR_FUNCFLAG_INLINEHINT = 0x8,
     NUR_FUNCFLAG_READNONE = 0x10,
     NUR_FUNCFLAG_READONLY = 0x20,
@@ -353,17 +354,17 @@ typedef enum NUR_FunctionFlag {
     NUR_FUNCFLAG_NORETURN = 0x80,
     NUR_FUNCFLAG_INREG = 0x100,
     NUR_FUNCFLAG_BYVAL = 0x200,
-    NUR_FUNCFLAG_KERNEL = 0x400,
+    NUR_FUNCFLAG_KERNEL = 0x400, /* by NUR_FUNCSYM_KERNEL of its symbol; so are MAIN and ENTRY */
     NUR_FUNCFLAG_RECURSIVE = 0x800,
-    NUR_FUNCFLAG_MAIN = 0x1000,
+    NUR_FUNCFLAG_MAIN = 0x1000, /* where the shader begins */
     NUR_FUNCFLAG_STATIC = 0x2000,
     NUR_FUNCFLAG_EXTERN = 0x4000,
-    NUR_FUNCFLAG_FORCE_INLINE = 0x20000,
-    NUR_FUNCFLAG_MAIN_KERNEL = 0x80000,
-    NUR_FUNCFLAG_ENTRY = 0x100000,
-    NUR_FUNCFLAG_LINKED = 0x200000,       /* copied from a library */
-    NUR_FUNCFLAG_STRICT_LOOPS = 0x400000, /* a back edge's target must dominate its source */
-    NUR_FUNCFLAG_HAS_CALL = 0x800000,     /* known only when it is set */
+    NUR_FUNCFLAG_FORCE_INLINE = 0x20000, /* as INLINE */
+    NUR_FUNCFLAG_MAIN_KERNEL = 0x80000,  /* the kernel whose code is that of main */
+    NUR_FUNCFLAG_ENTRY = 0x100000,       /* main calls it first, to set global variables */
+    NUR_FUNCFLAG_LINKED = 0x200000,      /* copied from a library */
+    NUR_FUNCFLAG_STRICT_LOOPS = 0x400000,
+    NUR_FUNCFLAG_HAS_CALL = 0x800000, /* known only when it is set */
     NUR_FUNCFLAG_HAS_BARRIER = 0x1000000,
 } NUR_FunctionFlag;
 
@@ -404,7 +405,7 @@ struct NUR_Function {
     TZC_BLOCK_TABLE operandTable;
     NUR_IdList localVariables;
     NUR_IdList parameters;
-    NUR_IdList extraIds;
+    NUR_IdList extraIds; /* only copied and saved */
     NUR_KernelInfo* kernelInfo;
     int32_t firstTemp;
     int32_t tempCount;

@@ -63,7 +63,7 @@ static TZC_ERR addDef(TZC_DU_INFO* du, TZC_DU_DEF def, uint32_t* outIndex) {
     const uint32_t index = tzcBT_AddEntry(&du->defTable, &def);
     if (index == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     if (TZC_ERR err = indexDef(du, index)) {
-        defAt(du, index)->inst = nullptr;
+        defAt(du, index)->inst = nullptr;  // as of a deleted one
         return err;
     }
     makeNewest(du, index);
@@ -115,7 +115,7 @@ TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_
     uint32_t hasOther = 0;
     const TZC_ERR err =
         _tzcDU_AddDefs(du, inst, first, count, channelMask, halfMask, flags, outIndexes, &hasOther);
-    // An EMIT ends what an output holds.
+    // What an output holds ends at an EMIT: even its only definition does not reach all code.
     const bool isEmitted = flags & TZC_DEF_OUTPUT &&
                            du->reachingDefs.dfa.callGraph->shader->kind == NUR_SHADER_GEOMETRY;
     _tzcDU_UpdateReachingDefs(du, !hasOther && !isEmitted);

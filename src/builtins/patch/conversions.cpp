@@ -345,7 +345,8 @@ ztSTATUS _ztPATCH_InputConversion(ztSHADER* shader, ztINPUT_CONVERSION* conversi
     TZC_TRY(ztCompileTexFormatConvertLibrary());
     const bool isForGathers = std::ranges::count(kGatherOnlyFormats, conversion->formatInfo.format);
     return patch::forEachLoadOf(conversion->sampler, shader, [&](const Load& load) {
-        if (load.sampler.index != conversion->arrayIndex || load.inst.opcode == ztSL_TEXLODQ ||
+        const bool readsTexels = load.inst.opcode != ztSL_TEXLODQ;  // which asks for the level
+        if (load.sampler.index != conversion->arrayIndex || !readsTexels ||
             (isForGathers && !gathers(load)))
             return ztSTATUS_OK;
         return convertLoad(shader, *conversion, load);

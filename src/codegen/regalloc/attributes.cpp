@@ -195,6 +195,7 @@ Vertices verticesOf(const NUR_Shader* shader, const NUR_Symbol* variable) {
 Value selectMap(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertices,
                 const NUR_Operand* index) {
     const uint32_t lastMap = lastMapOf(vertices.count);
+    // A geometry stage may have its only map in z and w.
     if (!lastMap) return chipValue(ctx, vertices.firstMap, ctx->shader->stageInfoChannel);
     Value vertex = Value(index).x();
     const bool isInX = namesRegister(index) && !index->hwChannel && vertex.operand().swizzle == 0;
@@ -373,7 +374,7 @@ TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         }
     }
     const bool mayRestart = shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS;
-    code.into(vertex).op(NUR_OP_EMIT, {vertex});
+    code.into(vertex).op(NUR_OP_EMIT, {vertex});  // whose source 1 stays empty
     if (NUR_Inst* emit = code.last()) Value(uint32_t{mayRestart}).storeIn(emit->src[2]);
     return replace(inst, code);
 }

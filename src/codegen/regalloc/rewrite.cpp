@@ -179,7 +179,8 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 // finds it in the first one still (ctx->forwardedTo), and its other sources come behind that.
 TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     ctx->nextFillReg = ctx->firstFillReg + (ctx->forwardedTo == inst);
-    // Accesses to attributes that the next or the last stage lacks are dropped.
+    // An attribute that the next or the last stage lacks is not live, and so neither per patch nor
+    // per vertex. Its accesses are dropped.
     const auto drop = [inst] { return NUR_Function_DeleteInstruction(functionOf(inst), inst); };
     switch (inst->opcode) {
         case NUR_OP_ATTR_LD:
@@ -213,7 +214,6 @@ TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 
 TZC_ERR tzcRA_RewriteFunction(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     for (const TZC_RA_INST& entry : function->insts) {
-        if (ctx->forwardedTo != entry.inst) ctx->forwardedTo = nullptr;
         TZC_TRY(tzcRA_RewriteInst(ctx, entry.inst));
     }
     const NUR_Inst* last = lastInst(function->function);

@@ -64,6 +64,7 @@ uint32_t typeOfOddFormat(uint32_t format) {
     if (format == ztSL_VOID) return NUR_TYPE_VOID;
     if (format == ztSL_SAMPLER_T) return NUR_TYPE_SAMPLER_T;
     if (format == ztSL_EVENT_T) return NUR_TYPE_EVENT_T;
+    // Nothing is known to use SNORM16 and UNORM16, which go the way of what is no format.
     return format > ztSL_VOID && format <= kLastWordFormat ? NUR_TYPE_UINT : NUR_TYPE_FLOAT_X4;
 }
 

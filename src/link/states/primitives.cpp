@@ -184,7 +184,8 @@ void tzc::programGeometryStage(StateContext& context, const StageRecord& record)
     const uint32_t primitives =
         tzcHSP_GetGsPrimitivesPerGroup(sep, record.vertexThreads, groupBudgetOf(*context.caps));
     const uint32_t primitiveSlots = maxVertices * outputs.slotCount;
-    const uint32_t groupBytes = 16 * primitiveSlots * primitives;
+    const uint32_t groupSlots = primitives * primitiveSlots;
+    const uint32_t markSlots = (record.geometryMarkBytes + 15) / 16;
 
     context.set(STATE_GS_CONFIG, geometryConfig(context, record, outputs));
     // Points are 1, line strips 3 and triangle strips 5.
@@ -192,10 +193,9 @@ void tzc::programGeometryStage(StateContext& context, const StageRecord& record)
     context.set(STATE_GS_INVOCATIONS,
                 field(hintOf(sep, TZC_HINT_instanceCount), 0, 7) | field(maxVertices, 16, 9));
     programOutputMap(context, kGeometryUnit, outputs);
-    context.set(STATE_GS_OUTPUTS,
-                field(outputs.slotCount, 2, 6) | field(primitiveSlots, 8, 9) | groupBytes << 16);
-    context.set(STATE_GS_GROUP_SIZE,
-                field((record.geometryMarkBytes + groupBytes + 15) / 16, 0, 12));
+    context.set(STATE_GS_OUTPUTS, field(outputs.slotCount, 2, 6) | field(primitiveSlots, 8, 9) |
+                                      field(groupSlots, 20, 12));
+    context.set(STATE_GS_GROUP_SIZE, field(markSlots + groupSlots, 0, 12));
     context.set(STATE_GS_BUFFER,
                 bufferUnitsOf(record) | field(primitives, 8, 8) | bufferUnitsOf(record) << 21);
     tzcHSP_ProgramStreamOut(record, context);

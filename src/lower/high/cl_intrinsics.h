@@ -1,10 +1,11 @@
-// Built-in functions of OpenCL kernels that are one instruction.
+// The built-in functions of OpenCL kernels that are one instruction each.
 #pragma once
 
 #include "tzc/nur/nur.h"
 
-// Leaves other shaders alone. What the vision extension of the chip cannot do is reported on the
-// standard error stream and ends the conversion.
+// Puts that instruction in the place of each call; shaders that are no kernels stay as they are.
+// What the vision extension of the chip cannot do is reported on the standard error stream and ends
+// the conversion.
 extern "C" TZC_ERR tzcLOWER_ConvertCLIntrinsicCalls(NUR_Shader* shader);
 
 namespace tzc {

@@ -122,6 +122,7 @@ TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
         refuse(context, reason);
         return TZC_OK;
     };
+    // The next question would catch these too, and say less.
     if (channelCount(NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle)) <
         channelCount(inst->dest->swizzle)) {
         return leave("not processed because its src0 has fewer chanels used than dest.\n");

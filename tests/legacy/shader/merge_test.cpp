@@ -20,6 +20,7 @@
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/patch.h"
+#include "tzc/nur/setters.h"
 
 using namespace testing;
 using namespace tzc;
@@ -649,6 +650,18 @@ TEST(MergeShader, AnotherObjectMaySayHowOftenAStageRuns) {
                         [](ztSHADER& last) { last.layout.tcs.outputVertices = 3; });
     ASSERT_EQ(control.status, ztSTATUS_OK) << control.messages;
     EXPECT_EQ(control.result->layout.tcs.outputVertices, 3u);
+}
+
+// Each of them in an object of its own, as the language allows.
+TEST(MergeShader, OtherObjectsMaySayHowPatchesAreDivided) {
+    const std::string text = "\nfunction f() {\nRET\n}";
+    const Merge merge = {"tes flags(0x800000)\nfunction f()\nCALL f",
+                         "tes layout(1, 0, 0, 0)" + text, "tes layout(0, 2, 0, 0)",
+                         "tes layout(0, 0, 1, 1)"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const auto& [mode, spacing, ordering, pointMode] = merge.result->layout.tes;
+    EXPECT_THAT((std::array{mode, spacing, ordering, pointMode}),
+                ElementsAre(NUR_TESS_QUADS, NUR_TESS_FRACTIONAL_ODD, NUR_TESS_CLOCKWISE, 1));
 }
 
 TEST(Merge, ShowsItsStepsWhenAsked) {

@@ -163,10 +163,6 @@ class Joiner {
         numberCommonTemps();
         finishBlocks();
         to_->flags |= from_->flags & kInheritedFlags;
-        if (to_->type == ztSHADER_TYPE_COMPUTE && !to_->layout.compute.isSizeDeclared)
-            to_->layout.compute = from_->layout.compute;
-        if (to_->type == ztSHADER_TYPE_TCS && !to_->layout.tcs.outputVertices)
-            to_->layout.tcs.outputVertices = from_->layout.tcs.outputVertices;
         to_->earlyFragTest |= from_->earlyFragTest;
         to_->usesLastFragData |= from_->usesLastFragData;
         to_->blendModeQualifier |= from_->blendModeQualifier;

@@ -61,6 +61,32 @@ ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
     return ztSTATUS_OK;
 }
 
+void takeIfMissing(uint32_t& own, uint32_t other) {
+    if (!own) own = other;
+}
+
+// Any object may declare how the stage works, and each a part of it. Outside geometry shaders 0
+// stands for what is not declared. It may also be a value, such as triangles, but then no other
+// object may declare another one.
+ztSTATUS reconcileLayouts(Shaders shaders, ztSHADER* main) {
+    ztSTAGE_LAYOUT& own = main->layout;
+    if (main->type == ztSHADER_TYPE_GEOMETRY) return reconcileGeometry(shaders, own.geometry);
+    for (const ztSHADER* shader : shaders) {
+        const ztSTAGE_LAYOUT& other = shader->layout;
+        if (main->type == ztSHADER_TYPE_COMPUTE && !own.compute.isSizeDeclared)
+            own.compute = other.compute;
+        if (main->type == ztSHADER_TYPE_TCS)
+            takeIfMissing(own.tcs.outputVertices, other.tcs.outputVertices);
+        if (main->type == ztSHADER_TYPE_TES) {
+            takeIfMissing(own.tes.primitiveMode, other.tes.primitiveMode);
+            takeIfMissing(own.tes.vertexSpacing, other.tes.vertexSpacing);
+            takeIfMissing(own.tes.ordering, other.tes.ordering);
+            takeIfMissing(own.tes.pointMode, other.tes.pointMode);
+        }
+    }
+    return ztSTATUS_OK;
+}
+
 void dumpIncoming(const ztSHADER* shader) {
     char title[64];
     uint32_t length = 0;
@@ -159,8 +185,7 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     *merged = nullptr;
     TZC_TRY(findMain(shaders, merged));
     ztSHADER* main = *merged;
-    if (main->type == ztSHADER_TYPE_GEOMETRY)
-        TZC_TRY(reconcileGeometry(shaders, main->layout.geometry));
+    TZC_TRY(reconcileLayouts(shaders, main));
     if (count == 1)
         return main->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS
                    ? complain("ERROR: undefined function\n")
