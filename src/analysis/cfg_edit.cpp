@@ -187,7 +187,7 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
     return makeOnlySuccessor(block, successor);
 }
 
-// Unlike above, the block keeps the flow kind that it had with the jump.
+// The flow kind stays that of the jump: only who builds a graph tells these kinds apart.
 TZC_ERR tzcCFG_RemoveBBEndJmp(TZC_BASIC_BLOCK* block, uint32_t toNop) {
     if (!block->last || !isJump(block->last)) return TZC_OK;
     TZC_BASIC_BLOCK* next = tzcCFG_GetNextBBByInstOrder(block);

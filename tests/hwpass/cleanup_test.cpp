@@ -162,6 +162,8 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
          "MOV JMPC VX_ABSDIFF LABEL MOV"},
         {"VX_ICASTP s, a\nLABEL next:\nVX_ABSDIFF r, s, a", "MOV LABEL VX_ABSDIFF"},
         {"VX_ICASTP s, a\nVX_ABSDIFF r, s.neg, a", "MOV VX_ABSDIFF"},
+        {"VX_ICASTP s, a.neg\nVX_ABSDIFF r, s, a", "MOV VX_ABSDIFF"},
+        {"VX_ICASTP s, a.wzyx\nVX_ABSDIFF r, s, a", "MOV VX_ABSDIFF"},
         {"VX_ICASTP s, a\nVX_ABSDIFF t, s, a\nVX_ABSDIFF r, s, t", "MOV VX_ABSDIFF VX_ABSDIFF"},
         {"MOV r, a\nVX_ABSDIFF t, a, a\nMOV w, r\nVX_ICASTD r, t", "MOV VX_ABSDIFF MOV MOV"},
         {"VX_ABSDIFF t, a, a\nMOV w, r.xxxx\nVX_ICASTD r, t", "VX_ABSDIFF MOV MOV"},

@@ -14,10 +14,13 @@ TZC_API ztSTATUS ztSHADER_PackRegister(ztSHADER* shader);
 
 /* The driver walks ltcExpressions whenever uniforms change, with a table of one record for each.
  *
- * This gives the uniform that a source of an expression reads, or null, and in `elementOffset` the
- * register in it. The other two say where the code leads, from the uniform that it names: they are
- * the constant offset and the value of the index. The record gets all but its values, which the
- * driver reads through the source's swizzle. */
+ * This gives for a source of an expression:
+ *
+ *     uniform, elementOffset      the one that it reads, or null, and the register in it
+ *     constantOffset, indexValue  what the code adds to the uniform that it names, which may be an
+ *                                 earlier member of the same array of structures
+ *     value                       its record, but for the values: the driver puts those there that
+ *                                 the source's swizzle names */
 TZC_API ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t source,
                                         const ztOPT_LTC_VALUE* table, ztUNIFORM** uniform,
                                         int32_t* elementOffset, int32_t* constantOffset,

@@ -408,7 +408,7 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
     const bool isInDoubt = mayBeInOffset && tracer.originOf(inst, inst->src[0], NUR_CHANNEL_X);
     if (mayBeInOffset && !isInDoubt) {
         std::swap(inst->src[0], inst->src[1]);
-        inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;
+        inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;  // the access's, not the address's
     }
     NUR_Operand* address = inst->src[0];
     NUR_Symbol* uniform = uniformIn(address);
@@ -423,7 +423,7 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
         address->swizzle = NUR_Swizzle_Broadcast(address->swizzle, NUR_CHANNEL_X);
         return TZC_OK;
     }
-    report(worker, TZC_PASS_SPOILS_CFG);
+    report(worker, TZC_PASS_SPOILS_CFG);  // companions may put code into the entry block
     Emitter code = Emitter::before(inst);
     const Value bounds = isInDoubt ? allOfMemory(code)
                                    : tracer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X);

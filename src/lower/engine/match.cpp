@@ -169,7 +169,6 @@ TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
         if (!pattern) continue;
         if (passWatcher) passWatcher->matches(*pattern, list.data(), list.size());
 
-        ++context->matchCount;
         if (isReplaced) TZC_TRY(replace(context, function, *pattern, before, &inst));
         if (pattern->flags & TZC_PATTERN_RESUME_AT_NEW) {
             inst = before ? before->next : firstInst(function);
@@ -202,7 +201,6 @@ void tzcPATN_Initialize(TZC_PATTERN_CONTEXT* context, void* callbackData, NUR_Sh
 }
 
 TZC_ERR tzcPATN_Transform(TZC_PATTERN_CONTEXT* context) {
-    context->matchCount = 0;
     for (NUR_Function* function : functionsOf(context->shader)) {
         TZC_TRY(transform(context, function));
     }

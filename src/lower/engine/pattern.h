@@ -122,7 +122,6 @@ struct TZC_PATTERN_CONTEXT {
     // Null when there are none, and from the first replacement on that cannot keep them up.
     TZC_DU_INFO* chains;
 
-    uint32_t matchCount;
     bool hasChanged;
     TZC_ERR error;  // the first failure, which ends the run
 };

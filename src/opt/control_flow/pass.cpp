@@ -90,8 +90,12 @@ enum class Reversal {
     kVector
 };
 
-// A test of one channel only gets the opposite condition. One of several holds when all channels
-// satisfy it; its opposite must ask for any, for which newer chips have JMP_ANY.
+// How a test is turned round. A JMPC wants its condition to hold in all channels, and so fails when
+// any has the opposite, for which newer chips have JMP_ANY:
+//
+//     of one channel           the opposite condition (kScalar)
+//     of several, of integers  the same in a JMP_ANY (kVector)
+//     of several, of floats    not at all
 Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
     if (!isConditionReversible(jump) || tzcHW_HasFeature(context.hw, TZC_HW_KEEP_JMP_OVER_JMP)) {
         return Reversal::kNone;
@@ -106,7 +110,6 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
         return source->kind == NUR_OPND_IMMEDIATE || channelCount(channelsRead(jump, source)) == 1;
     };
     if (!areSameClass(a->typeId, b->typeId)) return Reversal::kNone;
-    // Tests of vectors of floats keep their condition.
     if (isFloatType(a->typeId) && !(isScalar(a) && isScalar(b))) return Reversal::kNone;
     if (!isScalar(a) && tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS))
         return Reversal::kVector;

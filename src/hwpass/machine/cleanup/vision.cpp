@@ -29,6 +29,15 @@ bool isCast(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_VX_ICASTD || inst->opcode == NUR_OP_VX_ICASTP;
 }
 
+// Whether the cast changes nothing else. A vision instruction has no place for a modifier, nor its
+// first source for a swizzle.
+bool isPlainCast(const NUR_Inst* cast) {
+    const NUR_Operand* source = cast->src[0];
+    return !source->modifier && !cast->dest->modifier &&
+           NUR_Swizzle_KeepEnabledChannels(cast->dest->swizzle, source->swizzle) ==
+               NUR_SWIZZLE_XYZW;
+}
+
 bool canTakeCast(const NUR_Inst* inst, const NUR_Inst* cast) {
     return isInSameBlock(inst, cast) && isVision(inst->opcode) && !isCast(inst);
 }
@@ -57,10 +66,8 @@ bool isUntouchedBetween(NUR_Inst* from, const NUR_Inst* to, NUR_Inst* cast, NUR_
 // The instruction that now writes the cast's destination; null when none can.
 NUR_Inst* mergeResultCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
     NUR_Operand* source = cast->src[0];
-    const uint32_t enable = cast->dest->swizzle;
     NUR_Inst* writer;
-    if (source->modifier || cast->dest->modifier ||
-        NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
+    if (!isPlainCast(cast) ||
         !tzcDU_GetUniqueDefOfUsage(worker->duInfo, cast, source, 0, &writer) ||
         !canTakeCast(writer, cast) ||
         !tzcDU_IsUniqueUsageOfDef(worker->duInfo, writer, cast, source, 0, nullptr, nullptr,
@@ -77,7 +84,7 @@ NUR_Inst* mergeResultCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
 NUR_Inst* mergeParameterCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
     NUR_Inst* reader;
     NUR_Operand* source;
-    if (cast->dest->modifier ||
+    if (!isPlainCast(cast) ||
         !tzcDU_GetUniqueUsageOfDef(worker->duInfo, cast, true, &reader, &source, nullptr) ||
         !canTakeCast(reader, cast) || source->modifier ||
         !tzcDU_IsUniqueDefOfUsage(worker->duInfo, reader, source, 0, cast, nullptr) ||

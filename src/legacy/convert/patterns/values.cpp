@@ -156,7 +156,7 @@ void _tzcConv_SetConvertType(PatternContext* context, NUR_Inst* inst, NUR_Operan
     const NUR_Operand* format = context->matched->src[1];
     if (isPacked(operand) || !isImmediate(format)) return;
     if (isImmediate(operand)) {
-        if (!isInt64(operand))
+        if (!isInt64(operand))  // it may become one
             operand->immediateHigh = isSigned(operand) && operand->immediate >> 31 ? UINT32_MAX : 0;
         operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate, 1, false, true);
         return;
@@ -245,7 +245,8 @@ constexpr TZC_PATTERN kSet[] = {
 // COPY result, value, bytes: one move for each register of 16 bytes. The actions change both of its
 // operands.
 #define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
-#define THREE_MOVES MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
+#define THREE_MOVES \
+    MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
 constexpr TZC_PATTERN kCopy[] = {
     {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16, sourceIs<0, isInt64>)},
      {MOVE(_tzcConv_SetRegisterType)}},
@@ -292,7 +293,7 @@ constexpr TZC_PATTERN kMul[] = {
 };
 
 // BITRANGE holds the offset and the width for the BITEXTRACT or BITINSERT behind it. Loads may
-// stand between them, and go in front.
+// stand between them, and go in front. kBitField then looks at a BITINSERT.
 constexpr TZC_PATTERN kBitRange[] = {
     {{match(NUR_OP_BITRANGE, o1, o2, o3),
       match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},
@@ -309,7 +310,7 @@ constexpr TZC_PATTERN kBitRange[] = {
     kRefusal,
 };
 
-// The same with offset and width in one source: a number, or x and y of a register
+// The same for a BITINSERT alone, with both in one source: a number, or x and y of a register
 constexpr TZC_PATTERN kBitRange1[] = {
     {{match(NUR_OP_BITRANGE1, o1, o2),
       match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},

@@ -36,7 +36,7 @@ void warnOfFormat(HandedOver& handed, const Inst& inst) {
 }
 
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
-    // In an image. Only a kernel may give it in floats, for a sampler.
+    // The place in an image. Only a kernel may give it in floats, for a sampler.
     const bool isPlace =
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
     const Numbers taken = isPlace ? Numbers::kIntegers : numbersTaken(inst, which);
@@ -62,7 +62,8 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
                       nameOf(inst), sl::stageName(handed.shader), condition);
 }
 
-// The entry part of a kernel hands the arguments to the body as they are.
+// The entry part of a kernel hands the arguments to the body as they are. A chip that runs kernels
+// has integers.
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument) {
     const Numbers declared = numbersOf(argument);
     if (declared != otherThan(numbersOfFormat(move.target.format))) return;

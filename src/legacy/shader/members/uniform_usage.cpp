@@ -44,18 +44,21 @@ void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
 void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
-    // The leaves of an array of structs are its plain members, a uniform each. An index may reach
-    // all up to the last. A constant offset may run on just as far, but reads one row of one leaf.
-    // It counts registers from the first leaf, so the leaves before the one that is read must keep
-    // all of theirs.
+    // The leaves of an array of structs are its plain members, a uniform each. A source names one
+    // of them, but may read others behind it:
+    //
+    //     an index           any up to the last
+    //     a constant offset  one row of one leaf. It counts registers from the leaf that is named,
+    //                        so those in between are used too, and must keep all of theirs
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
         (void)ztSHADER_GetUniformIndexingRange(shader, first, 0, &last, nullptr, nullptr);
     else if (source.offset() >= sl::registerCountOf(shader->uniforms[first]))
         (void)ztSHADER_GetUniformIndexingRange(shader, first, row, nullptr, &last, &row);
+    last = std::max(first, last);  // it is 0 for what has no leaves, as the address of a block
 
-    for (int32_t position = first; position <= std::max(first, last); ++position) {
+    for (int32_t position = first; position <= last; ++position) {
         ztUNIFORM* uniform = shader->uniforms[position];
         if (!uniform || sl::isStruct(uniform)) continue;
         mark(shader, uniform, marks);
@@ -76,6 +79,7 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
         if (which == 0 && followsGather && sl::hasFlag(*inst, sl::kTextureLoad))
             marks |= ztUNIFORM_FLAG_GATHERED;
         if (source.isUniform()) markUniformSource(shader, source, marks);
+        // With an index the number comes from a GET_SAMPLER_IDX, which names the uniform.
         if (source.kind != ztSL_KIND_SAMPLER || source.isIndexed()) continue;
         if (ztUNIFORM* sampler =
                 ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(), nullptr))

@@ -66,13 +66,13 @@ inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
     return ztSTATUS_OK;
 }
 
-// The register of the varying that is the coordinate takes a value, which the load finds in w.
+// Moves the bias of a load into the w of its coordinate, a varying whose w nobody reads.
 inline ztSTATUS intoWOfVarying(Row& row) {
     const uint32_t varying = sl::sourceOf(row.last(), 1).number();
     setDest(row.inst, row.codegen->tree->shader->attributes[varying]->inputIndex, ztSL_ENABLE_W);
     return ztSTATUS_OK;
 }
-// The load reads the value in that w. X is 0, so the other positions keep what they read.
+// The load reads the bias in that w. X is 0, so the other positions keep what they read.
 inline ztSTATUS _ztCG_SetSrc0SwizzleW(Row& row) {
     setSwizzle(row.inst, 0, swizzleIn(row.inst, 0) | swizzleOf(X, X, X, W));
     return ztSTATUS_OK;
