@@ -37,12 +37,12 @@ uint32_t ztOPT_doDual16ForShaderId(uint32_t id) {
 
 uint32_t ztSHADER_GoNURPass(const ztSHADER* shader) {
     const uint32_t* words = ztGetOptimizerOption();
-    const uint32_t hwFlag = ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER);
+    const uint32_t hasFullLinker = ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER);
     if (shader && shader->type == ztSHADER_TYPE_CL) {
         const bool needsInt64 = shader->flags & ztSHADER_FLAG_NEEDS_INT64;
-        if (!hwFlag || !words[ztOPTION_CL_NURCG]) return 0;
+        if (!hasFullLinker || !words[ztOPTION_CL_NURCG]) return 0;
         if (needsInt64 && !words[ztOPTION_CL_INT64_IN_NUR]) return 0;
-    } else if (ztGetNURCGLevel(hwFlag) == ztNURCG_LEGACY) {
+    } else if (ztGetNURCGLevel(hasFullLinker) == ztNURCG_LEGACY) {
         return 0;
     }
     return isInWindow(idOf(shader), ztOPTION_NURCG_WINDOW);

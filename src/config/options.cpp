@@ -110,19 +110,19 @@ void ztOPT_ResetFeature(uint32_t bits) {
     ztGetOptimizerOption()[ztOPTION_FEATURES] &= ~bits;
 }
 
-uint32_t ztGetNURCGLevel(uint32_t hwFlag) {
+uint32_t ztGetNURCGLevel(uint32_t hasFullLinker) {
     const uint32_t* words = ztGetOptimizerOption();
-    if (hwFlag && !words[ztOPTION_NURCG_FORCED]) return ztNURCG_FULL_LINKER;
+    if (hasFullLinker && !words[ztOPTION_NURCG_FORCED]) return ztNURCG_FULL_LINKER;
     return words[ztOPTION_NURCG_LEVEL];
 }
 
-uint32_t ztUseFullNewLinker(uint32_t hwFlag) {
-    return ztGetNURCGLevel(hwFlag) == ztNURCG_FULL_LINKER;
+uint32_t ztUseFullNewLinker(uint32_t hasFullLinker) {
+    return ztGetNURCGLevel(hasFullLinker) == ztNURCG_FULL_LINKER;
 }
 
-uint32_t ztGetDual16Mode(uint32_t hwFlag) {
+uint32_t ztGetDual16Mode(uint32_t hasFullLinker) {
     const uint32_t* words = ztGetOptimizerOption();
     constexpr uint32_t kByShader = 2;
-    if (!words[ztOPTION_DUAL16_GIVEN] && ztUseFullNewLinker(hwFlag)) return kByShader;
+    if (!words[ztOPTION_DUAL16_GIVEN] && ztUseFullNewLinker(hasFullLinker)) return kByShader;
     return words[ztOPTION_DUAL16_MODE];
 }

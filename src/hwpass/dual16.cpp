@@ -241,7 +241,8 @@ void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
 
 bool isWorthIt(const TZC_PASS_WORKER* worker, const Cost& cost, uint32_t mode) {
     if (cost.isUnsupported || cost.insts + cost.extraInsts > kMaxInstCount) return false;
-    // A higher mode, or a shader with a threshold, asks for it whatever the ratios.
+    // A higher mode asks for it whatever the ratios. So does dual16Threshold, which holds no
+    // threshold, for one shader.
     if (mode > kWhereItPays || shaderOf(worker)->dual16Threshold) return true;
     // The two options say what share of the instructions is too much.
     const auto* options = optionsOf<TZC_DUAL16_OPTIONS>(worker);
@@ -259,7 +260,8 @@ void bringInputsToFront(NUR_Shader* shader, Predicate isChosen) {
     }
 }
 
-// The chip delivers first the inputs that take a register for each thread.
+// The chip delivers first the inputs that take a register for each thread. On some chips those of
+// up to two components do not.
 void sortInputs(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const auto isHigh = [](const NUR_Symbol* input) {
         return input->precision == NUR_PRECISION_HIGH;
@@ -282,7 +284,9 @@ uint32_t TZC_DUAL16_NeedRun(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     shader->dual16Mode = 0;
     // Only in some APIs do the precisions count that a shader declares; in vector graphics they do
-    // not. The last two: an option leaves out some shaders, and a debugger wants full values.
+    // not. That a shader with HIGHP_OUTPUT_ARRAY never runs so is what its halves in memory rely on
+    // (lower/high/patterns.cpp). The last two: an option leaves out some shaders, and a debugger
+    // wants full values.
     return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_DUAL16) && hasPrecisions(shader) &&
            shader->clientKind != NUR_CLIENT_VG && shader->clientApi != NUR_API_VG &&
            !(shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY) &&
@@ -412,15 +416,15 @@ static TZC_ERR findCopies(const NUR_Shader* shader, Symbols* copies) {
 // numbers in sums have lost their bits before: see needsUniform() in immediates.cpp.
 static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& copies) {
     const NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
-    const bool isFound =
+    const bool wouldShow =
         comparesFloats(inst) || (findsEqualFloats(inst) && copies.contains(symbolIn(other)));
     for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
-        if (!word) return isFound;
+        if (!word) return wouldShow;
         if (wordInDual16(inst, index, typeInfo(uniform).componentTypeId, *word) != *word)
             return true;
     }
-    return isFound && isEquation(inst) && !holdsHalves(inst, uniform);
+    return wouldShow && isEquation(inst) && !holdsHalves(inst, uniform);
 }
 
 // Copies a constant register that seesLostBits(), so that it loses the same bits. Where both sides

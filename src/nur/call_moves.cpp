@@ -145,8 +145,8 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
 
             Renaming reg = {own, mapped};
             if (!useMap) {
-                const bool isOtherCalled = calledFunction != paramFunction;
-                reg = {mapped, isOtherCalled ? regSymbolAt(calledFunction, i, offset) : mapped};
+                const bool hasNewCallee = calledFunction != paramFunction;  // else the names stay
+                reg = {mapped, hasNewCallee ? regSymbolAt(calledFunction, i, offset) : mapped};
             }
             if (!reg.to) continue;
             if (beforeCall && (storage == NUR_STORAGE_INPARM || storage == NUR_STORAGE_IOPARM))

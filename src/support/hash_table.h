@@ -71,7 +71,8 @@ uint32_t tzcHTBL_CountNodes(const TZC_HASH_TABLE* table);
 void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table);
 TZC_ERR tzcHTBL_Copy(TZC_HASH_TABLE* destination, TZC_HASH_TABLE* source);
 
-// First does not go back to the first bucket: each walk begins with Init.
+// First does not go back to the first bucket: each walk begins with Init. Last gives the node that
+// a walk ends with, wherever this one is.
 void tzcHTBLIterator_Init(TZC_HASH_ITERATOR* iterator, TZC_HASH_TABLE* table);
 TZC_HASH_NODE* tzcHTBLIterator_First(TZC_HASH_ITERATOR* iterator);
 TZC_HASH_NODE* tzcHTBLIterator_Next(TZC_HASH_ITERATOR* iterator);

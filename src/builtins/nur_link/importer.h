@@ -17,11 +17,15 @@ class Importer {
           labels_(mm),
           withoutBody_(mm) {}
 
-    // The shader's own function of that name, if it is preferred, or else a copy of the library's.
-    // What several libraries have under one name is the same, and is copied once.
+    // A copy of the library's function. One that the shader itself has under that name is given in
+    // its place, but not without `prefersOwn`: then it is only a namesake. What several libraries
+    // have under one name is the same, and is copied once.
     TZC_ERR getFunction(NUR_Shader* library, const char* name, NUR_Function** outFunction);
 
   private:
+    // map...() gives what stands for the original in the shader, and makes it if need be. add...()
+    // always makes a new one.
+
     // ---- importer.cpp: functions and their code
     NUR_Function* findInShader(const char* name) const;
     NUR_Function* findCopy(const char* name) const;

@@ -3,7 +3,6 @@
 // others may read the original.
 #include "builtins/patch/directives.h"
 #include "builtins/patch/loads.h"
-#include "legacy/shader/refusal.h"
 
 namespace tzc::patch {
 
@@ -67,20 +66,6 @@ uint32_t componentsWith(const ztNP2_TEXTURE_ENTRY& entry, uint32_t wrap) {
 }
 
 }  // namespace
-
-ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own) {
-    if (!named) return TZC_REFUSE(ztSTATUS_FAILED, "a directive about a texture names no sampler");
-    *own = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
-        return uniform->index == named->index && sl::isSampler(uniform) &&
-               sl::haveOneName(uniform, named);
-    });
-    if (!*own) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_NOT_A_SAMPLER),
-                             "the %s shader has no sampler '%s', which a directive names",
-                             sl::stageName(shader), named->name);
-    }
-    return ztSTATUS_OK;
-}
 
 ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
     const std::span entries(textures->entries, textures->count);

@@ -20,10 +20,6 @@ struct Load {
     }
 };
 
-// A driver may name a sampler by the record of the shader that this one was copied from. This finds
-// the shader's own record. Without one there is a warning, and `own` is null.
-ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own);
-
 // Visits those that are there at the start, and whose sampler is known; a failure ends the walk.
 template <class Visit>
 ztSTATUS forEachLoad(ztSHADER* shader, Visit visit) {

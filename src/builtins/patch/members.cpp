@@ -3,6 +3,7 @@
 
 #include "builtins/patch/name.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 
@@ -30,6 +31,20 @@ ztSTATUS getUniform(ztSHADER* shader, const char* name, const UniformShape& shap
     // A link may have found no use for it before.
     uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
     return sl::give(out, uniform);
+}
+
+ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own) {
+    if (!named) return TZC_REFUSE(ztSTATUS_FAILED, "a directive about a texture names no sampler");
+    *own = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
+        return uniform->index == named->index && sl::isSampler(uniform) &&
+               sl::haveOneName(uniform, named);
+    });
+    if (!*own) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_NOT_A_SAMPLER),
+                             "the %s shader has no sampler '%s', which a directive names",
+                             sl::stageName(shader), named->name);
+    }
+    return ztSTATUS_OK;
 }
 
 ztATTRIBUTE* findAttribute(const ztSHADER* shader, ztBUILTIN_ID id) {

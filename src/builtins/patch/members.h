@@ -24,6 +24,10 @@ struct UniformShape {
 ztSTATUS addUniform(ztSHADER* shader, const char* name, const UniformShape& shape, ztUNIFORM** out);
 ztSTATUS getUniform(ztSHADER* shader, const char* name, const UniformShape& shape, ztUNIFORM** out);
 
+// A driver may name a sampler by the record of the shader that this one was copied from. This finds
+// the shader's own record. Without one there is a warning, and `own` is null.
+ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNIFORM** own);
+
 ztATTRIBUTE* findAttribute(const ztSHADER* shader, ztBUILTIN_ID id);
 // The fragment's position; `precision` is that of a new one.
 ztSTATUS getPosition(ztSHADER* shader, ztATTRIBUTE** out, uint32_t precision = ztPRECISION_HIGH);

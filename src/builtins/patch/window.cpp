@@ -1,6 +1,6 @@
 // Directives about where a fragment lies: in depth, and in a window that is upside down.
+#include "builtins/link/arguments.h"
 #include "builtins/patch/directives.h"
-#include "legacy/shader/opcodes.h"
 
 using namespace tzc;
 
@@ -17,8 +17,10 @@ ztSTATUS getDepth(ztSHADER* shader, ztOUTPUT** out) {
     if (*out && (*out)->tempIndex != ztNO_TEMP) return ztSTATUS_OK;
     const uint32_t temp = ztSHADER_NewTempRegs(shader, 1, ztTYPE_FLOAT);
     if (*out) return sl::give(&(*out)->tempIndex, temp);
-    return ztSHADER_AddOutputWithLocation(shader, "#Depth", ztTYPE_FLOAT, ztPRECISION_HIGH, false,
-                                          1, temp, ztINTERPOLATE_SMOOTH, -1, -1, false, false, out);
+    return ztSHADER_AddOutputWithLocation(shader, "#Depth", ztTYPE_FLOAT, ztPRECISION_HIGH,
+                                          /*isArray=*/false, /*arrayLength=*/1, temp,
+                                          ztINTERPOLATE_SMOOTH, /*location=*/-1, /*fieldIndex=*/-1,
+                                          /*isInvariant=*/false, /*unused=*/0, out);
 }
 
 // The temp that the code reads from now on.
@@ -44,6 +46,23 @@ void negateDerivatives(sl::Emitter& code, ztSHADER* shader) {
         const sl::Target unflipped = code.newTemp(result.format, result.enable, result.precision);
         sl::setTarget(instructions[index], unflipped);
         code.after(index).emit(ztSL_SUB, result, sl::constant(0, result.format), unflipped.read());
+    }
+}
+
+// interpolateAtOffset() moves along the derivatives. Once its code is in the shader they are
+// negated there; until then its offset is.
+void negateOffsets(sl::Emitter& code, const ztSHADER* shader) {
+    for (const ztFUNCTION* function : functionsOf(shader)) {
+        if (function->kind != ztFUNCTION_KIND_INTERPOLATE_AT_OFFSET ||
+            function->argumentCount < 2 || !codeOf(shader, function).empty())
+            continue;
+        const sl::Target y = patch::argumentOf(function, 1, ztSL_FLOAT).only(ztSL_ENABLE_Y);
+        for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+            if (inst.opcode != ztSL_CALL || sl::findCallee(shader, inst.target.index) != function)
+                continue;
+            code.before(&inst - shader->code);
+            code.mov(y, code.compute(ztSL_SUB, ztSL_ENABLE_Y, sl::constant(0.0f), y.read()));
+        }
     }
 }
 
@@ -89,5 +108,6 @@ ztSTATUS _ztPATCH_YFlipShader(ztSHADER* shader, ztPATCH_UNIFORM* height) {
                   sl::constant(0, isFront.format));
     }
     negateDerivatives(code, shader);
+    negateOffsets(code, shader);
     return code.finish();
 }

@@ -57,7 +57,7 @@ void mcDecodeRange(const TZC_MC_INST* inst, TZC_MC_DEST* dest) {
     dest->rangeCount = mcGet(*inst, kRangeLast) - dest->rangeFirst + 1;
 }
 
-uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool rangeForm,
+uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool visionForm,
                       TZC_MC_INST* inst) {
     if (dest->reg > (codec->dual16 ? kMcLastDual16Register : kMcLastRegister)) return 0;
     mcSet(*inst, kDestValid, 1);
@@ -67,13 +67,13 @@ uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool r
         mcSet(*inst, kDestRegBit7, dest->reg >> 7);
         mcSet(*inst, kDestRegBit8, dest->reg >> 8);
     }
-    if (rangeForm) return mcEncodeRange(dest, inst);
+    if (visionForm) return mcEncodeRange(dest, inst);
     mcSet(*inst, kDestRelative, dest->relative);
     mcSet(*inst, kWriteMask, dest->writeMask);
     return 1;
 }
 
-void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool rangeForm,
+void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool visionForm,
                   TZC_MC_DECODED_INST* decoded) {
     if (!mcGet(*inst, kDestValid)) return;
     TZC_MC_DEST& dest = decoded->dest;
@@ -83,7 +83,7 @@ void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool range
     if (!codec->dual16) {
         dest.reg |= mcGet(*inst, kDestRegBit7) << 7 | mcGet(*inst, kDestRegBit8) << 8;
     }
-    if (rangeForm) {
+    if (visionForm) {
         mcDecodeRange(inst, &dest);
     } else {
         dest.relative = mcGet(*inst, kDestRelative);

@@ -160,6 +160,7 @@ constexpr bool mcHasInfX0To0(uint32_t opcode) {
     return (opcode >= MC_OP_MAD && opcode <= MC_OP_DP4) || opcode == MC_OP_MULLO ||
            (opcode >= MC_OP_DP2 && opcode <= MC_OP_NORM_MUL);
 }
+// The vision products whose last source is a block of four constant registers.
 constexpr bool mcIsConstantBlockProduct(uint32_t zemiSubOpcode) {
     return (zemiSubOpcode >= MC_VX_DP16X1 && zemiSubOpcode <= MC_VX_DP2X8) ||
            (zemiSubOpcode >= MC_VX_DP32X1 && zemiSubOpcode <= MC_VX_DP2X16);
@@ -179,13 +180,14 @@ uint32_t mcGetSubOpcode(uint32_t opcode, const TZC_MC_INST* inst);
 void mcSetSubOpcode(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t subOpcode,
                     TZC_MC_INST* inst);
 
-// The encoders return 0 for an operand that has no place in the instruction.
-uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool rangeForm,
+// The encoders return 0 for an operand that has no place in the instruction. In the vision form,
+// which some image accesses have too, the destination is a range of components.
+uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool visionForm,
                       TZC_MC_INST* inst);
 uint32_t mcEncodeRange(const TZC_MC_DEST* dest, TZC_MC_INST* inst);
 uint32_t mcEncodeSources(const TZC_MC_CODEC* codec, const TZC_MC_SRC* sources, uint32_t count,
                          bool visionForm, McSlotList slots, TZC_MC_INST* inst);
-void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool rangeForm,
+void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool visionForm,
                   TZC_MC_DECODED_INST* decoded);
 void mcDecodeRange(const TZC_MC_INST* inst, TZC_MC_DEST* dest);
 // Appends the sources in the slots of the mask.

@@ -20,6 +20,7 @@ namespace {
 // Passes and options take 0 for a shader without a number.
 std::atomic<uint32_t> nextShaderId = 1;
 
+// From here on the shader's samplers are numbered, until a link gives them their places.
 uint32_t firstSampler(const ztHW_CAPS* caps, uint32_t type) {
     if (type != ztSHADER_TYPE_VERTEX) return caps->stageSamplerBase[ztHINTS_STAGE_FRAGMENT];
     if (ztHW_HasFeature(caps, TZC_HW_SAMPLER_BASE_STATES)) return 0;
@@ -215,6 +216,7 @@ uint32_t ztSHADER_NextId(void) {
     return nextShaderId;
 }
 
+// Begins a new block of ids, unless the present one has given out none yet.
 uint32_t ztSHADER_AlignId(void) {
     constexpr uint32_t kIdsInBlock = 16;
     uint32_t id = nextShaderId;
@@ -228,7 +230,7 @@ uint32_t ztSHADER_AlignId(void) {
 ztSTATUS ztSHADER_SetConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (size) return splice(shader->constantMemory, shader->constantMemorySize, 0, bytes, size);
-    shader->constantMemorySize = 0;
+    shader->constantMemorySize = 0;  // the old bytes stay until others come
     return ztSTATUS_OK;
 }
 

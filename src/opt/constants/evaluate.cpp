@@ -293,7 +293,7 @@ TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     }
     const bool rewrites = mode == CpfMode::kRewrite, isKnown = areAllKnown(inst, results);
     if (rewrites && !isKnown) {
-        // While the condition is known: the result may take the place of what it reads.
+        // Before the result is noted: it may overwrite what the condition reads.
         if (isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
         if (readsConstants(cpf, inst)) TZC_TRY(propagateIntoSources(cpf, inst));
     }
@@ -342,7 +342,8 @@ bool isInRegisterArray(NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
 }
 
 bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_t element) {
-    constexpr uint32_t kLargestIndex = 1u << 18;  // an operand has 20 bits for it
+    // Leaves room in the operand's 20 bits for the index that it has already.
+    constexpr uint32_t kLargestIndex = 1u << 18;
     const NUR_Symbol* symbol = base->symbol;
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     // The members of a struct, and all samplers, are reached from the first.
@@ -441,11 +442,11 @@ bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
 //
 //     foldable         a move of the result; if that is not known, its sources take constants
 //     LDARR, STARR     a move from or to the element, if the index is known
-//     CMOV             a move of its constant, or a NOP, if each channel's condition is known
+//     CMOV             a move, if it always moves constants; a NOP, if it never moves
 //     any other        its sources take constants
 //
-// Where the destination is not followed, the first two stay as they are, and a CMOV is as any
-// other.
+// Any other CMOV stays as it is. Where the destination is not followed, so do the first two, and a
+// CMOV is as any other.
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     const bool isFollowed = tzcCPF_GetTempIndex(cpf, inst->dest) != NUR_NONE;
     if (isFollowed && writesPacked(inst)) {

@@ -314,6 +314,35 @@ TEST_F(Directive, TheWindowIsFlipped) {
     EXPECT_EQ(plain->uniformCount, 0u);
 }
 
+// The function of the library follows the derivatives of the window as it is.
+TEST_F(Directive, AFlippedWindowTurnsTheOffsetOfAnInterpolation) {
+    const auto interpolated = [](bool isFlipped) {
+        LegacyShaderPtr shader = parseLegacy(kColorHead + R"(
+            uniform float2 offset
+            function _kex_interpolateAtOffset_vec4(in t2, in t3.xy, out t4) kind(84)
+            MOV t2, v
+            MOV t3.xy, offset
+            CALL _kex_interpolateAtOffset_vec4
+            MOV t1, t4)");
+        shader->flags |= ztSHADER_FLAG_NEEDS_BUILTINS;
+        if (isFlipped) {
+            EXPECT_EQ(
+                applyTo(shader.get(),
+                        [](ztSHADER*, List list) { return ztCreateYFlippedShaderDirective(list); }),
+                ztSTATUS_OK);
+        }
+        ztSHADER* slots[ztSTAGE_SLOT_COUNT] = {nullptr, nullptr, shader.get()};
+        EXPECT_EQ(ztSHADER_LinkBuiltinLibs(slots), ztSTATUS_OK);
+        return shader;
+    };
+    EvalInput input = onWay(0), turned = input;
+    input.values["offset"] = wordsOf({0.25f, 0.375f});
+    turned.values["offset"] = wordsOf({0.25f, -0.375f});
+    const Vector expected = colorOf(interpolated(false).get(), turned);
+    EXPECT_THAT(colorOf(interpolated(true).get(), input), isNear(expected));
+    EXPECT_EQ(runsOnChip(interpolated(true).get(), input), "");
+}
+
 LegacyShaderPtr linearKernel() {
     LegacyShaderPtr shader = parseLegacy(R"(kernels args(1)
         attribute uint4 "#global_id"

@@ -230,9 +230,10 @@ uint32_t TZC_FCP_NeedRun(TZC_PASS_WORKER*) {
 
 TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
-    const auto* allocatesRegisters = static_cast<const uint32_t*>(worker->passData);
+    const auto* given = static_cast<const uint32_t*>(worker->passData);
+    const bool willAllocate = !given || *given;  // the registers, in NUR
     // LDARR and STARR become indexed operands, as register allocation would make them.
-    if (allocatesRegisters && !*allocatesRegisters) TZC_TRY(replaceArrayAccesses(worker));
+    if (!willAllocate) TZC_TRY(replaceArrayAccesses(worker));
     // The type casts that front ends put around vision instructions go into these, or become moves.
     if (worker->options->on) TZC_TRY(mergeVisionCasts(worker));
     if (shader->dual16Mode) TZC_TRY(fixDual16(worker));

@@ -87,15 +87,17 @@ ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
         TZC_TRY(liveness.find());
         bool hasDeleted = false, hasEmptiedBlocks = false;
         for (ztOPT_CODE* code : optimizer->codes) {
-            if (liveness.isLive(code) || !code->next || code->instruction.opcode == ztSL_NOP)
+            const bool isLastRet = !code->next;  // which ends each function, even unreachable
+            if (liveness.isLive(code) || isLastRet || code->instruction.opcode == ztSL_NOP)
                 continue;
             hasDeleted = true;
-            hasEmptiedBlocks |= !code->flow.isReachable;
+            hasEmptiedBlocks |= !code->flow.isReachable;  // such code is dead by whole blocks
             ztOpt_DeleteCode(code);
         }
         bool hasRemovedJump = false;
         for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
             hasRemovedJump |= ztOpt_RemoveUnreachableCode(function);
+        // The upkeep follows neither.
         if (hasRemovedJump || hasEmptiedBlocks) ztOpt_DestroyDataFlow(optimizer);
         if (hasDeleted) TZC_TRY(endUpkeep(optimizer));  // removes the NOPs, if there is a data flow
         hasChanged |= hasDeleted || hasRemovedJump;

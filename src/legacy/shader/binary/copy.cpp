@@ -60,6 +60,7 @@ ztUNIFORM* twinOf(const ztSHADER& to, const ztUNIFORM* uniform) {
     return uniform ? sl::uniformByNumber(&to, uniform->index) : nullptr;
 }
 
+// In OpenCL it belongs to the loaded kernel, which is not copied.
 void copyLayout(ztSHADER& to, const ztSHADER& from) {
     const bool isTessellationOrGeometry = from.type >= ztSHADER_TYPE_TCS;
     if (from.type != ztSHADER_TYPE_COMPUTE && !isTessellationOrGeometry) return;
