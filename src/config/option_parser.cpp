@@ -360,8 +360,10 @@ static void readNamedValues(uint32_t* words, const char* text) {
 
 /* ---------------------------------------------------------------- what there is */
 
+static constexpr size_t kValuesSize = 128;
+
 template <size_t N>
-static void listSwitches(const SwitchItem (&items)[N], char (&text)[ztOPTION_VALUES_SIZE]) {
+static void listSwitches(const SwitchItem (&items)[N], char (&text)[kValuesSize]) {
     uint32_t length = 0;
     for (const SwitchItem& item : items)
         (void)ztoOS_PrintStrSafe(text, sizeof text, &length, length ? ", %s" : "%s", item.name);
@@ -392,7 +394,7 @@ void listOptionKeys(void (*visit)(void* context, const char* key, const char* va
         {"-LOG:", "a file"},
         {"-SHADER:", "shader,file"},
     };
-    char values[ztOPTION_VALUES_SIZE];
+    char values[kValuesSize];
     listSwitches(kDumpItems, values);
     visit(context, "-DUMP:", values);
     listSwitches(kSplitVecItems, values);

@@ -50,9 +50,6 @@ extern const ztOPTIMIZER_OPTION kDefaultOptions;
 void parseOptions(ztOPTIMIZER_OPTION& record, const char* text);
 
 /* Calls visit for each key, which ends in a colon when something follows it, and says what. */
-enum {
-    ztOPTION_VALUES_SIZE = 128
-};
 void listOptionKeys(void (*visit)(void* context, const char* key, const char* values),
                     void* context);
 

@@ -92,7 +92,7 @@ bool isRunEachRound(const NUR_Inst* inst) {
 //     if (x) i = 1; atomic a[i]                     no
 //     loop { i = i + 1 } atomic a[i]                no: each may leave in a round of its own
 //
-// It meets each definition once, and so ends.
+// The search meets each definition once, and so ends.
 TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
                                           TZC_MM* mm, bool* outIsUniform) {
     Set<NUR_Inst*> seen(mm);

@@ -65,8 +65,8 @@ static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
 }
 
 // Whether the instruction calls a library function for a texture or image that is still an
-// argument. Which function it is depends on an image's format, and no library is given a texture's
-// number.
+// argument. Which function it is depends on an image's format, and none can take a texture from a
+// register.
 static bool callsForArgument(const NUR_Inst* inst) {
     const NUR_Operand* resource = inst->opcode == NUR_OP_INTRINSIC ? resourceOf(inst) : nullptr;
     return symbolIn(resource) && !hasUniform(resource->symbol) &&

@@ -180,6 +180,8 @@ inline bool hasUniform(const NUR_Symbol* symbol) {
     return isUniformLike(symbol) && symbol->kind != NUR_SYM_UBO;
 }
 
+// NUR_Type_GetVirRegCount() takes it for the outer length that the array's type gives.
+inline constexpr uint32_t kOwnLength = UINT32_MAX;
 // An array sized at run time counts as one element.
 inline uint32_t arrayLengthOf(const NUR_Type* array) {
     return array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? 1 : array->arrayLength;

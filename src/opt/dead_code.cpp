@@ -174,7 +174,8 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
-    // A function of the library that is yet to be linked may do anything.
+    // A function of the library that is yet to be linked may do anything. A vision instruction
+    // writes a range of packed components, of which no account is kept here.
     const bool isPure =
         hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
         opcode != NUR_OP_INTRINSIC && (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&

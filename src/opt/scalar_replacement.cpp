@@ -83,7 +83,6 @@ TZC_SCL_ARRAY_INFO* TZC_SCL_GetArrayInfo(Context& context, NUR_Symbol* array) {
     if (TZC_SCL_ARRAY_INFO* info = context.arrays.find(array)) return info;
     const NUR_Type* element =
         typeAt(context.shader, typeAt(context.shader, array->typeId)->baseTypeId);
-    constexpr uint32_t kOwnLength = UINT32_MAX;  // for an array: as long as its type says
     const uint32_t regs = NUR_Type_GetVirRegCount(context.shader, element, kOwnLength);
     // Elements that take no register have nothing to split.
     return context.arrays.set(array, {element->typeId, regs, !regs}) ? nullptr

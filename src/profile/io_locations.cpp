@@ -7,6 +7,7 @@
 #include <bit>
 
 #include "nur/refusal.h"
+#include "opt/vectorize/sharing.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 

@@ -43,5 +43,6 @@ inline TZC_ERR tzcLNK_PrepareLastStageOutputs(const TZC_LINK_CONTEXT& context, N
     return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kOutputs);
 }
 
-// For a side that has no neighbour.
+// Makes one variable of each pack on this side. packLoneIo() does so on both, and assigns memory
+// offsets.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, tzc::IoSide side);

@@ -108,6 +108,14 @@ TEST_F(Bindings, CombinedForSeparateImageAndSampler) {
     bindings[1].type = TZC_DESCRIPTOR_SAMPLED_IMAGE;
     EXPECT_EQ(find(&layout), nullptr);
     bindings[1].type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+    // Both lie there, or the texture alone.
+    image->flags2 ^= NUR_SYMFLAG2_FUNC_STATIC;
+    EXPECT_EQ(find(&layout), combined->uniform);
+    combined->flags2 ^= NUR_SYMFLAG2_FUNC_STATIC;
+    EXPECT_EQ(find(&layout), nullptr);
+    EXPECT_EQ(NUR_Shader_GetSamplerSymbolForResource(shader, both), sampler);
+    for (NUR_Symbol* symbol : {image, combined}) symbol->flags2 ^= NUR_SYMFLAG2_FUNC_STATIC;
+
     sampler->binding = 7;  // now both halves are at one binding
     EXPECT_EQ(find(&layout), nullptr);
     shader->resAlloc = nullptr;

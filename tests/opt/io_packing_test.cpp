@@ -1,5 +1,6 @@
 #include "opt/judge.h"
 #include "opt/vectorize/io.h"
+#include "opt/vectorize/sharing.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 

@@ -133,10 +133,14 @@ TZC_API uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType);
 TZC_API uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t uniformKind,
                                                     const TZC_PROG_VK_BINDING* binding,
                                                     uint32_t mode, NUR_Uniform** outPair);
-/* The uniform that stands for a separate sampler and image together; null when there is none. With
- * a null layout the bindings that the uniform allocation recorded are searched. */
+/* For drivers that bind a texture and its sampler together. The symbol is the pair of
+ * texture(sampler2D(image, sampler)), and the layout has a combined descriptor at the image's
+ * binding: this gives the uniform of that descriptor, which comes with a sampler of its own. Null
+ * when there is none. With a null layout the bindings that the uniform allocation recorded are
+ * searched. */
 TZC_API NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(
     const TZC_SHADER_RESOURCE_LAYOUT* layout, const NUR_Shader* shader, const NUR_Symbol* symbol);
+/* The symbol of that uniform; without one, the sampler that the shader names. */
 TZC_API NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,
                                                            const NUR_Symbol* symbol);
 

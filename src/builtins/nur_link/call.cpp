@@ -40,7 +40,7 @@ uint32_t registerCountOf(const NUR_Shader* shader, const NUR_Operand* operand) {
     const NUR_Type* type = symbolIn(operand) ? typeAt(shader, operand->typeId) : nullptr;
     // The high words of 64-bit values come along with the low ones.
     const bool isNumber = type && type->kind <= NUR_TYPEKIND_VECTOR;
-    return type && !isNumber ? std::max(NUR_Type_GetVirRegCount(shader, type, UINT32_MAX), 1u) : 1;
+    return type && !isNumber ? std::max(NUR_Type_GetVirRegCount(shader, type, kOwnLength), 1u) : 1;
 }
 
 // Pairs the arguments of an instruction with the parameters, and keeps where the results go.

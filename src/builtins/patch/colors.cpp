@@ -25,6 +25,7 @@ bool readsAlpha(const ztSHADER* shader, const ztOUTPUT* color) {
         return use.isRead() && mayBeIt && use.components & ztSL_ENABLE_W;
     };
     return std::ranges::any_of(codeOf(shader), [&](const ztSL_INSTRUCTION& inst) {
+        // A source of kind output names no temp, so tempsOf() does not have it.
         return inst.source[0].kind == ztSL_KIND_OUTPUT || inst.source[1].kind == ztSL_KIND_OUTPUT ||
                std::ranges::any_of(sl::tempsOf(inst), reads);
     });

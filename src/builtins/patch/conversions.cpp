@@ -51,7 +51,7 @@ enum CompareFlag : int32_t {
 };
 constexpr uint32_t kSwizzleZero = 4;  // and above it one
 
-// It tells apart the layers of samplers with one name in different stages.
+// Tells apart the layers of samplers with one name in different stages.
 std::atomic<uint32_t> ztMultiLayerTexCounter;
 
 bool gathers(const Load& load) {

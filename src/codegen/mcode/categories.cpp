@@ -9,8 +9,8 @@ static constexpr McField kSelectMapRange{1, 3, 4};
 static constexpr McField kSelectMapComponent{1, 10, 1};
 static constexpr McField kBranchWord1{3, 4, 1};  // of unknown use; nothing here sets it
 static constexpr McField kEmitRestart{1, 3, 1};
-static constexpr McField kEmitWord2{1, 4, 1};  // 1: goes on behind the EMIT. 0: jumps to the end
-static constexpr McField kConvWord1{1, 2, 1};  // of unknown use; nothing here sets it
+static constexpr McField kEmitGoesOn{1, 4, 1};  // with 0 it ends the stage
+static constexpr McField kConvWord1{1, 2, 1};   // of unknown use; nothing here sets it
 static constexpr McField kConvDestPacked{1, 7, 1};
 static constexpr McField kConvSourcePacked{1, 8, 1};
 
@@ -71,7 +71,7 @@ static uint32_t decodeSelectMap(Codec codec, uint32_t category, const TZC_MC_INS
 
 static uint32_t encodeEmit(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
     mcSet(*inst, kEmitRestart, decoded->control.restart);
-    mcSet(*inst, kEmitWord2, decoded->control.word2);
+    mcSet(*inst, kEmitGoesOn, decoded->control.word2);
     mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
     return encodeOperands(codec, category, decoded, {2, {0, 1}}, inst);
 }
@@ -79,7 +79,7 @@ static uint32_t encodeEmit(Codec codec, uint32_t category, Decoded decoded, TZC_
 static uint32_t decodeEmit(Codec codec, uint32_t category, const TZC_MC_INST* inst,
                            TZC_MC_DECODED_INST* decoded) {
     decoded->control.restart = mcGet(*inst, kEmitRestart);
-    decoded->control.word2 = mcGet(*inst, kEmitWord2);
+    decoded->control.word2 = mcGet(*inst, kEmitGoesOn);
     mcDecodeEndOfBlock(codec, category, inst, decoded);
     decodeOperands(codec, category, inst, 0b011, decoded);
     return 1;
@@ -118,8 +118,7 @@ static uint32_t encodeStoreAttr(Codec codec, uint32_t category, Decoded decoded,
     mcEncodeThread(codec, decoded->control.thread, inst);
     mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
     mcSet(*inst, kWriteMask, decoded->dest.writeMask);
-    const bool withDest = decoded->opcode == MC_PSEUDO_STORE_ATTR && decoded->hasDest;
-    if (withDest && !mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
     return mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, kMcAllSlots, inst);
 }
 
@@ -253,72 +252,54 @@ static uint32_t decodeScatter(Codec codec, uint32_t category, const TZC_MC_INST*
     return 1;
 }
 
-const McEncoder _tzcMC_Encoders[MC_CAT_COUNT] = {
-    nullptr,
-    mcEncodePlain,  // MC_CAT_PLAIN
-    mcEncodeAlu,    // MC_CAT_ALU
-    mcEncodeAlu,    // MC_CAT_ALU_COND
-    mcEncodeAlu,    // MC_CAT_ALU_01
-    mcEncodeAlu,    // MC_CAT_ALU_01_COND
-    mcEncodeAlu,    // MC_CAT_ALU_02
-    mcEncodeAlu,    // MC_CAT_ALU_12
-    mcEncodeAlu,    // MC_CAT_ALU_0
-    nullptr,
-    mcEncodeAlu,           // MC_CAT_ALU_2
-    encodePack,            // MC_CAT_PACK
-    _tzcMC_EncodeTexture,  // MC_CAT_TEXTURE
-    _tzcMC_EncodeTexture,  // MC_CAT_TEXTURE_EXT
-    mcEncodeMemoryAccess,  // MC_CAT_LOAD
-    mcEncodeMemoryAccess,  // MC_CAT_IMG_LOAD
-    mcEncodeMemoryAccess,  // MC_CAT_STORE
-    mcEncodeMemoryAccess,  // MC_CAT_IMG_STORE
-    mcEncodeMemoryAccess,  // MC_CAT_IMG_ATOM
-    encodeStoreAttr,       // MC_CAT_STORE_ATTR
-    encodeSelectMap,       // MC_CAT_SELECT_MAP
-    encodeBranch,          // MC_CAT_BRANCH_PC
-    encodeBranch,          // MC_CAT_BRANCH_IMMEDIATE
-    encodeBranch,          // MC_CAT_BRANCH_REGISTER
-    encodeCall,            // MC_CAT_CALL_PC
-    encodeCall,            // MC_CAT_CALL_REGISTER
-    encodeLoop,            // MC_CAT_LOOP
-    encodeEmit,            // MC_CAT_EMIT
-    encodeConv,            // MC_CAT_CONV
-    encodeScatter,         // MC_CAT_VX_SCATTER
-    nullptr,
-    mcEncodeAlu,  // MC_CAT_COMPLEX
+namespace {
+
+struct Row {
+    McCategory category;
+    McEncoder encoder;
+    McDecoder decoder;
 };
 
-const McDecoder _tzcMC_Decoders[MC_CAT_COUNT] = {
-    nullptr,
-    mcDecodePlain,  // MC_CAT_PLAIN
-    mcDecodeAlu,    // MC_CAT_ALU
-    mcDecodeAlu,    // MC_CAT_ALU_COND
-    mcDecodeAlu,    // MC_CAT_ALU_01
-    mcDecodeAlu,    // MC_CAT_ALU_01_COND
-    mcDecodeAlu,    // MC_CAT_ALU_02
-    mcDecodeAlu,    // MC_CAT_ALU_12
-    mcDecodeAlu,    // MC_CAT_ALU_0
-    nullptr,
-    mcDecodeAlu,           // MC_CAT_ALU_2
-    decodePack,            // MC_CAT_PACK
-    _tzcMC_DecodeTexture,  // MC_CAT_TEXTURE
-    _tzcMC_DecodeTexture,  // MC_CAT_TEXTURE_EXT
-    mcDecodeMemoryAccess,  // MC_CAT_LOAD
-    mcDecodeMemoryAccess,  // MC_CAT_IMG_LOAD
-    mcDecodeMemoryAccess,  // MC_CAT_STORE
-    mcDecodeMemoryAccess,  // MC_CAT_IMG_STORE
-    mcDecodeMemoryAccess,  // MC_CAT_IMG_ATOM
-    decodeStoreAttr,       // MC_CAT_STORE_ATTR
-    decodeSelectMap,       // MC_CAT_SELECT_MAP
-    decodeBranch,          // MC_CAT_BRANCH_PC
-    decodeBranch,          // MC_CAT_BRANCH_IMMEDIATE
-    decodeBranch,          // MC_CAT_BRANCH_REGISTER
-    decodeCall,            // MC_CAT_CALL_PC
-    decodeCall,            // MC_CAT_CALL_REGISTER
-    decodeLoop,            // MC_CAT_LOOP
-    decodeEmit,            // MC_CAT_EMIT
-    decodeConv,            // MC_CAT_CONV
-    decodeScatter,         // MC_CAT_VX_SCATTER
-    nullptr,
-    mcDecodeAlu,  // MC_CAT_COMPLEX
+constexpr Row kRows[] = {
+    {MC_CAT_PLAIN, mcEncodePlain, mcDecodePlain},
+    {MC_CAT_ALU, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_COND, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_01, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_01_COND, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_02, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_12, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_0, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_ALU_2, mcEncodeAlu, mcDecodeAlu},
+    {MC_CAT_PACK, encodePack, decodePack},
+    {MC_CAT_TEXTURE, _tzcMC_EncodeTexture, _tzcMC_DecodeTexture},
+    {MC_CAT_TEXTURE_EXT, _tzcMC_EncodeTexture, _tzcMC_DecodeTexture},
+    {MC_CAT_LOAD, mcEncodeMemoryAccess, mcDecodeMemoryAccess},
+    {MC_CAT_IMG_LOAD, mcEncodeMemoryAccess, mcDecodeMemoryAccess},
+    {MC_CAT_STORE, mcEncodeMemoryAccess, mcDecodeMemoryAccess},
+    {MC_CAT_IMG_STORE, mcEncodeMemoryAccess, mcDecodeMemoryAccess},
+    {MC_CAT_IMG_ATOM, mcEncodeMemoryAccess, mcDecodeMemoryAccess},
+    {MC_CAT_STORE_ATTR, encodeStoreAttr, decodeStoreAttr},
+    {MC_CAT_SELECT_MAP, encodeSelectMap, decodeSelectMap},
+    {MC_CAT_BRANCH_PC, encodeBranch, decodeBranch},
+    {MC_CAT_BRANCH_IMMEDIATE, encodeBranch, decodeBranch},
+    {MC_CAT_BRANCH_REGISTER, encodeBranch, decodeBranch},
+    {MC_CAT_CALL_PC, encodeCall, decodeCall},
+    {MC_CAT_CALL_REGISTER, encodeCall, decodeCall},
+    {MC_CAT_LOOP, encodeLoop, decodeLoop},
+    {MC_CAT_EMIT, encodeEmit, decodeEmit},
+    {MC_CAT_CONV, encodeConv, decodeConv},
+    {MC_CAT_VX_SCATTER, encodeScatter, decodeScatter},
+    {MC_CAT_COMPLEX, mcEncodeAlu, mcDecodeAlu},
 };
+
+template <class Routine>
+constexpr std::array<Routine, MC_CAT_COUNT> byCategory(Routine Row::*routine) {
+    std::array<Routine, MC_CAT_COUNT> table = {};
+    for (const Row& row : kRows) table[row.category] = row.*routine;
+    return table;
+}
+
+}  // namespace
+
+constexpr std::array<McEncoder, MC_CAT_COUNT> _tzcMC_Encoders = byCategory(&Row::encoder);
+constexpr std::array<McDecoder, MC_CAT_COUNT> _tzcMC_Decoders = byCategory(&Row::decoder);

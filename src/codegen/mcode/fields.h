@@ -2,6 +2,8 @@
 // the categories share.
 #pragma once
 
+#include <array>
+
 #include "codegen/mcode/inst.h"
 
 // The encoding categories. Operations of one category have the same operands in the same places;
@@ -226,8 +228,8 @@ uint32_t mcDecodePlain(const TZC_MC_CODEC* codec, uint32_t category, const TZC_M
 extern "C" {
 
 // By category; null where no operation has it.
-extern const McEncoder _tzcMC_Encoders[MC_CAT_COUNT];
-extern const McDecoder _tzcMC_Decoders[MC_CAT_COUNT];
+extern const std::array<McEncoder, MC_CAT_COUNT> _tzcMC_Encoders;
+extern const std::array<McDecoder, MC_CAT_COUNT> _tzcMC_Decoders;
 
 // The record is a TZC_MC_DECODED_INST, or a TZC_MC_INST when decoding.
 uint32_t _tzcMC_GetCategory(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t subOpcode,

@@ -457,7 +457,7 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
         case NUR_OP_EMIT:
             if (!takeLastValue(decoded, &value)) return 0;
             decoded->control.restart = value & kEmitRestarts;
-            decoded->control.word2 = 1;  // with 0 it jumps to the end
+            decoded->control.word2 = 1;  // with 0 it ends the stage
             return 1;
         default:
             return 1;

@@ -129,7 +129,8 @@ uint32_t knownSampler(uint32_t sampler) {
 
 void assumeUsualFormat(TZC_IMAGE_DESC* image) {
     constexpr uint16_t kByClass[] = {TZC_IMAGE_UNORM_INT8, TZC_IMAGE_SIGNED_INT8,
-                                     TZC_IMAGE_UNSIGNED_INT8, TZC_IMAGE_SNORM_INT8};
+                                     TZC_IMAGE_UNSIGNED_INT8,
+                                     TZC_IMAGE_SNORM_INT8};  // no class, but the bits may say 3
     if (image->known) return;
     image->order = TZC_IMAGE_ORDER_RGBA;
     image->dataType = kByClass[image->imageClass & TZC_IMAGE_CLASS_MASK];

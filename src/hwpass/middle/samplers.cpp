@@ -51,7 +51,7 @@ SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_O
         source = inst->src[0];
         if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA) continue;
         channel = NUR_CHANNEL_X;
-        // The base sampler stands for all samplers: the index says which one it is.
+        // The base sampler stands for all samplers, see virtual_insts.cpp: the index says which.
         if (inst->opcode == NUR_OP_LDARR && source->symbol->id == shader->baseSamplerId) {
             source = inst->src[1];
         } else if (inst->src[1]->kind != NUR_OPND_UNDEF) {
@@ -161,6 +161,7 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
                           "'%s' of the %s stage has no %s: nurSymbolSetSampledImage takes a "
                           "NUR_SYM_IMAGE, and then a NUR_SYM_SAMPLER",
                           nameOf(pair), stageName(shader), image ? "sampler" : "image");
+    // Each inlined call has a pair of its own, so what was found may stay in it.
     nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
     TZC_TRY(checkPair(pair, image, sampler));
 
@@ -180,7 +181,7 @@ bool hasTextures(const NUR_Shader* shader) {
 
 }  // namespace
 
-// It is the one with the longest array, whose companion has room for the elements of all.
+// The owner is the one with the longest array: its companion has room for the elements of all.
 NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     if (!isImage(image) || image->binding < 0) return image;
     NUR_Symbol* owner = nullptr;

@@ -96,7 +96,7 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
     if (locationOf(symbol) != kNoLocation) {
         locate(collection, item, locationOf(symbol), NUR_Type_GetLeafCount(shader, type));
     }
-    item->regCount = NUR_Type_GetVirRegCount(shader, type, UINT32_MAX);
+    item->regCount = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
     item->byteSize = NUR_Type_GetTypeByteSize(shader, type);
     if (belongsToOneStage(shader, symbol)) return TZC_OK;
     return tzcHTBL_DirectSet(&collection.itemBySymbol, symbol, item);

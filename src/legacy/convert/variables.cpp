@@ -252,7 +252,7 @@ bool takeTempsOfType(const Conversion& c, Declaration& declared) {
         }))
         return false;
     const uint32_t size =
-        NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), UINT32_MAX);
+        NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), kOwnLength);
     const uint32_t named = declared.temps.size();
     const TempRange all = {declared.temps.first, declared.temps.first + size};
     if ((size != named && size != named * declared.variable->arrayLength) || !isFree(c, all))

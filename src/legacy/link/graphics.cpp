@@ -69,16 +69,17 @@ ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
     return ztSHADER_Pack(shader);
 }
 
-// Puts the value in place of the attribute, which is in use no more.
+// Puts the value in place of the attribute, which is in use no more. What reads it keeps its own
+// swizzle and format.
 void readInstead(ztSHADER* shader, ztATTRIBUTE* attribute, const sl::Source& value) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
         for (const uint32_t which : {0, 1}) {
             sl::Source source = sl::sourceOf(inst, which);
             if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != attribute->index) continue;
             source.kind = value.kind;
-            source.indexMode = ztSL_NOT_INDEXED;
-            source.indexReg = 0;
             source.index = value.index;
+            source.indexMode = value.indexMode;
+            source.indexReg = value.indexReg;
             sl::setSource(inst, which, source);
         }
     }
@@ -150,8 +151,7 @@ ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex) {
             if (!builtin(outputsOf(vertex), ztSHADER_GetBuiltinId(name)))
                 TZC_TRY(addOutput(vertex, name, ztTYPE_FLOAT_X4, ztPRECISION_DEFAULT,
                                   ztSHADER_NewTempRegs(vertex, 1, ztTYPE_FLOAT_X4)));
-        // This is for drivers, which find the record so: no check here looks at the flag in a
-        // vertex stage.
+        // Only drivers look at this flag of a vertex attribute.
         attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_NOT_PER_VERTEX};
     }
     return ztSTATUS_OK;

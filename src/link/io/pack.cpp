@@ -11,6 +11,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "opt/vectorize/sharing.h"
 #include "pass/options.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/setters.h"

@@ -18,8 +18,6 @@
 namespace tzc {
 namespace {
 
-constexpr uint32_t kOwnLength = UINT32_MAX;  // for an array: as long as its type says
-
 // The members of the per-vertex block are known to the other stages by their plain names.
 TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* nameId) {
     struct Builtin {

@@ -221,8 +221,8 @@ void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) 
 
 // ---- small integers
 //
-// Its register holds one extended as the type that has written it, and it may be read as another.
-// So only its own bits count.
+// A register holds one extended as the type that has written it, which may be read as another. So
+// only the integer's own bits count.
 
 uint32_t narrowerBits(const PatternContext* context) {
     const NUR_Inst* conversion = context->matched;

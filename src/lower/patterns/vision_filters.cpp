@@ -23,7 +23,7 @@ using namespace notation;
 namespace {
 
 constexpr uint32_t kGroupSize = 4;
-// That has a window in a row of pixels: the last two of a row have none.
+// A window has three pixels, so the last two of a row begin none.
 constexpr uint32_t kLastBin = 13;
 
 VxModifier filterModifier(const PatternContext* context) {

@@ -244,7 +244,7 @@ void dumpPlace(TZC_DUMPER* dumper, const NUR_Symbol* symbol, const NUR_Type* typ
     if (hasUniform(symbol)) {
         dumpUniformPlace(dumper, symbol, type);
     } else if (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_TEXTURE) {
-        const uint32_t count = NUR_Type_GetVirRegCount(shaderOf(symbol), type, UINT32_MAX);
+        const uint32_t count = NUR_Type_GetVirRegCount(shaderOf(symbol), type, kOwnLength);
         const uint32_t first = symbol->firstVirReg;
         tzcDumper_PrintStrSafe(dumper, " ==> temp(%u", first);
         if (count >= 2) tzcDumper_PrintStrSafe(dumper, " - %u", first + count - 1);

@@ -39,7 +39,7 @@ int32_t nextInputLocation(const NUR_Shader* shader) {
         const NUR_Symbol* input = symbolAt(shader, id);
         if (!input || input->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) continue;
         const auto regs = static_cast<int32_t>(
-            NUR_Type_GetVirRegCount(shader, typeAt(shader, input->typeId), UINT32_MAX));
+            NUR_Type_GetVirRegCount(shader, typeAt(shader, input->typeId), kOwnLength));
         next = std::max(next, input->location + regs);
     }
     return next;

@@ -118,7 +118,7 @@ RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
         return {first, end > first ? end - first : NUR_Symbol_GetVirRegCount(shader, variable)};
     }
     const NUR_Type* type = typeAt(shader, operand->typeId);
-    const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
+    const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
     const uint32_t index = operand->isImmediateIndex ? operand->index : 0;
     return {info.indexedReg + operand->subIndex + index, std::max(count, 1u)};
 }

@@ -81,7 +81,7 @@ void fillRange(const NUR_Shader* shader, const NUR_Symbol* symbol, const NUR_Sym
         info->first = owner->firstVirReg;
         info->count = owner->endVirReg ? owner->endVirReg - owner->firstVirReg
                                        : NUR_Type_GetVirRegCount(
-                                             shader, typeAt(shader, owner->typeId), UINT32_MAX);
+                                             shader, typeAt(shader, owner->typeId), kOwnLength);
     } else {
         info->first = symbol->regNumber - symbol->regOffset;
         info->count = owner->endVirReg > info->first ? owner->endVirReg - info->first : 1;

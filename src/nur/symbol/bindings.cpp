@@ -74,6 +74,8 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
     return count;
 }
 
+// The pair of texture(sampler2D(image, sampler)) is named by two bindings, unless both are one:
+// then the shader reads a combined descriptor as it is, and nothing has to stand for it.
 NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURCE_LAYOUT* layout,
                                                         const NUR_Shader* shader,
                                                         const NUR_Symbol* symbol) {
@@ -88,7 +90,9 @@ NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURC
     NUR_Uniform* pair[2] = {};
     NUR_Shader_FindUniformByResBinding(shader, NUR_UNIFORM_PLAIN, binding, NUR_RESBINDING_NAMED,
                                        pair);
-    return pair[0];
+    // The shader may name the image alone.
+    const bool hasSampler = pair[0] && symbolAt(shader, pair[0]->symbolId)->kind != NUR_SYM_IMAGE;
+    return hasSampler ? pair[0] : nullptr;
 }
 
 NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,

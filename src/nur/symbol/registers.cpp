@@ -47,7 +47,7 @@ NUR_VirRegOwnerInfo NUR_Symbol_GetVirRegOwnerInfo(const NUR_Shader* shader, NUR_
     const NUR_Type* type = typeAt(shader, variable->typeId);
     if (!type || type->kind != NUR_TYPEKIND_ARRAY) return info;
     const NUR_Type* element = typeAt(shader, type->baseTypeId);
-    const uint32_t regsPerElement = NUR_Type_GetVirRegCount(shader, element, UINT32_MAX);
+    const uint32_t regsPerElement = NUR_Type_GetVirRegCount(shader, element, kOwnLength);
     if (regsPerElement == 0) return info;
     info.elementIndex = info.regOffset / regsPerElement;
     info.regOffset %= regsPerElement;

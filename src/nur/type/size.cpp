@@ -9,10 +9,6 @@ using namespace tzc;
 
 namespace {
 
-// As an array's outer length: the array has the one of its type. A caller may give another, such as
-// the number of elements in use.
-constexpr uint32_t kOwnLength = UINT32_MAX;
-
 const NUR_Type* baseOf(const NUR_Shader* shader, const NUR_Type* type) {
     return typeAt(shader, type->baseTypeId);
 }
@@ -72,7 +68,8 @@ uint32_t unionRegCount(const NUR_Shader* shader, const NUR_Type* type) {
 }  // namespace
 
 // Arrays multiply what is inside them, and a struct ends where its last field does, so one way from
-// the outside inwards finds the number. What has no size, such as a pointer, takes one register.
+// the outside inwards finds the number. What has no size, such as a pointer, takes one register. A
+// caller may give another outer length than the type's, such as the number of elements in use.
 uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                  uint32_t outerLength) {
     uint64_t factor = 1;

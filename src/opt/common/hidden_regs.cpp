@@ -15,7 +15,7 @@ namespace {
 uint32_t regCountOfType(const NUR_Shader* shader, uint32_t typeId) {
     if (isBuiltinType(typeId)) return builtinType(typeId).regCount;
     const NUR_Type* type = typeAt(shader, typeId);
-    return type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
+    return type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
 }
 
 bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {

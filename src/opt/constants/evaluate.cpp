@@ -349,7 +349,7 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
     // The members of a struct, and all samplers, are reached from the first.
     if (!type || symbol->flags & NUR_SYMFLAG_FIELD || symbol->id == shader->baseSamplerId)
         return element < kLargestIndex;
-    const uint32_t count = std::max(NUR_Type_GetVirRegCount(shader, type, UINT32_MAX),
+    const uint32_t count = std::max(NUR_Type_GetVirRegCount(shader, type, kOwnLength),
                                     NUR_Type_GetLeafCount(shader, type));
     return uint64_t{element} + static_cast<uint32_t>(base->index) + base->subIndex < count;
 }

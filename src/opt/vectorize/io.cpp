@@ -13,6 +13,7 @@
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
 #include "opt/common/variables.h"
+#include "opt/vectorize/sharing.h"
 #include "support/map.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/setters.h"
@@ -21,76 +22,6 @@
 using namespace tzc;
 
 namespace {
-
-// ---- who may share
-
-bool isIoVariable(const NUR_Symbol* symbol) {
-    const uint32_t storage = symbol->storageClass;
-    return (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
-           ((storage >= NUR_STORAGE_IN && storage <= NUR_STORAGE_PATCH_OUT) ||
-            storage == NUR_STORAGE_INOUT);
-}
-
-// Of the symbol, or of its elements; null when that is no built-in type.
-const NUR_BuiltinTypeInfo* baseTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
-    return type && isBuiltinType(type->typeId) ? &builtinType(type->typeId) : nullptr;
-}
-
-bool haveSameComponents(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    return baseTypeOf(shader, a)->componentTypeId == baseTypeOf(shader, b)->componentTypeId;
-}
-
-// Integers with a sign and those without may, and floats when `kindsMayMix`.
-bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b,
-                      bool kindsMayMix = false) {
-    const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
-    const NUR_BuiltinTypeInfo* baseB = a->typeId == b->typeId ? baseA : baseTypeOf(shader, b);
-    const auto mayMix = [&](uint32_t id) {
-        return id == NUR_TYPE_INT || id == NUR_TYPE_UINT || (kindsMayMix && id == NUR_TYPE_FLOAT);
-    };
-    return baseA && baseB && !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) &&
-           (baseA->componentTypeId == baseB->componentTypeId ||
-            (mayMix(baseA->componentTypeId) && mayMix(baseB->componentTypeId)));
-}
-
-// Inputs and outputs lie side by side by location: a column of a matrix, or outside blocks one
-// register of an array, may have a single value beside it. All others must take as many registers.
-bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    const NUR_Type* typeA = typeAt(shader, a->typeId);
-    const NUR_Type* typeB = typeAt(shader, b->typeId);
-    const bool isArray = typeA->kind == NUR_TYPEKIND_ARRAY;
-    if (isArray != (typeB->kind == NUR_TYPEKIND_ARRAY))
-        return isIoVariable(a) && !(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER);
-    if (isArray && arrayLengthOf(typeA) != arrayLengthOf(typeB)) return false;
-    return isIoVariable(a) || baseTypeOf(shader, a)->regCount == baseTypeOf(shader, b)->regCount;
-}
-
-std::string_view nameOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    return textAt(shader, symbol->nameId);
-}
-
-// "light." of "light.color".
-std::string_view qualifierOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const std::string_view name = nameOf(shader, symbol);
-    return {name.data(), name.rfind('.') + 1};
-}
-
-bool areInterpolatedAlike(const NUR_Symbol* a, const NUR_Symbol* b) {
-    constexpr uint32_t kFlags = NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE | NUR_SYMFLAG_FLAT;
-    return !((a->flags ^ b->flags) & kFlags) &&
-           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
-}
-
-bool areOfOneRole(const NUR_Symbol* a, const NUR_Symbol* b) {
-    return a->storageClass == b->storageClass && a->kind == b->kind &&
-           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED);
-}
-
-bool areOfOneBlock(const NUR_Symbol* a, const NUR_Symbol* b) {
-    return !((a->flags ^ b->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) &&
-           (!(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || a->ioBlockId == b->ioBlockId);
-}
 
 // ---- the packed variable
 
@@ -106,28 +37,6 @@ using Members = std::span<NUR_Symbol* const>;
 Members membersOf(const TZC_VEC_IO_GROUP& group) {
     return {group.members, group.count};
 }
-
-}  // namespace
-
-bool tzc::canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    return areOfOneRole(a, b) && canComponentsMix(shader, a, b) &&
-           (!isIoVariable(a) || areInterpolatedAlike(a, b));
-}
-
-bool tzc::canShareRegister(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    return areOfOneRole(a, b) && canComponentsMix(shader, a, b, /*kindsMayMix=*/true);
-}
-
-uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
-                                       const NUR_Symbol* b) {
-    return a->precision == b->precision && canShareLocation(shader, a, b) &&
-           (a->typeId == b->typeId ||
-            (haveSameComponents(shader, a, b) && haveSameShape(shader, a, b))) &&
-           (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
-           (!isIoVariable(a) || areOfOneBlock(a, b));
-}
-
-namespace {
 
 // Whether the members can become one variable: the first is in none yet, neighbours may share a
 // register, and those at the first location have room side by side.
@@ -151,7 +60,7 @@ TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& gro
     constexpr uint32_t kOfInstance = NUR_SYMFLAG_IOBLOCK_MEMBER | NUR_SYMFLAG_INSTANCE_MEMBER;
     Vector<char> joined(param.mm);
     for (const NUR_Symbol* member : membersOf(group)) {
-        std::string_view name = nameOf(param.shader, member);
+        std::string_view name = textAt(param.shader, member->nameId);
         const bool isOfInstance = (member->flags & kOfInstance) == kOfInstance;
         const size_t instanceLength = name.find('.') + 1;
         if (member != group.members[0]) {

@@ -14,7 +14,7 @@ struct TZC_VEC_IO_GROUP {
     uint32_t location;  // the first
     uint32_t count;
     uint32_t isOutputSide;  // else the packed variable is read-only
-    uint32_t mixesKinds;    // whether canShareRegister() is enough, and not canShareLocation()
+    uint32_t mixesKinds;    // canShareRegister() is enough, and not canShareLocation()
 };
 
 struct TZC_VEC_IO_PARAM {
@@ -31,19 +31,4 @@ extern "C" {
 // packed already, is passed over.
 TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param);
 
-// Whether two variables or registers may become one, whose channels the code then shares out: they
-// must also have the same precision, shape and block.
-uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
-                                       const NUR_Symbol* b);
-
 }  // extern "C"
-
-namespace tzc {
-// Two easier questions than tzcVEC_AreIoSymbolsCompatible() asks. The first is about symbols that
-// have one location, and components of their own in it: such may come from several blocks and
-// arrays, and differ in precision.
-bool canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b);
-// The second lets even kinds differ. The chip interpolates each component in its own way, so that
-// integers may lie beside floats, and flat values beside others.
-bool canShareRegister(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b);
-}  // namespace tzc

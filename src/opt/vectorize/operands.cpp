@@ -7,7 +7,7 @@
 // only need to be merged. t and u are *reconcilable*: first a check must bring the result of B, and
 // all who read it, to a free channel of t. It changes no result, so it may also be in vain.
 #include "nur/symbol/reg_symbol.h"
-#include "opt/vectorize/io.h"
+#include "opt/vectorize/sharing.h"
 #include "opt/vectorize/vectorize.h"
 #include "tzc/nur/symbol.h"
 

@@ -54,7 +54,7 @@ bool isOfKind(uint32_t kind, const void* profile) {
     return std::memcmp(stage, &empty, kInBoth) != 0;
 }
 
-// It may have been meant to be saved after the link.
+// An empty profile may have been meant to be saved after the link.
 void warnOfEmpty(uint32_t kind, const void* profile) {
     if (hasCode(kind, profile)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),

@@ -77,7 +77,7 @@ class ProfileStream {
     uint32_t depth_ = 0;
 };
 
-// It changes nothing of what it is given.
+// The writer changes nothing of what it is given.
 class ProfileWriter : public ProfileStream<ProfileWriter> {
   public:
     static constexpr bool kReads = false;

@@ -1,4 +1,5 @@
-/* Prints debug information to the console, one line a call. */
+/* Prints debug information to the console, one line a call. Scripts may read the lines, so every
+ * blank and line break stays. */
 #include <iterator>
 
 #include "hep.h"

@@ -64,7 +64,7 @@ TZC_ERR forEachLiteralRegister(const NUR_Shader* shader, const NUR_Symbol* symbo
         elements = {uniform.constIds, uniform.constIds ? count : 0};
     }
     const uint32_t regs =
-        NUR_Type_GetVirRegCount(shader, typeInsideArrays(shader, symbol->typeId), kUnassigned);
+        NUR_Type_GetVirRegCount(shader, typeInsideArrays(shader, symbol->typeId), kOwnLength);
     for (uint32_t element = 0; element < elements.size(); ++element) {
         const NUR_Const* constant = constantAt(shader, elements[element]);
         if (!constant || !isBuiltinType(constant->typeId)) continue;

@@ -7,7 +7,7 @@ namespace {
 using Inst = ztSL_INSTRUCTION;
 using sl::Source;
 
-// That compute with their sources in the format of the target.
+// Whether it computes with its sources in the format of the target.
 bool isArithmetic(const Inst& inst) {
     switch (inst.opcode) {
         case ztSL_ADD:

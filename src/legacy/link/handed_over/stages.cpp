@@ -3,7 +3,7 @@
 
 namespace tzc::tree {
 
-// It may be meant so, or the output may be misspelt.
+// A program without a position may be meant so, or the output may be misspelt.
 void warnWithoutPosition(const Stages& stages) {
     const ztSHADER* last = nullptr;
     for (const Slot slot : {kVertex, kTessEvaluation, kGeometry})

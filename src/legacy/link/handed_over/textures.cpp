@@ -75,7 +75,7 @@ ztSTATUS Textures::checkKind(const Inst& load, const ztUNIFORM* sampler) const {
     return modifier_ && modifier_->opcode == ztSL_TEXGATHER ? checkGather(sampler) : ztSTATUS_OK;
 }
 
-// It takes a component of four neighbours.
+// A gather takes one component of four neighbours.
 ztSTATUS Textures::checkGather(const ztUNIFORM* sampler) const {
     if (typeFlagsOf(typeIdOf(sampler)) & (NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_3D))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,

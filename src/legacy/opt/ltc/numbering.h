@@ -6,11 +6,12 @@
 
 namespace tzc::sl::opt {
 
-// What an expression computes. Of a temp it has the numbers of the expressions that gave the
-// components which are read.
+// What an expression computes, whatever temps it reads and writes: in `inst` their numbers are 0,
+// as is srcLoc. In their place there are the expressions that gave the components which are read.
+// These count from 1, and 0 is none.
 struct Computation {
     ztSL_INSTRUCTION inst;
-    uint32_t operands[4][4];  // by Place
+    uint32_t operands[4][4];  // by Place and component
     uint32_t partner;         // the first half of a select
 
     bool operator==(const Computation& other) const {

@@ -94,7 +94,8 @@ void Renumbering::apply(ztUNIFORM_BLOCK& block) const {
 }
 
 void Renumbering::apply(ztSTORAGE_BLOCK& block) const {
-    block.description.firstMember = variables_(block.description.firstMember);
+    int16_t& first = block.description.firstMember;
+    first = survivor(first, &ztVARIABLE::nextSibling);
     block.uniformIndex = uniformNumber(block.uniformIndex);
 }
 
