@@ -72,8 +72,8 @@ bool makeRoom(TZC_BLOCK_TABLE* table, uint64_t size) {
     return true;
 }
 
-// Finds the place for n new entries. usedBytes is not 0 only when the current block has been
-// allocated.
+// Finds the place for n new entries. Until something lies in the current block, it may not have
+// been allocated.
 uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
     const uint64_t size = uint64_t{n} * table->entrySize;
     const bool hasRoom = table->usedBytes && size && size <= table->blockSize - table->usedBytes;

@@ -18,8 +18,8 @@ using namespace tzc;
 
 // ---- what an instruction writes
 
-// The register that a plain operand names: neither an input nor an output. Most are such, and need
-// no further questions, but for instructions that take several registers of an array.
+// The register that an operand names, unless it is that of an input or an output. Most are of
+// neither, and need not go through NUR_Operand_GetOperandInfo().
 static uint32_t plainRegOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG)
         return NUR_NONE;
@@ -172,10 +172,7 @@ uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
     const NUR_Operand* firstResult = nullptr;
     for (const TZC_DU_DEF* def : defsOfReg(du, reg)) {
         const NUR_Inst* inst = def->inst;
-        if (!isRealInst(inst) || !isVision(inst) || inst->opcode == NUR_OP_VX_IMG_LOAD ||
-            inst->opcode == NUR_OP_VX_IMG_LOAD_3D) {
-            return 0;
-        }
+        if (!isRealInst(inst) || !isVision(inst) || keepsPartOfBins(inst->opcode)) return 0;
         const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(inst);
         const NUR_Operand* stored = storedDataOf(inst);
         const NUR_Operand* result = stored ? stored : inst->dest;
@@ -200,7 +197,7 @@ uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
     const uint32_t isWhole = !NUR_Inst_IsPartialDestWrite(inst);
     if (!asksOthers || (isWhole && !isVision(inst))) return isWhole;
     if (_tzcDU_GetRegUniqueDefInst(du, reg) == inst) return 1;
-    return isVision(inst) ? _tzcDU_IsVXKillingDef(du, reg) : isWhole;
+    return isVision(inst) && _tzcDU_IsVXKillingDef(du, reg);
 }
 
 // ---- building
@@ -333,6 +330,7 @@ TZC_ERR FoundCode::findDefNumbers(const TZC_DU_INFO* du) {
     for (FoundDef& def : defs) {
         def.firstIndex = indexes.size();
         TZC_ERR err = TZC_OK;
+        // Nobody looks here for those of values from outside.
         forEachRegChannel(def.first, def.count, isPseudoInst(def.inst) ? 0u : def.channelMask,
                           [&](uint32_t reg, uint32_t channel) {
                               if (!err) err = indexes.push(findDef(du, def.inst, reg, channel));

@@ -177,7 +177,7 @@ ztSTATUS ztSHADER_GetTemporaryName(uint32_t isPatch, uint32_t hasImages, uint32_
         ztoOS_Print("ztSHADER_GetTemporaryName:Failed to get the Patch BUILTIN LIBTYPE");
     else
         ztoOS_Print("ztSHADER_GetTemporaryName:Failed to get the BUILTIN LIBTYPE");
-    return ztAppendLibFileName("", path);
+    return ztAppendLibFileName("", path);  // the directory, which nobody can open as a file
 }
 
 ztSTATUS ztAppendLibFileName(const char* name, char* path) {

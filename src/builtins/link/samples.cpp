@@ -94,6 +94,7 @@ ztSTATUS getSampleState(ztSHADER* shader, uint32_t kind, sl::Scratch<sl::Source>
     return ztSTATUS_OK;
 }
 
+// A value that is not seen to come straight from an input counts as interpolated at the center.
 Mode modeOf(const ztSHADER* shader, uint32_t call, uint32_t valueTemp) {
     const uint32_t move = findArgumentMove(shader, call, valueTemp);
     if (move == sl::kNoPosition) return kAtCenter;

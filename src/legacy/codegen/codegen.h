@@ -171,8 +171,8 @@ struct ztCODEGEN {
     bool killEmitted;
     // Behind the end lie a dp4 and a texkill. A driver may move the end over them, and so drop the
     // fragments whose colour is all but zero. The program counters behind each; 0 without them.
-    uint32_t colorEpilogueStart;
-    uint32_t colorEpilogueEnd;
+    uint32_t endBehindSum;
+    uint32_t endBehindKill;
     TZC_MC_INST colorEpilogue[2];  // the texkill, then the dp4
 
     ztCG_STATE_WRITER states;

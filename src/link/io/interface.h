@@ -53,7 +53,8 @@ class OutputSearch {
 // Null when none has the name.
 NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
 NUR_Symbol* findOutput(const NUR_Shader* shader, uint32_t nameId);
-// The chip gets the layer from the fragment stage, which takes it in a slot of its own.
+// Whether the layer takes a slot of its own between the two: the chip gets it from the fragment
+// stage.
 bool handsOnLayer(const NUR_Shader* producer, const NUR_Shader* consumer);
 bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
 // What transform feedback captures of a stage, and the variable behind one of these ids.

@@ -357,7 +357,7 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeDestLikeThis), _, t1),
       emit(NUR_OP_CONVERT, o1(inTurn<widenSmallInt, clearSaturation>), t2)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToInt)},
-     {emit(NUR_OP_CONVERT, kSame, o1(widenSmallInt), o2)}},
+     {emit(NUR_OP_CONVERT, o1(widenSmallInt), o2)}},
     // A small integer is made a word first.
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(sourceIs<0, isSmallInt>, anyOf<writesLong, allOf<destIs<isFloat>, extendsSmallInts>>)},

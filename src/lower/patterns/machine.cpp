@@ -1,5 +1,6 @@
 // From the low level to the instructions that the chip has. Three runs, of the sets A, B and C, go
-// over the shader one after the other. docs/lowering.md explains the words of the tables.
+// over the shader one after the other. Later C runs alone, after passes that may have made vector
+// instructions again. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 #include "nur/code/data_types.h"
 
@@ -334,7 +335,7 @@ constexpr TZC_PATTERN kProductByChannel[] = {
 };
 
 constexpr TZC_PATTERN kProductAndSumByChannel[] = {
-    // Only where this set runs alone: set A leaves no MAD of integers.
+    // Only in the run of this set alone: in the first one, set A has left no MAD of integers.
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
           .when(unless<writesChannels<1>>, destIs<isIntOrBool>)},
      {emit(NUR_OP_MAD, o1, o2, o3, o4)},

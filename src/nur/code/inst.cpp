@@ -361,10 +361,6 @@ static bool writesVisionPart(const NUR_Inst* inst) {
 uint32_t NUR_Inst_IsPartialDestWrite(const NUR_Inst* inst) {
     switch (inst->opcode) {
         case NUR_OP_CMOV:
-        case NUR_OP_VX_SELECTADD:
-        case NUR_OP_VX_INDEXADD:
-        case NUR_OP_VX_IMG_LOAD:
-        case NUR_OP_VX_IMG_LOAD_3D:
             return 1;
         case NUR_OP_IMG_READ:
         case NUR_OP_IMG_READ_3D:
@@ -374,7 +370,8 @@ uint32_t NUR_Inst_IsPartialDestWrite(const NUR_Inst* inst) {
         case NUR_OP_SWIZZLE:
             return !inst->isFullDef;
         default:
-            return nurOpcodeIsVisionExtension(inst->opcode) && writesVisionPart(inst);
+            return nurOpcodeIsVisionExtension(inst->opcode) &&
+                   (keepsPartOfBins(inst->opcode) || writesVisionPart(inst));
     }
 }
 

@@ -84,6 +84,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
         NUR_Operand_SetLabel(to->dest, label);
         label->definition = to;
     } else if (NUR_Label* label = jumpTarget(to)) {
+        // In another function the jump still needs a label of that one, from whoever copies it.
         if (function == functionOf(from)) return addReferrer(function, label, to);
     }
     return TZC_OK;

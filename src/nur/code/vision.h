@@ -27,6 +27,12 @@ inline VxModifier vxModifier(const NUR_Operand& operand) {
     return std::bit_cast<VxModifier>(operand.vxModifier);
 }
 
+// Whether an instruction may leave a part of its own bins as it was, whichever they are.
+constexpr bool keepsPartOfBins(uint32_t opcode) {
+    return opcode == NUR_OP_VX_SELECTADD || opcode == NUR_OP_VX_INDEXADD ||
+           opcode == NUR_OP_VX_IMG_LOAD || opcode == NUR_OP_VX_IMG_LOAD_3D;
+}
+
 // What the machine instruction has in place of this modifier: a state word of nine bits, which
 // means something else for each operation.
 uint32_t visionState(const NUR_Inst* inst, const NUR_Operand& modifier);

@@ -25,7 +25,7 @@ uint32_t matrixStride(const NUR_BuiltinTypeInfo& matrix, uint32_t layoutFlags) {
     const uint32_t length = layoutFlags & NUR_LAYOUT_ROW_MAJOR ? columns : rows;
     // Only std430 puts the two-component rows of taller matrices next to one another.
     const bool isPair = length == 2 && (rows == 2 || layoutFlags & NUR_LAYOUT_STD430);
-    // Halves also by std140, and when packed.
+    // Half of what the last line gives floats, in every layout.
     if (matrix.componentTypeId == NUR_TYPE_HALF) return isPair ? 4 : 8;
     if (layoutFlags & NUR_LAYOUT_STD140) return 16;
     if (layoutFlags & NUR_LAYOUT_PACKED) return length * 4;
@@ -207,7 +207,7 @@ TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol*
                     : NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray,
                                               layoutOf(field, layoutFlags), 0, nullptr, nullptr,
                                               nullptr, &alignment));
-        // A given one counts for the struct alone: the field's own place is its offset's to say.
+        // One that is given counts for the struct, but not for the field's own place.
         const NUR_FieldInfo* info = field->fieldInfo;
         if (info && info->alignment != kNotGiven)
             alignment = static_cast<uint32_t>(info->alignment);

@@ -241,6 +241,19 @@ TEST(DefUse, VisionWritesOverwriteTheirOwnBins) {
     }
 }
 
+// Some leave a part of their own bins as it was, whichever they write.
+TEST(DefUse, VisionSumsKeepWhatTheyAddTo) {
+    for (const std::string sum : {"VX_SELECTADD", "VX_INDEXADD"}) {
+        DefUseGraphs graphs("ivec4 out layout(location=0) o;\nivec4 global x;\nivec4 global y;\n" +
+                            mainOf("VX_IADD x, y, y, y, <ZemiModifier>0xf00\n" + sum +
+                                   " x, y, y, y, <ZemiModifier>0xf00\nMOV o.x, x\nRET"));
+        ASSERT_EQ(graphs.buildAll(), TZC_OK);
+        NUR_Inst* read = graphs.inst(NUR_OP_MOV);
+        const uint32_t usage = findUsage(&graphs.du, read, read->src[0], 0);
+        EXPECT_EQ(toDefs(graphs.du, usageAt(&graphs.du, usage)).size(), 2) << sum;
+    }
+}
+
 // A driver ties instructions whose results must come to one register.
 TEST(DefUse, TiedInstructionsShareAWeb) {
     DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global x;\nvec4 global y;\n" +

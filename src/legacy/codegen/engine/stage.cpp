@@ -154,9 +154,9 @@ ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
     TZC_TRY(placeFloat(codegen, sum, 1, 1));
 
     TZC_TRY(_ztCG_EmitInstruction(codegen, sum));
-    codegen->colorEpilogueStart = _ztCG_GetCurrentPc(codegen);
+    codegen->endBehindSum = _ztCG_GetCurrentPc(codegen);
     TZC_TRY(_ztCG_EmitInstruction(codegen, kill));
-    codegen->colorEpilogueEnd = _ztCG_GetCurrentPc(codegen);
+    codegen->endBehindKill = _ztCG_GetCurrentPc(codegen);
     return ztSTATUS_OK;
 }
 
@@ -177,7 +177,8 @@ ztSTATUS emitEpilogues(ztCODEGEN* codegen) {
     // Where there is no code yet, a nop will come: from emitColorEpilogue, or else from below.
     codegen->endPC = std::max(_ztCG_GetCurrentPc(codegen), 1u);
     TZC_TRY(emitColorEpilogue(codegen));
-    // A jump to the end of main would else land in the first function, or nowhere.
+    // A jump to the end of main leads right behind it, where no function may begin. And a program
+    // has at least one instruction.
     const bool needsNop = codegen->functions.size() > 1 || !_ztCG_GetCurrentPc(codegen);
     return needsNop ? emitNop(codegen) : ztSTATUS_OK;
 }

@@ -88,12 +88,12 @@ ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
 template <class End>
 void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     const ztCODEGEN* codegen = stage.codegen;
-    if (!codegen->colorEpilogueStart) return;
+    if (!codegen->endBehindSum) return;
     ztHINTS& hints = stage.hints;
     hints.psEndPatch[0] = endAt(codegen->endPC).first;
-    hints.psEndPatch[1] = endAt(codegen->colorEpilogueStart).second;
-    hints.psEndPatch[2] = endAt(codegen->colorEpilogueEnd).second;
-    const uint32_t firstOfTwo = codegen->colorEpilogueStart - 1;  // that counter stands behind it
+    hints.psEndPatch[1] = endAt(codegen->endBehindSum).second;
+    hints.psEndPatch[2] = endAt(codegen->endBehindKill).second;
+    const uint32_t firstOfTwo = codegen->endBehindSum - 1;
     hints.psEndPatch[3] = firstState + kStatesPerInst * firstOfTwo;
     // The texkill, and the dp4 before it.
     std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst2);

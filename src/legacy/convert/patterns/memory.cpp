@@ -228,6 +228,7 @@ constexpr TZC_PATTERN kTexld[] = {
     kRefusal,
 };
 
+// A modifier is a TEXLD_U only in front of one, so there is no half of a group to refuse.
 constexpr TZC_PATTERN kTexldU[] = {
     MODIFIED(NUR_OP_TEXLD_U, kLod, _tzcConv_MoveLodToTexld),
     MODIFIED(NUR_OP_TEXLD_U, kBias, _tzcConv_MoveBiasToTexld),

@@ -1,6 +1,7 @@
 // Computes what collect.cpp has taken out of a shader, since it depends on uniforms and constants
 // alone: for the driver, and at link time where no uniform is needed. A source's record holds what
-// its swizzle reads; a result's holds the components in their places.
+// its swizzle reads; a result's holds the components in their places. Modifiers are not applied:
+// canEvaluate() lets none through.
 //
 // A driver may also ask for what collect.cpp leaves in the shader, such as the logarithm of an
 // integer.
@@ -149,8 +150,8 @@ void computeVector(const ztSL_INSTRUCTION& inst, const Record& first, const Reco
     }
 }
 
-// collect.cpp takes only jumps that compare one component. Its number is also the place where the
-// driver puts the value: see ztOPT_GetUniformSrcLTC().
+// collect.cpp takes only jumps that compare one component. If the first source reads y, the driver
+// puts both values into place 1, as the enable from ztOPT_GetUniformSrcLTC() says.
 ztSTATUS compare(const ztSL_INSTRUCTION& inst, const Record& a, const Record& b, Record& result) {
     if (inst.target.condition > ztSL_COND_GE || a.format > ztSL_UINT) return ztSTATUS_INVALID_DATA;
     const uint32_t format = a.format == ztSL_BOOL ? uint32_t{ztSL_INT} : a.format;
