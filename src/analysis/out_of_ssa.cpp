@@ -28,7 +28,7 @@ struct Region {
     NUR_Inst* phiCopy;
     NUR_Inst* earlyCopy;
 
-    bool isLeft() const { return last && last->opcode == NUR_OP_JMP; }
+    bool isLeft() const { return last->opcode == NUR_OP_JMP; }
     bool endsTheFunction() const { return last->opcode == NUR_OP_RET; }
     // Its last instruction but for the jumps that end it.
     NUR_Inst* lastBeforeJumps() const { return beforeJumps(last); }

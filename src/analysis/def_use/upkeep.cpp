@@ -17,7 +17,7 @@ TZC_ERR withRead(NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
     const auto visitIt = [&](NUR_Operand* read, const NUR_OperandInfo&, RegRange regs) {
         if (read == operand) err = visit(regs, channelsRead(inst, read));
     };
-    // What an LDARR reads of its array is for its index to say.
+    // Which registers of its array an LDARR reads is for its index to say, so both are looked at.
     inst->opcode == NUR_OP_LDARR ? forEachRead(inst, visitIt) : visitRead(inst, operand, visitIt);
     return err;
 }
@@ -36,7 +36,8 @@ TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint
     for (uint32_t steps = 0; steps < kCloseBy && isInSameBlock(earlier, inst); ++steps) {
         if (findDef(du, earlier, reg, channel) != NUR_NONE) {
             TZC_TRY(link(du, earlier, inst, operand, reg, channel));
-            if (tzcDU_IsKillingDef(du, earlier, reg, 0) && !defRangeOf(earlier).isRange)
+            if (tzcDU_IsKillingDef(du, earlier, reg, /*asksOthers=*/0) &&
+                !defRangeOf(earlier).isRange)
                 return TZC_OK;
         }
         if (earlier->opcode == NUR_OP_CALL) break;

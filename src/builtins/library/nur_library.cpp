@@ -80,7 +80,7 @@ ztSTATUS compile(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shad
                                 : compilation.glsl(ztSHADER_TYPE_LIBRARY, text);
     tzcMM_Free(mm, text);
     TZC_TRY(status);
-    if (!compilation.shader()) return ztSTATUS_OK;
+    if (!compilation.shader()) return ztSTATUS_OK;  // the front end had no error, but gave none
     return (kind.isOpenCl ? convertQuietly : convert)(compilation.shader(), hw, &library);
 }
 

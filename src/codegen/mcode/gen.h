@@ -52,7 +52,8 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
                         uint32_t* count);
 // Encodes the jumps and calls, once every target has its pc.
 void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx);
-// Prints how full a hash table is and how its searches went.
+// For the dump behind the machine code: how full a hash table of the shader is, and how the
+// searches in it went.
 void _tzcGEN_DumpHashTablePerf(TZC_DUMPER* dumper, const char* name, const TZC_HASH_TABLE* table);
 
 }  // extern "C"

@@ -57,8 +57,8 @@ enum McCondition : uint32_t {
     MC_COND_ANYMSB,
     MC_COND_ALLMSB,
     MC_COND_SELMSB,
-    MC_COND_UC,  // a + b has a carry
-    MC_COND_HLP,
+    MC_COND_UC,   // a + b has a carry
+    MC_COND_HLP,  // the pixel is a helper, which only lends its values
     MC_COND_NOTHLP,
     MC_COND_COUNT,
 };
@@ -92,11 +92,11 @@ enum McSourceType : uint32_t {
     MC_SRC_TEMP = 0,
     MC_SRC_FACE = 1,  // whether the fragment faces the viewer
     MC_SRC_UNIFORM = 2,
-    MC_SRC_HIGH_TEMP = 4,  // of high precision, in dual-16 code
-    MC_SRC_SPECIAL = 5,
-    MC_SRC_LOCAL = 6,
+    MC_SRC_HIGH_TEMP = 4,  // of high precision, in dual-16 code; the vertex id of some chips
+    MC_SRC_SPECIAL = 5,    // the instance id, and what belongs to a sample or a primitive
+    MC_SRC_LOCAL = 6,      // a variable in the memory of the work group
     MC_SRC_IMMEDIATE = 7,
-    MC_SRC_SAMPLER = 240,
+    MC_SRC_SAMPLER = 240,  // not the chip's: a texture operation has a field of its own for it
 
     // in vision instructions
     MC_SRC_TEMP_PAIR = MC_SRC_FACE,

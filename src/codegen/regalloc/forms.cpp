@@ -87,6 +87,7 @@ const TZC_DU_WEB* webOfResult(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     return def == NUR_NONE ? nullptr : webAt(ctx->du, defAt(ctx->du, def)->web);
 }
 
+// An undefined index is 0, as is a float that is too large for one or no number.
 int32_t constantIndexOf(const NUR_Operand* index) {
     if (index->kind != NUR_OPND_IMMEDIATE) return 0;
     if (!isFloat(index)) return static_cast<int32_t>(index->immediate);

@@ -166,6 +166,7 @@ TZC_ERR tzcRA_KeepIndex(NUR_Inst* load, int32_t offset, Value* outIndex) {
     const Value addend = isFloatIndex ? Value(static_cast<float>(offset)) : Value(offset);
     Emitter code = Emitter::before(load);
     *outIndex = offset ? code.add(typeId, index, addend) : code.mov(typeId, index);
+    // An index has 32 bits, and so each thread computes its own.
     if (code.last() && functionOf(load)->shader->dual16Mode)
         code.last()->threadMode = NUR_THREAD_T0T1;
     return code.finish();

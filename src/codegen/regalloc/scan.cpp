@@ -10,6 +10,7 @@ using namespace tzc::ra;
 
 namespace {
 
+// Outputs do so all together or not at all, which is decided before the scan: setsOutputsAside.
 bool canLiveInMemory(const TZC_RA_LR* lr) {
     return !(lr->flags & (TZC_LR_BOUND | TZC_LR_OUTPUT));
 }

@@ -1,5 +1,6 @@
 // Whether the uniforms and uniform blocks that the vertex and the fragment stage have in common
-// agree. Each that does learns where its twin is.
+// agree. Each that does learns where its twin is. Before that, takeBindings() gives samplers and
+// images the bindings that only another stage declares.
 #include "legacy/link/interfaces.h"
 #include "legacy/shader/refusal.h"
 

@@ -53,12 +53,13 @@ inline uint32_t slotOf(const TZC_IO_REG_MAPPING& entry) {
 
 // ---- code that was compiled before the stage knew its neighbours
 
-// The stage whose vertices a geometry stage reads.
+// Lets the geometry stage load its vertices from where `producer`, a TZC_SEP_STAGE, has put them.
 void loadFrom(uint32_t producer, Sep& geometry);
 // Outputs in memory go to the slots that they are linked to.
 TZC_ERR moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record);
 
-// A fragment stage that knows as much of the layer as the stage before.
+// A fragment stage that takes the layer (gl_Layer) from the stage before if that writes one, and
+// does without if not.
 class FittedFragment {
   public:
     FittedFragment() = default;

@@ -95,7 +95,8 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
 }
 
 // Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
-// which nothing jumps. A second RET does no harm, nor does such a LABEL with no value behind it.
+// which nothing jumps. A second RET or JMP does no harm, nor does such a LABEL with no value behind
+// it.
 bool isLost(const NUR_Inst* inst) {
     const NUR_Inst* before = inst->prev;
     if (!before || (before->opcode != NUR_OP_RET && before->opcode != NUR_OP_JMP) ||

@@ -109,6 +109,11 @@ inline NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* o
 
 // ---- flatten.cpp
 
+// Adds what stands for a block or a part of it. Names are unique within one kind of symbols, so a
+// uniform block, a storage block and a variable may share theirs. Where that leads to one name for
+// two new symbols, the second one gets a number behind it.
+TZC_ERR addSymbolOfBlock(NUR_Shader* shader, uint32_t kind, uint32_t nameId, const NUR_Type* type,
+                         uint32_t storageClass, uint32_t* outId);
 // Adds the leaves for a member of any type.
 TZC_ERR flatten(Flattening& leaves, const FlatMember& member);
 TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable);

@@ -77,8 +77,9 @@ TZC_ERR createLeaf(const Flattening& leaves, const FlatMember& member, NUR_Symbo
                              leaves.storageClass >= NUR_STORAGE_IN &&
                              leaves.storageClass <= NUR_STORAGE_INOUT;
     if (isInterface) TZC_TRY(nameInterfaceLeaf(shader, leaves.storageClass, &nameId));
-    TZC_TRY(NUR_Shader_AddSymbol(shader, leafKind(shader, member.typeId, leaves.kind), nameId,
-                                 typeAt(shader, member.typeId), leaves.storageClass, &id));
+    const auto add = leaves.isInMemory ? addSymbolOfBlock : NUR_Shader_AddSymbol;
+    TZC_TRY(add(shader, leafKind(shader, member.typeId, leaves.kind), nameId,
+                typeAt(shader, member.typeId), leaves.storageClass, &id));
     *outLeaf = symbolAt(shader, id);
     return TZC_OK;
 }
@@ -156,6 +157,16 @@ FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location) {
             .location = location,
             .component = symbol->layoutFlags & NUR_LAYOUT_HAS_COMPONENT ? symbol->component : -1,
             .byteOffset = symbol->layoutFlags & NUR_LAYOUT_HAS_OFFSET ? symbol->offset : 0};
+}
+
+TZC_ERR addSymbolOfBlock(NUR_Shader* shader, uint32_t kind, uint32_t nameId, const NUR_Type* type,
+                         uint32_t storageClass, uint32_t* outId) {
+    const char* wanted = textAt(shader, nameId);
+    for (uint32_t number = 1;; ++number) {
+        const TZC_ERR err = NUR_Shader_AddSymbol(shader, kind, nameId, type, storageClass, outId);
+        if (err != TZC_ERR_ALREADY_PRESENT) return err;
+        TZC_TRY(addFormattedString(shader, &nameId, "%s_%u", wanted, number));
+    }
 }
 
 TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {

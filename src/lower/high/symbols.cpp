@@ -254,7 +254,7 @@ TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* bl
     // The address of shared variables is found by this very name later.
     const char* suffix = std::strcmp(name, "#sh_sharedVar") ? "_BaseAddr" : "";
     TZC_TRY(addFormattedString(shader, &nameId, "%s%s", name, suffix));
-    TZC_TRY(NUR_Shader_AddSymbol(
+    TZC_TRY(addSymbolOfBlock(
         shader, NUR_SYM_UNIFORM, nameId, typeAt(shader, typeId),
         isStorage ? NUR_UNIFORM_STORAGE_BLOCK_ADDR : NUR_UNIFORM_UNIFORM_BLOCK_ADDR, outId));
 
@@ -282,7 +282,7 @@ TZC_ERR _tzcHLEXPAND_ExpandBlock(NUR_Shader* shader, NUR_Symbol* block) {
     for (uint32_t i = 0; i < elementCountOf(block); ++i) {
         uint32_t nameId, id;
         TZC_TRY(addFormattedString(shader, &nameId, "%s[%u]", blockNameOf(shader, block), i));
-        TZC_TRY(NUR_Shader_AddSymbol(shader, block->kind, nameId, type, block->storageClass, &id));
+        TZC_TRY(addSymbolOfBlock(shader, block->kind, nameId, type, block->storageClass, &id));
         NUR_Symbol* element = symbolAt(shader, id);
         element->precision = block->precision;
         element->flags =
@@ -368,7 +368,7 @@ TZC_ERR expandIoBlock(NUR_Shader* shader, NUR_Symbol* block) {
 // Nothing lives in these. They only let the registers of variables begin at 260, which is what
 // dumps and saved shaders show.
 TZC_ERR reserveRegisters(NUR_Shader* shader) {
-    NUR_Shader_UpdateVirRegCount(shader, 256);
+    NUR_Shader_UpdateVirRegCount(shader, 256);  // the next one is 257
     for (int i = 0; i < 3; ++i) {
         NUR_Symbol* reg;
         TZC_TRY(addRegister(shader, NUR_TYPE_UNKNOWN, NUR_PRECISION_DEFAULT, &reg));
@@ -455,6 +455,7 @@ TZC_ERR captureLeaves(NUR_Shader* shader) {
     if (feedback.bufferMode) feedback.strides = nullptr;
     feedback.bufferMode = 0;
     feedback.varyings = captured;
+    // Only legacy shaders capture parts of outputs, and they come without structs.
     if (feedback.regInfos) feedback.regInfos->count = 0;
     return TZC_OK;
 }

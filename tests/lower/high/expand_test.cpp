@@ -683,6 +683,42 @@ TEST(Expand, AnArrayOfArraysOfBlocksHasAnAddressForEach) {
     EXPECT_EQ(expandedAs("[2][3]"), expandedAs("[6]"));
 }
 
+// Symbols of several kinds may have one name, and what a front end puts in front of that of a block
+// does not count.
+TEST(Expand, BlocksMayShareTheirName) {
+    const std::pair<const char*, const char*> rows[] = {
+        {"one", "two"},    {"two", "one"},    {"whole", "two"},  {"many", "two"},
+        {"more", "x.one"}, {"one", "x.many"}, {"more", "x.many"}};
+    for (const auto& [block, name] : rows) {
+        SCOPED_TRACE(std::string(block) + " is called " + name);
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct Data { vec4 tint; }
+            struct Data uniform layout(std140 set=0 binding=0) one;
+            struct Data buffer layout(std430 set=0 binding=1) two;
+            struct Data[2] uniform layout(std140 set=0 binding=2) many;
+            struct Data[2] uniform layout(std140 set=0 binding=3) more;
+            struct Data global whole;
+            vec4 global a; vec4 global b; vec4 global c; vec4 global d;
+            vec4 out layout(location=0) color;
+            function @main(void)() {
+                LOAD a, one, 0u
+                LOAD b, two, 0u
+                LOAD c, many[1], 0u
+                LOAD d, more[1], 0u
+                MUL a, a, b
+                MAD color, c, d, a
+            })");
+        uint32_t nameId;
+        ASSERT_EQ(NUR_Shader_AddString(shader.get(), name, &nameId), TZC_OK);
+        symbolAt(shader.get(), findSymbol(shader.get(), block)->id)->nameId = nameId;
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "");
+        std::vector<uint32_t> bindings;
+        for (const NUR_Inst* inst : instsOf(shader->mainFunction))
+            if (inst->opcode == NUR_OP_LOAD) bindings.push_back(inst->src[0]->symbol->binding);
+        EXPECT_THAT(bindings, testing::ElementsAre(0, 1, 2, 3));
+    }
+}
+
 TEST(Expand, AConstantElementOfAVertexStaysInItsArray) {
     for (const std::string code : {"ATTR_LD w, corners, 0, ", "ATTR_ST corners, vertex, "}) {
         const auto expandedWith = [&](const char* element) {

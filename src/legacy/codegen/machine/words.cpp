@@ -58,6 +58,7 @@ uint32_t _ztCG_TypeOfFormat(uint32_t format) {
     return kTypes[format % std::size(kTypes)] & kEncodedBits;
 }
 
+// What fits does so with either sign, since a row may negate it: see _ztCG_SetSourceNeg().
 bool _ztCG_FitsImmediate(ztCG_VALUE value) {
     const auto lies = [&](int32_t low, int32_t high) {
         return static_cast<int32_t>(value.bits) >= low && static_cast<int32_t>(value.bits) <= high;

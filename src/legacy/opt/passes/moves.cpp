@@ -371,7 +371,8 @@ class Bypassing {
                tryReplaceSource(user, 0, sampler.indexedBy(from.number(), component));
     }
 
-    // The MOV that alone wrote these components of the temp, earlier in the block of `code`.
+    // The MOV that alone wrote these components of the temp, earlier in the block of `code`. There
+    // is none for a part of an indexed array, whose values include those before.
     const ztOPT_CODE* lastMoveTo(uint32_t temp, uint32_t components, const ztOPT_CODE* code) const {
         Read read{};
         // A slot that was never written has 0 here. That is kNotRead, which definerOf would skip.
