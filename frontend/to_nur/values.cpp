@@ -31,9 +31,10 @@ uint32_t Translator::typeId(const Type& type) {
     if (type.kind == spv::OpTypeVoid) {
         id = NUR_TYPE_VOID;
     } else if (type.isArray()) {
-        check(NUR_Shader_AddArrayType(code_.shader(), typeId(*type.element), type.count,
-                                      type.stride, &id));
-        if (type.kind == spv::OpTypeRuntimeArray) nurTypeSetUnsized(code_.type(id));
+        const bool isUnsized = type.kind == spv::OpTypeRuntimeArray;
+        check(NUR_Shader_AddArrayType(code_.shader(), typeId(*type.element),
+                                      isUnsized ? 0 : type.count, type.stride, &id));
+        if (isUnsized) nurTypeSetUnsized(code_.type(id));
     } else if (type.isStruct()) {
         id = addStruct(type);
     } else if (const uint32_t* scalars = scalarsOf(type)) {

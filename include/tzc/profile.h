@@ -346,8 +346,9 @@ typedef enum TZC_PRIV_LOCATION_KIND {
     TZC_PRIV_LOCATION_DEFAULT_UBO = 3, /* a member of the block for what found no registers */
 } TZC_PRIV_LOCATION_KIND;
 
-/* `data` of this and the next records ties an entry to a binding of the program's profile.
- * Borrowed, it points into the shader: save such a profile before destroying the shader. */
+/* `data` of this and the next records points to a uint32_t: the ordinal of the entry for the
+ * binding in the program's profile, or for an output its location. Borrowed, it points into the
+ * shader instead: save such a profile before destroying the shader. */
 typedef struct TZC_PRIV_CONST_MAPPING {
     uint32_t privConstKind;  /* TZC_PRIV_CONST_KIND */
     uint32_t privConstIndex; /* the texture's first sampler entry, for sizes and levels */
@@ -420,13 +421,13 @@ typedef struct TZC_DYNAMIC_PRIV_MAPPING_TABLE {
 } TZC_DYNAMIC_PRIV_MAPPING_TABLE;
 
 typedef struct TZC_DEFAULT_UBO_MEMBER_MAPPING {
-    uint32_t privConstIndex;
+    uint32_t privConstIndex; /* into privConstantMappings */
     uint32_t reserved;
     uint32_t memberOffset; /* in bytes */
 } TZC_DEFAULT_UBO_MEMBER_MAPPING;
 
 typedef struct TZC_DEFAULT_UBO_MAPPING_TABLE {
-    uint32_t dubAddressEntryIndex; /* the private constant that receives the block's address */
+    uint32_t dubAddressEntryIndex; /* into privConstantMappings: gets the block's address */
     TZC_DEFAULT_UBO_MEMBER_MAPPING* dubMembers;
     uint32_t countOfDubMembers;
     uint32_t dubSize; /* in bytes */

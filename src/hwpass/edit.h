@@ -7,7 +7,7 @@ namespace tzc {
 
 // Of an instruction with a destination and at least one source.
 void turnIntoMove(NUR_Inst* inst, const Value& value);
-// The source reads a plain register from now on, with its own type, swizzle and modifiers.
+// The source reads a plain register from now on, and keeps its type, swizzle and modifiers.
 void readFrom(NUR_Operand* source, const NUR_Symbol* reg);
 Value withoutModifiers(const Value& value);
 Value zeroFor(const NUR_Operand* dest);

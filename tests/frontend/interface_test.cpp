@@ -7,6 +7,7 @@
 #include "bed/nur/passes.h"
 #include "bed/texture.h"
 #include "frontend/glsl_run.h"
+#include "hep_test.h"
 #include "legacy.h"
 
 using frontend::Error;
@@ -73,6 +74,16 @@ TEST(Blocks, KeepTheRowsOfMatricesTogether) {
     const EvalResult ran = runBothWays(shader, {.memory = {{"data", std::vector<uint32_t>(13)}}});
     ASSERT_EQ(ran.error, "");
     expectFloats(ran.memory.at("data"), {1, 3, 5, 0, 2, 4, 6, 0, 2, 6, 6, 8});
+}
+
+TEST(Blocks, MayHaveAnArrayOfOneBesideOneWithoutALength) {
+    const frontend::Shader shader = translated(Stage::Compute, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0, std430) buffer Data { float one[1]; float rest[]; } data;
+        void main() { data.rest[gl_WorkGroupID.x] = data.one[0]; })");
+    std::string difference;
+    EXPECT_EQ(hepTestPrintedBy([&] { difference = compilesRight(shader.nur.get()); }), "");
+    EXPECT_EQ(difference, "");
 }
 
 TEST(Blocks, OfAnArrayThatLeavesItsLengthOpen) {

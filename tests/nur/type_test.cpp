@@ -70,6 +70,15 @@ TEST(Type, EqualTypesShareOneId) {
     EXPECT_EQ(id, 7u);
 }
 
+// Though it counts as one element.
+TEST(Type, AnArrayWithoutALengthIsNoArrayOfOne) {
+    TestShader shader;
+    const uint32_t unsizedArray = shader.arrayOf(NUR_TYPE_FLOAT_X4, 0);
+    nurTypeSetUnsized(shader.type(unsizedArray));
+    EXPECT_EQ(shader.arrayOf(NUR_TYPE_FLOAT_X4, 0), unsizedArray);
+    EXPECT_NE(shader.arrayOf(NUR_TYPE_FLOAT_X4, 1), unsizedArray);
+}
+
 TEST(Type, DuplicateStructsAreNumbered) {
     TestShader shader;
     const uint32_t name = shader.name("S");

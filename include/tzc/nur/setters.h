@@ -193,9 +193,9 @@ static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
     field->fieldInfo->matrixStride = matrixStride;
 }
 
-/* For an array type of length 1 that is sized at run time. It ends a storage block. Code that reads
- * the block itself as a NUR_TYPE_UINT_X2 gets in y how many bytes are bound. The length of the
- * array is (y - its offset) / its stride. */
+/* For an array type of length 0, which no other array has: it is sized at run time, and ends a
+ * storage block. Code that reads the block itself as a NUR_TYPE_UINT_X2 gets in y how many bytes
+ * are bound. The length of the array is (y - its offset) / its stride. */
 static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
     arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
 }

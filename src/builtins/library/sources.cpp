@@ -111,7 +111,7 @@ ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER*, uint32_t type, char** source
                        nullptr, source);
 }
 
-// One text serves all of these chips.
+// One text serves all of these chips. The oldest, which have only floats, get none.
 char* ztBuildTexFormatConvertLibSource() {
     constexpr uint32_t kLevels[] = {TZC_HW_FULL_LINKER, TZC_HW_TORVE1_SINGLE_PIPE,
                                     TZC_HW_UNIFORM_BLOCKS, TZC_HW_TORVE0};

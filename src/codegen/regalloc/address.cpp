@@ -172,7 +172,7 @@ TZC_ERR tzcRA_ColorAddressRegsOfInst(AddressWalk& walk, TZC_RA_INST& entry) {
     entry.address =
         tzcRA_ReplaceAddressReg(walk, regClass, NUR_ENABLE_X, index ? index->index : NUR_NONE);
     if (!entry.address.isValid()) return TZC_ERR_NO_REGISTER;
-    if (!opaqueEnd) return TZC_OK;
+    if (!opaqueEnd) return TZC_OK;  // behind this access the channel is free again
     setFolded(walk, entry, true);
     return hold(walk,
                 {nullptr, regClass, channelsOf(entry.address, NUR_ENABLE_X), opaqueEnd, opaqueEnd});

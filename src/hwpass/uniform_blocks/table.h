@@ -122,7 +122,8 @@ inline uint32_t constantStageOf(const NUR_Shader* shader, const TZC_HW_CONFIG* h
 // marks those that the code reads.
 void forgetUsedSamplers(NUR_Shader* shader);
 
-// Because code reads it, or the front end or the resource layout says so.
+// Because code reads it, or the front end says so, or the resource layout has a binding for it,
+// which is what FUNC_STATIC means of a uniform.
 inline bool needsRegisters(const NUR_Symbol* uniform) {
     return uniform->flags & (NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED) ||
            NUR_Symbol_IsFuncStatic(nullptr, uniform);

@@ -50,7 +50,7 @@ Extent extentOf(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
                 return attributeExtent(shader, inst->src[2]);
             }
             return {};
-        default:
+        default:  // an ATTR_ST too, whose element nobody asks for
             return {};
     }
 }
@@ -82,7 +82,7 @@ void fillRange(const NUR_Shader* shader, const NUR_Symbol* symbol, const NUR_Sym
         info->count = owner->endVirReg ? owner->endVirReg - owner->firstVirReg
                                        : NUR_Type_GetVirRegCount(
                                              shader, typeAt(shader, owner->typeId), kOwnLength);
-    } else {
+    } else {  // a field: the library itself gives registers to variables alone
         info->first = symbol->regNumber - symbol->regOffset;
         info->count = owner->endVirReg > info->first ? owner->endVirReg - info->first : 1;
     }
@@ -107,6 +107,7 @@ uint32_t symbolValueFlag(uint32_t symbolKind) {
     }
 }
 
+// Those that the filled swizzle names, which is xxxx where nothing is enabled.
 uint32_t usedChannels(uint32_t enable, uint32_t swizzle) {
     return enable & NUR_ENABLE_XYZW ? NUR_Swizzle_GetUsedChannels(enable, swizzle)
                                     : uint32_t{NUR_ENABLE_X};
@@ -259,7 +260,7 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
             case NUR_OP_STORE_L:
                 enable = NUR_ENABLE_XYZW;
                 break;
-            default:  // leaves *outSwizzle alone
+            default:  // every lane counts, so *outSwizzle is left alone
                 return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
         }
     }

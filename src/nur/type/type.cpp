@@ -90,8 +90,8 @@ uint32_t tzc::matchTypes(const void* entryKey, const void* searchedKey) {
             return sameParameters(a, b);
         case NUR_TYPEKIND_POINTER:
             return a->qualifier == b->qualifier && a->addressSpace == b->addressSpace;
-        case NUR_TYPEKIND_ARRAY:
-            return arrayLengthOf(a) == arrayLengthOf(b) && a->arrayStride == b->arrayStride;
+        case NUR_TYPEKIND_ARRAY:  // one that is sized at run time has been made with the length 0
+            return a->arrayLength == b->arrayLength && a->arrayStride == b->arrayStride;
         default:
             return true;
     }
@@ -235,6 +235,6 @@ uint32_t NUR_Shader_ComposeNonOpaqueArrayType(NUR_Shader* shader, uint32_t compo
         NUR_TypeId_ComposeNonOpaqueType(componentTypeId, componentCount, columnCount);
     if (arrayLength == kNoArray || typeId == NUR_TYPE_UNKNOWN) return typeId;
     uint32_t arrayId;
-    return NUR_Shader_AddArrayType(shader, typeId, arrayLength, 0, &arrayId) == TZC_OK ? arrayId
-                                                                                       : 0;
+    const TZC_ERR err = NUR_Shader_AddArrayType(shader, typeId, arrayLength, 0, &arrayId);
+    return err ? uint32_t{NUR_TYPE_UNKNOWN} : arrayId;
 }

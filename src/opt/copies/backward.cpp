@@ -273,7 +273,7 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
         moveSources(cpp, def, move);
         TZC_TRY(followTo(cpp, def, dest, move));
         inheritThreadMode(def, move, move->dest);
-        cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;
+        cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;  // it has other readers now
         cpp.trace.show(kTraceBackward, "[BW] ==> to:\n", def);
     }
     ++cpp.backwardCount;

@@ -208,7 +208,8 @@ void describe(Io& io, TZC_PROG_VK_TEXEL_BUFFER_ENTRY& entry) {
     }
 }
 
-// A file does not say how many slots there are.
+// Of all that has a TZC_UAV_MAPPING, only input attachments may lie in sampler slots. A file does
+// not say in how many.
 inline void describeSlots(ProfileWriter&, TZC_UAV_MAPPING&, uint32_t) {}
 inline void describeSlots(ProfileReader& io, TZC_UAV_MAPPING& uav, uint32_t arraySize) {
     if (uav.addrSourceKind != TZC_UAV_ADDR_SLOT || !io.allocate(uav.addr.location, 1)) return;

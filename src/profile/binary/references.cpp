@@ -72,6 +72,7 @@ void restorePrivates(TZC_PROG_VK_DESCRIPTOR_SET& set, uint32_t stage, const Sep&
         restorePrivate(entry.stages[stage].imageSize, privConstsOf(sep));
         restorePrivate(entry.stages[stage].extraLayer, privMemoriesOf(sep));
     }
+    // Texel buffers have no extra layer, which private samplers are for.
     for (auto& entry : std::span(set.texelBuffers, set.countOfTexelBuffers)) {
         restorePrivate(entry.levelBaseSize[stage][0], privConstsOf(sep));
         restorePrivate(entry.levelBaseSize[stage][1], privConstsOf(sep));

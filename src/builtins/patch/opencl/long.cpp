@@ -15,7 +15,8 @@ namespace {
 
 constexpr ztSTATUS kNoFunction = ztSTATUS_LIBRARY_FUNCTION_MISSING;
 
-// Functions that are linked along with one, whether it calls them or not.
+// Functions that are linked along with one, whether it calls them or not. No reason is known: those
+// that it calls come with it anyway.
 // clang-format off
 constexpr const char* kDivisionHelpers[] = {
     "kex_Mul64_32RShift", "kex_Mul64HiLo_32RShift", "kex_Mul64ThenNeg", "kex_Add64",
@@ -219,7 +220,7 @@ ztSTATUS _ztPATCH_LongFuncName(const ztSL_INSTRUCTION& inst, bool isScalar, Name
         case ztSL_CONV:
             if (target >= std::size(kIntegers) || !kIntegers[target]) return kNoFunction;
             return name.add("%sConvert_sat", kIntegers[target]);
-        case ztSL_LSHIFT:
+        case ztSL_LSHIFT:  // alone has a function of its own for one component
             return isScalar ? name.add("_scalar") : ztSTATUS_OK;
         default:
             return ztSTATUS_OK;

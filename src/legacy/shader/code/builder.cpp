@@ -54,6 +54,11 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
     return ztSTATUS_OK;
 }
 
+// JMP_ANY does not: it names an instruction by its index.
+bool namesLabel(uint32_t opcode) {
+    return opcode == ztSL_JMP || opcode == ztSL_CALL;
+}
+
 // An instruction keeps only some bits of it.
 ztSTATUS checkCondition(uint32_t condition) {
     if (condition < ztSL_CONDITION_COUNT) return ztSTATUS_OK;
@@ -214,18 +219,6 @@ ztSTATUS latestInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
                       sl::stageName(shader));
 }
 
-// Makes an array of arrays one array of all their elements.
-template <class Record>
-void flatten(Record* record, bool mayBeUnsized) {
-    for (int32_t dimension = 1; dimension < record->arrayDimCount; ++dimension) {
-        const int32_t length = record->arrayLengths[dimension];
-        if (mayBeUnsized && record->arrayLength < 0) return;
-        record->arrayLength = mayBeUnsized && length == -1
-                                  ? -1
-                                  : static_cast<int32_t>(int64_t{record->arrayLength} * length);
-    }
-}
-
 }  // namespace
 
 namespace tzc::sl {
@@ -294,7 +287,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
     TZC_TRY(checkEnable(shader, opcode, enable));
     TZC_TRY(checkIndex(indexMode, indexReg));
     if (indexReg && !indexMode) warnOfNoMode(indexReg);
-    if (opcode == ztSL_JMP || opcode == ztSL_CALL)
+    if (namesLabel(opcode))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "%s in the %s shader has no label, which ztSHADER_AddOpcodeConditional "
                           "takes",
@@ -352,8 +345,7 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                           sl::stageName(shader));
     ztSL_INSTRUCTION* slot;
     TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
-    if (opcode == ztSL_JMP || opcode == ztSL_CALL)
-        TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
+    if (namesLabel(opcode)) TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
     return open(shader, opcode,
                 sl::target(target, enable, format, ztPRECISION_DEFAULT).when(condition), srcLoc);
 }
@@ -588,12 +580,5 @@ ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t
     TZC_TRY(source == 1 ? slotAt(shader, shader->lastInstruction, &inst)
                         : latestInstruction(shader, &inst));
     inst->source[source - 1].packedCount = count;
-    return ztSTATUS_OK;
-}
-
-ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform, false);
-    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable, true);
     return ztSTATUS_OK;
 }

@@ -1,4 +1,4 @@
-// Variables, and the count of temps.
+// Variables, the count of temps, and arrays of arrays, also those of uniforms.
 #include "legacy/shader/members/variables.h"
 
 #include "legacy/shader/members/records.h"
@@ -40,6 +40,19 @@ void walk(const ztSHADER* shader, const ztVARIABLE* variable, const ztVARIABLE*&
     if (variable == from) from = nullptr;
     if (!from) visit(variable);
     for (const ztVARIABLE* child : childrenOf(shader, variable)) walk(shader, child, from, visit);
+}
+
+// Makes an array of arrays one array of all their elements. Only a variable may be unsized, as a
+// member of a storage block.
+template <class Record>
+void flatten(Record* record, bool mayBeUnsized) {
+    for (int32_t dimension = 1; dimension < record->arrayDimCount; ++dimension) {
+        const int32_t length = record->arrayLengths[dimension];
+        if (mayBeUnsized && record->arrayLength < 0) return;
+        record->arrayLength = mayBeUnsized && length == -1
+                                  ? -1
+                                  : static_cast<int32_t>(int64_t{record->arrayLength} * length);
+    }
 }
 
 }  // namespace
@@ -201,6 +214,8 @@ uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
     for (const ztVARIABLE* variable : variablesOf(shader))
         if (sl::hasTemps(variable) && !(variable->flags & ztVARIABLE_FLAG_UNUSED))
             include(variable->tempIndex, sl::registerCountOf(variable));
+    // The outputs of other stages in older languages count only where code writes them. Whoever
+    // needs all of them adds them.
     if (shader->type == ztSHADER_TYPE_VERTEX || ztSHADER_IsTorveCompiler(shader))
         for (const ztOUTPUT* output : outputsOf(shader))
             include(output->tempIndex, sl::registerCountOf(output));
@@ -210,4 +225,11 @@ uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
         if (sl::opcodeInfo(inst.opcode).targetCountsAsTemp)
             include(inst.target.index & ztSL_NUMBER_MASK, 1);
     return count;
+}
+
+ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
+    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform, false);
+    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable, true);
+    return ztSTATUS_OK;
 }

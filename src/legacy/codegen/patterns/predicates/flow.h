@@ -23,6 +23,10 @@ inline bool _ztCG_IsCondMsb(const Site& at) {
 inline bool _ztCG_IsSameCondAsPrev(const Site& at) {
     return at.condition() == at.at(-1).condition();
 }
+// Whether it is about the order or the equality of two sources.
+inline bool comparesSources(const Site& at) {
+    return at.condition() >= ztSL_COND_NE && at.condition() <= ztSL_COND_GE;
+}
 // Always, for one that has none.
 inline uint32_t inverseOf(uint32_t condition) {
     uint32_t inverse;
@@ -117,8 +121,7 @@ inline bool _ztCG_IsSelectMove(const Site& at) {
 inline bool _ztCG_IsSelectJmp(const Site& at) {
     const sl::Source compared = at.source(0);
     const sl::Source moved = sl::targetOf(at.inst[1]).read();
-    return at.condition() >= ztSL_COND_NE && at.condition() <= ztSL_COND_GE &&
-           every<_ztCG_IsFloatSource0, skips<1>, comparesOneChannel>(at) &&
+    return every<comparesSources, _ztCG_IsFloatSource0, skips<1>, comparesOneChannel>(at) &&
            moved.format == ztSL_FLOAT && sl::readsSame(compared, moved);
 }
 
