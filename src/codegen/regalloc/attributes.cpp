@@ -335,9 +335,22 @@ TZC_ERR tzcRA_LowerPerPatchAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     return replace(inst, code);
 }
 
+// The two ids are easily mixed up.
+static void warnOfPrimitiveId(TZC_RA_CONTEXT* ctx, const NUR_Operand* vertex) {
+    const NUR_Symbol* input = NUR_Operand_GetUnderlyingSymbol(vertex);
+    if (!input || !isNamed(input, NUR_NAME_GL_PRIMITIVE_ID) ||
+        std::exchange(ctx->hasMissedVertex, true))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
+                         "the %s stage stores to the vertex gl_PrimitiveID, and writes that of its "
+                         "gl_InvocationID",
+                         stageName(ctx->shader));
+}
+
 // An invocation writes no vertex but its own, whatever source 0 says.
 TZC_ERR tzcRA_LowerAttrStore(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
+    warnOfPrimitiveId(ctx, inst->src[0]);
     const NUR_Operand* attribute = inst->dest;
     NUR_Operand* element = inst->src[1];
     TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, element));

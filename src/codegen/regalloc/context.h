@@ -190,7 +190,7 @@ struct TZC_RA_CONTEXT {
     tzc::Vector<TZC_RA_SPAN> spans{mm};
     tzc::Vector<TZC_RA_INTERVAL> holes{mm};
     bool hasSubsampleDepth = false;
-    bool hasMissedVertex = false;  // code has named one behind the last, which is told once
+    bool hasMissedVertex = false;  // code has named a wrong one, which is told once
 
     // ---- one attempt at colouring
     bool isSpilling = false;

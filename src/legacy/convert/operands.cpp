@@ -233,9 +233,11 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRu
     } else {
         const uint32_t count = _tzcConv_GetSourceComponentCount(c_.nur, symbol, countRule,
                                                                 inst.target.enable, source.swizzle);
-        // Outside kernels the place of a texel is told in integers, whatever its format says.
+        // A vertex and, outside kernels, the place of a texel are told in integers, whatever their
+        // format says.
         const bool isPlace =
-            which && sl::hasFlag(inst, sl::kImageAccess) && c_.shader->type != ztSHADER_TYPE_CL;
+            which && (sl::namesVertex(inst) ||
+                      (sl::hasFlag(inst, sl::kImageAccess) && c_.shader->type != ztSHADER_TYPE_CL));
         const uint32_t format =
             isPlace && sl::isFloat(source.format) ? ztSL_INT + 0u : source.format;
         operand.typeId = typeFor(inst, format, count, source.packedCount);

@@ -187,7 +187,7 @@ ztSTATUS refusePair(const ztSHADER* vertex, const ztOUTPUT* output, const ztSHAD
 ztSTATUS refuseUnwritten(const ztSHADER* vertex, const ztSHADER* fragment,
                          const ztATTRIBUTE* input) {
     const ztOUTPUT* other = outputsOf(vertex).find([&](const ztOUTPUT* output) {
-        return hasLocation(input) && output->location == input->location;
+        return hasLocation(output) && hasLocation(input) && output->location == input->location;
     });
     if (other) return refusePair(vertex, other, fragment, input);
     return TZC_REFUSE(ztSTATUS_NO_MATCHING_OUTPUT,

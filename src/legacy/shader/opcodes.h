@@ -75,6 +75,10 @@ inline bool isJump(const ztSL_INSTRUCTION& inst) {
 inline bool isGoto(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_JMP && inst.target.condition == ztSL_ALWAYS;
 }
+// Whether the second source is the number of a vertex, an integer.
+inline bool namesVertex(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_ATTR_LD || inst.opcode == ztSL_ATTR_ST;
+}
 inline bool isDotProduct(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
 }

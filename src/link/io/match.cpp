@@ -374,11 +374,13 @@ bool areNamesakes(const NUR_Symbol* input, const NUR_Symbol* output) {
 
 }  // namespace
 
+// Built-ins are found by their names alone: front ends may number all outputs.
 NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
     for (NUR_Symbol* output : interface_.outputs) {
         if (output->flags & NUR_SYMFLAG_VECTORIZED_OUT) continue;
         const bool isPartner =
-            (hasLocation(output) && output->location == input->location) ||
+            (hasLocation(output) && output->location == input->location && !isBuiltIn(output) &&
+             !isBuiltIn(input)) ||
             (!(input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && hasLocation(input)) &&
              areNamesakes(input, output));
         if (isPartner && firstComponentOf(output) == firstComponentOf(input) &&

@@ -196,6 +196,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          kInvalid, "two uniforms 'k' of different types"},
         {"MOV t1, a\n CALL f\n out:\n MOV t2, t1\n function f() {\n JMP out\n RET\n }", kInvalid,
          "JMP leaves the function 'f' of the vertex shader"},
+        {"TEXGRAD s, pair\n TEXLD t1, s, pair", kInvalid, "TEXGRAD .* the sampler 's' for a value"},
+        {"GET_SAMPLER_LBS i2, u\n I2F t1, i2", ztSTATUS_NOT_A_SAMPLER, "'u', which is no sampler"},
         {"LOAD t1, s, 0", kInvalid, "LOAD .* the sampler 's' for an address"},
         {"uniform sampler_t k\n TEXLD t1, k, pair", ztSTATUS_NOT_A_SAMPLER, "of type sampler_t"},
         {"MOV t1, a\n JMP in\n function f() {\n MUL t2, a, a\n in:\n RET\n }", kInvalid,
@@ -249,6 +251,14 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     EXPECT_EQ(flat.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "'gl_Position' with 2 of 4"), "");
 
+    LegacyProgram farther({kVertexHead + "MOV t1, a\n JMP.L end, a.x, 0.5\n end:"});
+    farther.shaders[0]->code[1].opcode = ztSL_JMP_ANY;
+    farther.shaders[0]->code[1].target.index = 1000;
+    hepTestCaptureConsole();
+    EXPECT_EQ(farther.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "JMP_ANY .* instruction 1000, and"),
+              "");
+
     const std::string indexed =
         kVertexHead + "uniform float4 all[4]\n F2I i2.x, a.x\n MUL t1, a, all[i2.x]";
     const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
@@ -301,6 +311,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform isampler2D n\n TEXLD t1, n, pair", "reads integers through 'n' into a target of"},
         {"uniform isampler2D n\n TEXLD i2, n, pair\n I2F t1, i2", ""},
         {"F2I i2, a\n TEXLD t1, s, t2.xy", "the integers in temp 2 for floats"},
+        {"F2I i2, a\n TEXLOD s, t2.x\n TEXLD t1, s, pair", "the integers in temp 2 for floats"},
+        {"MOV t2, a\n TEXLOD s, t2.x\n TEXLD t1, s, pair", ""},
         {"SET.L i2, a, 1.0\n MUL t1, a, t2", "the integers in temp 2 for floats"},
         {"F2I i2, a\n MUL i2, i2, 3\n I2F t1, i2", ""},
         {"F2I i2, a\n MOV t3, t2\n MUL t1, a, t3", ""},
@@ -333,6 +345,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"TEXLDP t1, s, pair", "for 's', which takes 3"},
         {"TEXLDPCF t1, s, pair", "TEXLDPCF .* for 's', which takes 3"},
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
+        {"TEXLD t1, s, pair.zwww", "TEXLD .* reads component z of the coordinate for 's', .* 2"},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
         {"MOV t1.xyz, a", "never writes some components of its output 'gl_Position'"},
         {"RET\n MOV t1, a", "MOV in 'main' of the vertex shader never runs"},
@@ -370,6 +383,15 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n MOV t3.x, 0.0\n again:\n JMP.Z first, t3.x\n ADD t1, t1, t2\n first:\n"
          "MUL t2, a, a\n ADD t3.x, t3.x, 1.0\n JMP.L again, t3.x, 4.0",
          ""},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n ADD t1, t1, a\n ADD t2.x, t2.x, 0.0\n"
+         "JMP.L again, t2.x, 4.0",
+         "closes a loop that changes nothing of what it tests"},
+        {"function f(out t5) {\n MOV t5, a\n RET\n }\n MOV t1, t5",
+         "reads temp 5, a result of 'f', which it never calls"},
+        {"function f(out t5) {\n MOV t5, a\n MUL t5, t5, a\n RET\n }\n MOV t1, a", ""},
+        {"function f(out t5) {\n MOV t5, a\n RET\n }\n MOV t5, u.xyxy\n MOV t1, t5", ""},
+        {"MOV t1, temp(3+2)", "reads temp 5, to which nothing writes"},
+        {"MOV temp(3+2), a\n MOV t1, temp(3+2)", ""},
         {"CALL f\n MUL t1, t5, a\n function f() {\n MUL t5, a, a\n RET\n }", ""},
         {"CALL f\n MOV t1, a\n function f() {\n RET\n MUL t5, a, a\n }",
          "MUL in 'f' of the vertex shader never runs"},
@@ -810,16 +832,23 @@ TEST(LegacyLink, WarnsOfVaryingsThatNobodyWrites) {
         {"MOV t2, v", "never writes its output 'v', which the next one needs"},
         {"MOV t2, w", ""},
         {"ADD t2, x[0], y[1]", ""},
+        {"MOV t2, m[1].xyyy", "never writes a part of its output 'm', which"},
+        {"MOV t2, m[0].xyyy", ""},
+        {"MOV t2, z[0]", "never writes a part of its output 'z', which"},
+        {"F2I i3.x, w.x\n ADD t2, z[1], z[i3.x]", ""},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
         LegacyProgram program({kVertexHead + "output float4 v = t5\n output float4 w = t6\n"
                                              "variable float4 all[2] = t7\n"
                                              "output float4 x[2] = t9\n output float4 y[2] = t11\n"
+                                             "output matrix2x2 m = t13\n output float4 z[2] = t15\n"
                                              "F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t7\n"
-                                             "MOV t6, a\n MOV x[i2.x], a\n MOV y[i2.x], a",
+                                             "MOV t6, a\n MOV x[i2.x], a\n MOV y[i2.x], a\n"
+                                             "MOV t13.xy, a\n MOV t16, a",
                                std::string("fragment\n attribute float4 v\n attribute float4 w\n"
                                            "attribute float4 x[2]\n attribute float4 y[2]\n"
+                                           "attribute matrix2x2 m\n attribute float4 z[2]\n"
                                            "output float4 color = t2\n ") +
                                    code});
         hepTestCaptureConsole();
@@ -867,6 +896,26 @@ TEST(LegacyLink, AnInputWithALocationMeansOneOutput) {
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), wanted) << outputs[1] << inputs[0];
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), wanted, reason ? reason : ""), "");
+    }
+}
+
+// ztSHADER_AddOutput gives the position a location too, the number of its record.
+TEST(LegacyLink, ABuiltInOutputIsFoundByItsNameAlone) {
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position location(0) = t1\n"
+        "output float4 color location(#) = t2\n MOV t1, a\n MOV t2, a.wzyx";
+    const std::string fragment =
+        "fragment\n attribute float4 colour location(0)\n output float4 o = t1\n MOV t1, colour";
+    for (const uint32_t level : kLevels) {
+        EXPECT_EQ(legacyLinksRight({replaced(vertex, "#", "0"), fragment}, {.level = level}), "");
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({replaced(vertex, "#", "1"), fragment});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags), ztSTATUS_NO_MATCHING_OUTPUT) << level;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NO_MATCHING_OUTPUT,
+                                "reads 'colour', which the vertex stage does not write"),
+                  "");
     }
 }
 

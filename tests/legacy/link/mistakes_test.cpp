@@ -76,6 +76,11 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "v, i10.x", "v, 40", kInvalid, "names the vertex 40, .* at most 32"},
         {kControl, "t9, i10.x", "t9, 3", kInvalid, "names the vertex 3, and a patch gets 3"},
         {kControl, "t9, i10.x", "t9, 0", ztSTATUS_OK, "vertex 0, and writes .* gl_InvocationID"},
+        {kControl, "ATTR_ST t1", "ATTR_ST t9", kInvalid, "stores to temp 9, which is no output's"},
+        {kControl, "v, i10.x", "v", kInvalid, "ATTR_LD .* has no second source"},
+        {kControl, "gl_InvocationID", "gl_PrimitiveID", ztSTATUS_OK,
+         "stores to the vertex gl_PrimitiveID, and writes that of its gl_InvocationID"},
+        {kControl, "ATTR_ST t1, t9, i10.x", "", ztSTATUS_OK, "control stage never writes .* 'c'"},
         {kControl, "MOV t4.x, 3.0", "", ztSTATUS_OK, "never writes gl_TessLevelOuter.2., which"},
         {kControl, "MOV t5.x, 4.0", "", ztSTATUS_OK, ""},  // a triangle has three sides
         {kControl, "MOV t6.x, 1.0", "", ztSTATUS_OK, "never writes gl_TessLevelInner.0., which"},
@@ -92,6 +97,7 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
          "ATTR_LD t2, c, 3\n on:",
          ztSTATUS_OK, ""},
         {kGeometry, "", "", ztSTATUS_OK, ""},
+        {kGeometry, "ATTR_LD t2, v, 1", "", ztSTATUS_OK, "geometry stage never writes .* 'g'"},
         {kGeometry, "t1, v, 0", "t1, 0, v", kInvalid, "takes 'v' for the number of a vertex"},
         {kGeometry, "v pervertex", "v", kInvalid, "'v', .* ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY\n"},
         {kGeometry, "1, 3, 3, 6", "0, 3, 3, 6", kInvalid, "has 0 invocations of up to 3"},
@@ -113,6 +119,8 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kGeometry, "EMIT_VERTEX", "", ztSTATUS_OK, "emits no vertex"},
         {kGeometry, "ATTR_LD t1, v, 2", "", ztSTATUS_OK, "without writing its gl_Position"},
         {kGeometry, "ATTR_LD t1, v, 2", "ATTR_ST t1, t2, 2", kInvalid, "only tessellation control"},
+        {kFragment, "float4 g", "float4 g pervertex", kInvalid,
+         "'g', whose ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY is for tessellation and geometry"},
         {kFragment, "MOV t1, g", "ATTR_LD t1, g, 0", kInvalid, "only tessellation and geometry"},
         {kFragment, "MOV t1, g", "LOAD_L t1, 0u, 0u", kInvalid, "only work groups have it"},
     };
@@ -164,6 +172,19 @@ TEST(LegacyMistakes, AGeometryShaderRunsOnceUnlessItSaysMore) {
             << layout;
 }
 
+// Where a builder function takes no format, the operand is a float's.
+TEST(LegacyMistakes, AVertexIsAnIntegerWhateverItsFormat) {
+    for (const std::string vertex : {"i9.x", "t9.x"}) {
+        const std::string loop = "MOV i9.x, 0\n on: ATTR_LD t1, v, " + vertex +
+                                 "\n MUL t2, t1, 2.0\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
+                                 "JMP.L on, i9.x, 3";
+        EXPECT_EQ(legacyLinksRight(
+                      {kVertex, kGeometry.substr(0, kGeometry.find("ATTR_LD")) + loop, kFragment}),
+                  "")
+            << vertex;
+    }
+}
+
 TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
     constexpr ztSTATUS kInvalid = ztSTATUS_INVALID_DATA;
     const std::string head =
@@ -188,6 +209,8 @@ TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
     const std::tuple<void (*)(ztUNIFORM*), ztSTATUS, const char*> records[] = {
         {[](ztUNIFORM* image) { image->imageTexelFormat = ztIMAGE_RGBA8; }, ztSTATUS_OK, ""},
         {[](ztUNIFORM* image) { image->imageTexelFormat = 14; }, kInvalid, "14 of .* no ztIMAGE"},
+        {[](ztUNIFORM* image) { image->category = ztUNIFORM_BLOCK_MEMBER; }, kInvalid,
+         "'flat' of the compute shader is a ztUNIFORM_BLOCK_MEMBER, and lies in no block"},
         {[](ztUNIFORM* image) { image->imageTexelFormat = ztIMAGE_R32I; }, kInvalid,
          "of type image2D, and its imageTexelFormat is 9, of other numbers"},
         {[](ztUNIFORM* image) { image->argumentQualifiers = ztQUALIFIER_READ_ONLY; }, ztSTATUS_OK,

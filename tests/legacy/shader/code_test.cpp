@@ -167,6 +167,10 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
     refuses("99 is no ztSL_KIND", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, 99, 0, 0, ztSL_FLOAT, kHigh); });
+    refuses("20 is no ztSL_FORMAT", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0, 20, kHigh); });
+    refuses("16 is no ztSL_FORMAT", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOpcode(s, ztSL_LOAD, 1, 1, ztSL_INVALID_FORMAT, kHigh, 0); });
     refuses("9 is no ztPRECISION", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1, 0, ztSL_FLOAT, 9); });
     refuses("9 is no ztPRECISION", ztSTATUS_INVALID_ARGUMENT,

@@ -282,7 +282,7 @@ TEST(MergeShader, OutputsOfSeveralObjectsReachTheNextStage) {
 // The temps of an argument hold other values too.
 TEST(MergeShader, CallsAndInitializersMayBeWrittenInOtherWays) {
     const std::string head =
-        "fragment flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n"
+        "flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n"
         "function f(in t3, out t4)\n";
     const std::string twice = "function f(in t1, out t2) {\nADD t2, t1, t1\nRET\n}";
     const struct {
@@ -300,10 +300,13 @@ TEST(MergeShader, CallsAndInitializersMayBeWrittenInOtherWays) {
          "3.0"},
     };
     for (const auto& [main, other, factor] : cases) {
-        const Merge merge = {head + main, "fragment\n" + other};
-        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
-        const LegacyShaderPtr whole = parseLegacy(head + "MUL t1, color, " + factor);
-        EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+        for (const std::string state : {"", "unpacked "}) {
+            const Merge merge = {"fragment " + state + head + main, "fragment\n" + other};
+            ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+            const LegacyShaderPtr whole =
+                parseLegacy("fragment " + head + "MUL t1, color, " + factor);
+            EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "") << state;
+        }
     }
 }
 

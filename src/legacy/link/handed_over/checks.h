@@ -202,6 +202,7 @@ struct TempNotes {
     uint8_t early;              // components whose first reader runs before the writers up to `end`
     uint8_t elsewhere;          // components with other writers
     uint8_t inKernel;           // those that the body of the chosen kernel cannot do without
+    bool isResult;              // of a call
     uint32_t end;
 
     // Components whose writers all come behind their first reader.
@@ -223,6 +224,7 @@ class Temps {
     bool mayAllBeWritten() const { return mayAllBeWritten_; }
     void warnOfUnwrittenOutput() const;
     void warnOfUnwrittenArgument() const;
+    void warnOfUncalledFunction() const;
     // Adds to the notes what no instruction shows: what callers, functions and the driver write.
     void noteOtherWriters();
     // The rest wants these notes too.
@@ -242,6 +244,7 @@ class Temps {
     sl::Scratch<TempNotes> notes_;
     sl::TempRange lastArray_;  // the next index likely leads to the same
     bool mayAllBeWritten_ = false;
+    uint32_t readBehind_ = 0, writtenBehind_ = 0;  // a temp that the shader does not have
 };
 
 // ---- primitives.cpp
@@ -250,7 +253,7 @@ class Temps {
 ztSTATUS checkLayout(const ztSHADER* shader);
 // For an ATTR_LD or ATTR_ST.
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
-// For an input that a tessellation or geometry stage reads: whether it says whose it is.
+// For an input that is read: whether it says rightly whose it is.
 ztSTATUS checkOwner(const ztSHADER* shader, const Inst& inst, uint32_t which,
                     const ztATTRIBUTE* input);
 // For an input that is read.
@@ -313,6 +316,7 @@ class Textures {
     };
     ztSTATUS refuseSecond(const Inst& modifier, const Inst& second) const;
     void warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const;
+    void warnOfDeclared(const Coordinate& coordinate, uint32_t declared) const;
     ztSTATUS checkKind(const Inst& load, const ztUNIFORM* sampler) const;
     ztSTATUS checkGather(const ztUNIFORM* sampler) const;
 

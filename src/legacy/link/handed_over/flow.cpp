@@ -124,6 +124,11 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
 // a function would lead there too. What a jump of a function leads to is checked already.
 ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
     const uint32_t target = jump.target.index;
+    if (target > codeOf(shader_).size())
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader goes to instruction %u, and there are %u",
+                          nameOf(jump), sl::stageName(shader_), target,
+                          static_cast<uint32_t>(codeOf(shader_).size()));
     if (!isBeside(index)) {
         besideStart_ = 0, besideEnd_ = UINT32_MAX;
         for (const ztFUNCTION* routine : routinesOf(shader_)) {
@@ -146,6 +151,15 @@ ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
 
 namespace {
 
+// As a counter that grows by 0.
+bool addsNothing(const Inst& inst) {
+    if (inst.opcode != ztSL_ADD && inst.opcode != ztSL_SUB) return false;
+    const Source sum = sl::sourceOf(inst, 0), step = sl::sourceOf(inst, 1);
+    return step.isConstant() && !step.longBits() && sum.isTemp() && !sum.hasModifier() &&
+           sum.number() == sl::targetOf(inst).number() &&
+           sl::componentsRead(sum.swizzle, inst.target.enable) == inst.target.enable;
+}
+
 bool isWrittenIn(std::span<const Inst> code, const sl::TempUse& read) {
     const auto writes = [&](const sl::TempUse& use) {
         const uint32_t first = use.temp + use.offset, wanted = read.temp + read.offset;
@@ -153,8 +167,9 @@ bool isWrittenIn(std::span<const Inst> code, const sl::TempUse& read) {
                (use.isIndexed || (first < wanted + read.count && wanted < first + use.count &&
                                   use.components & read.components));
     };
-    return std::ranges::any_of(
-        code, [&](const Inst& inst) { return std::ranges::any_of(sl::tempsOf(inst), writes); });
+    return std::ranges::any_of(code, [&](const Inst& inst) {
+        return !addsNothing(inst) && std::ranges::any_of(sl::tempsOf(inst), writes);
+    });
 }
 
 // The jump that alone decides, each time round, whether the loop goes on: its first or its last

@@ -89,6 +89,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     if (!reach.hasDeadEnd()) {
         temps.warnOfUnwrittenOutput();
         temps.warnOfUnwrittenArgument();
+        temps.warnOfUncalledFunction();
     }
     temps.noteOtherWriters();
     temps.warnOfUnwrittenTemp();

@@ -72,6 +72,11 @@ void warnOfQualifier(HandedOver& handed, const Inst& access, const ztUNIFORM* im
 
 ztSTATUS checkAccessedImage(HandedOver& handed, const Inst& access, const ztUNIFORM* image) {
     const ztSHADER* shader = handed.shader;
+    if (image->category == ztUNIFORM_BLOCK_MEMBER)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the image '%s' of the %s shader is a ztUNIFORM_BLOCK_MEMBER, and lies "
+                          "in no block",
+                          image->name, sl::stageName(shader));
     TZC_TRY(checkFormat(shader, image));
     if (isGeneric(image)) return ztSTATUS_OK;
     if (hasSlices(image) != takesSlices(access))

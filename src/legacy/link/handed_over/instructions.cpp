@@ -100,8 +100,7 @@ ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst) {
     if (const char* others = othersWith(shader, inst))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s stands in the %s shader, and only %s it",
                           nameOf(inst), sl::stageName(shader), others);
-    const bool namesVertex = inst.opcode == ztSL_ATTR_LD || inst.opcode == ztSL_ATTR_ST;
-    return namesVertex ? checkVertex(shader, inst) : ztSTATUS_OK;
+    return sl::namesVertex(inst) ? checkVertex(shader, inst) : ztSTATUS_OK;
 }
 
 void warnOfLoneBarrier(HandedOver& handed) {

@@ -116,7 +116,8 @@ Numbers numbersTaken(const Inst& inst, uint32_t which) {
         if (!which || takesOffset(inst)) return Numbers::kIntegers;
         return computesInMemory(inst) ? numbersOfFormat(inst.target.format) : Numbers::kAny;
     }
-    if (inst.opcode == ztSL_I2F || (which && isShift(inst))) return Numbers::kIntegers;
+    if (inst.opcode == ztSL_I2F || (which && (isShift(inst) || sl::namesVertex(inst))))
+        return Numbers::kIntegers;
     if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // Integers fetch a texel, and floats sample the texture: the coordinate's format says which.
     if (which && sl::hasFlag(inst, sl::kTextureLoad)) return numbersOfFormat(inst.source[1].format);

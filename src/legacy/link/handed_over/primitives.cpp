@@ -99,12 +99,15 @@ ztSTATUS checkLayout(const ztSHADER* shader) {
 
 namespace {
 
+const ztOUTPUT* outputAt(const ztSHADER* shader, uint32_t temp) {
+    return outputsOf(shader).find([temp](const ztOUTPUT* output) {
+        return temp - output->tempIndex < sl::registerCountOf(output);
+    });
+}
+
 // A control stage stores the outputs of its own vertex, whichever the instruction names.
-ztSTATUS checkStoredVertex(const ztSHADER* shader, const Inst& store, uint32_t number) {
-    const uint32_t temp = sl::targetOf(store).number();
-    const ztOUTPUT* output =
-        outputsOf(shader).find([temp](const ztOUTPUT* each) { return each->tempIndex == temp; });
-    if (!output || output->flags & ztOUTPUT_FLAG_PER_PATCH) return ztSTATUS_OK;
+ztSTATUS checkStoredVertex(const ztSHADER* shader, const ztOUTPUT* output, uint32_t number) {
+    if (output->flags & ztOUTPUT_FLAG_PER_PATCH) return ztSTATUS_OK;
     const uint32_t count = shader->layout.tcs.outputVertices;
     if (number >= count)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -123,6 +126,15 @@ ztSTATUS checkStoredVertex(const ztSHADER* shader, const Inst& store, uint32_t n
 // How many a patch or primitive has is known when the stages meet.
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     const Source vertex = sl::sourceOf(access, 1);
+    const ztOUTPUT* stored = nullptr;
+    if (access.opcode == ztSL_ATTR_ST) {
+        const uint32_t temp = sl::targetOf(access).number();
+        stored = outputAt(shader, temp);
+        if (!stored)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "ATTR_ST in the %s shader stores to temp %u, which is no output's",
+                              sl::stageName(shader), temp);
+    }
     if (vertex.kind == ztSL_KIND_ATTRIBUTE) {
         const ztATTRIBUTE* input = attributesOf(shader).at(vertex.number());
         if (!input || !(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY)) return ztSTATUS_OK;
@@ -136,7 +148,7 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     if (number < 0)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
                           nameOf(access), sl::stageName(shader), number);
-    if (access.opcode == ztSL_ATTR_ST) return checkStoredVertex(shader, access, number);
+    if (stored) return checkStoredVertex(shader, stored, number);
     const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
     if (shader->type == ztSHADER_TYPE_GEOMETRY || !most || vertex.bits() < most) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -148,6 +160,13 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
 ztSTATUS checkOwner(const ztSHADER* shader, const Inst& inst, uint32_t which,
                     const ztATTRIBUTE* input) {
     constexpr uint32_t kOwners = ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY | ztATTRIBUTE_FLAG_PER_PATCH;
+    if (shader->type < ztSHADER_TYPE_TCS || shader->type > ztSHADER_TYPE_GEOMETRY) {
+        if (!(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY)) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads '%s', whose ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY "
+                          "is for tessellation and geometry",
+                          nameOf(inst), sl::stageName(shader), sl::shownName(input));
+    }
     const bool isOfVertex = inst.opcode == ztSL_ATTR_LD && !which;
     if (input->flags & kOwners || (!isOfVertex && hasBuiltinName(input))) return ztSTATUS_OK;
     return TZC_REFUSE(

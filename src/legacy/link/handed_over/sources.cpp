@@ -100,12 +100,14 @@ ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& s
 }
 
 // A sampler has a number, and no register that could be read. Only the first source of a texture
-// load, or of what modifies one, stands for it; a TEXGATHER has the component there.
+// load, or of what modifies one, stands for it; a TEXGATHER has the component there, and a TEXGRAD
+// a gradient.
 ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                       const ztUNIFORM* sampler) {
     const bool isOfTexture = sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier);
     const bool wantsValue =
-        computes(inst) || (isOfTexture && (which || inst.opcode == ztSL_TEXGATHER));
+        computes(inst) ||
+        (isOfTexture && (which || inst.opcode == ztSL_TEXGATHER || inst.opcode == ztSL_TEXGRAD));
     const bool wantsImage = sl::hasFlag(inst, sl::kImageAccess) && !which;
     const bool wantsAddress = takesAddress(inst) && !which;
     if (!wantsValue && !wantsImage && !wantsAddress) return ztSTATUS_OK;
@@ -134,6 +136,11 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     if (!uniform) return ztSTATUS_OK;
     TZC_TRY(checkType(shader, inst, uniform));
     if (!which && sl::hasFlag(inst, sl::kTextureLoad) && givesNoTexture(shader, uniform))
+        return refuseTexture(shader, uniform);
+    // A descriptor may come as integers.
+    const bool asksForSize =
+        inst.opcode == ztSL_GET_SAMPLER_LBS || inst.opcode == ztSL_GET_SAMPLER_LMM;
+    if (asksForSize && isValue(uniform) && numbersOf(uniform) == Numbers::kFloats)
         return refuseTexture(shader, uniform);
     TZC_TRY(checkRegister(shader, inst, source, uniform));
     const bool isSampler = sl::isSampler(uniform);
@@ -173,10 +180,8 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
-    if (shader->type >= ztSHADER_TYPE_TCS && shader->type <= ztSHADER_TYPE_GEOMETRY) {
-        TZC_TRY(checkOwner(shader, inst, which, input));
-        warnOfPatchSize(handed, input);
-    }
+    TZC_TRY(checkOwner(shader, inst, which, input));
+    warnOfPatchSize(handed, input);
     // A member of a block may stand in an array of blocks.
     if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&
         input->ioBlockIndex == -1)

@@ -1,5 +1,6 @@
 // What the stages of a program lack together, where each by itself is sound.
 #include "legacy/link/handed_over/checks.h"
+#include "legacy/link/interfaces.h"
 
 namespace tzc::tree {
 
@@ -18,54 +19,114 @@ void warnWithoutPosition(const Stages& stages) {
 
 namespace {
 
-bool readsInput(const ztSHADER* shader, const ztOUTPUT* output) {
-    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
-        for (const uint32_t i : {0u, 1u}) {
-            const sl::Source source = sl::sourceOf(inst, i);
-            if (source.kind != ztSL_KIND_ATTRIBUTE) continue;
-            const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
-            if (input && input->nameLength == output->nameLength &&
-                sl::nameOf(input) == sl::nameOf(output))
-                return true;
+// Of an output or input, a bit for each. Nothing is told of one that has more.
+using Registers = uint32_t;
+constexpr uint32_t kMostRegisters = 32;
+
+// The components that a stage writes to each of its temps. Empty where that may be any.
+ztSTATUS findWritten(const ztSHADER* shader, sl::Scratch<uint8_t>* written) {
+    TZC_TRY(written->grow(shader->tempRegCount));
+    for (const Inst& inst : codeOf(shader)) {
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (!use.isWritten()) continue;
+            const uint32_t first = use.temp + use.offset;
+            const sl::TempRange temps = use.isIndexed ? sl::indexingRangeAt(shader, first)
+                                                      : sl::TempRange{first, first + use.count};
+            if (!temps.size()) {
+                written->clear();
+                return ztSTATUS_OK;
+            }
+            for (uint32_t temp = temps.first; temp < std::min(temps.end, written->size()); ++temp)
+                (*written)[temp] |= use.components;
         }
     }
-    return false;
+    return ztSTATUS_OK;
+}
+
+// An array has a record for each element, and a matrix a register for each column.
+struct Output {
+    const ztOUTPUT* record;
+    Registers all = 0, unwritten = 0;
+
+    Output(const ztSHADER* shader, const ztOUTPUT* first, std::span<const uint8_t> written)
+        : record(first) {
+        const uint32_t rows = std::max<uint32_t>(sl::typeInfoOf(first).rows, 1);
+        const uint32_t count = sl::registerCountOf(first);
+        for (uint32_t reg = 0; reg < count && count <= kMostRegisters; ++reg) {
+            const ztOUTPUT* element = outputsOf(shader).at(int64_t{first->index} + reg / rows);
+            if (!element || element->tempIndex == ztNO_TEMP) continue;
+            const uint32_t temp = sl::firstTempOf(shader, element) + reg % rows;
+            const bool isWritten = temp < written.size() && written[temp] & componentsOf(first);
+            all |= 1u << reg;
+            unwritten |= isWritten ? 0 : 1u << reg;
+        }
+    }
+};
+
+// The one that the input reads: by its name, or else by its location.
+const ztOUTPUT* outputFor(const ztSHADER* producer, const ztSHADER* consumer,
+                          const ztATTRIBUTE* input) {
+    const ztOUTPUT* namesake = outputsOf(producer).find([&](const ztOUTPUT* output) {
+        return ztLINKTREE_IsSameVarying(producer, output, consumer, input);
+    });
+    if (namesake || input->location == -1 || sl::isBuiltin(input)) return namesake;
+    return outputsOf(producer).find([&](const ztOUTPUT* output) {
+        return output->location == input->location && !sl::isBuiltin(output);
+    });
+}
+
+// An index may lead to any register, so it tells nothing as long as some are written.
+bool reads(const ztSHADER* shader, const ztATTRIBUTE* input, const Output& output) {
+    const auto isMeant = [&](const Source& source) {
+        if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != input->index) return false;
+        const bool isKnown = !source.isIndexed() && input->ioBlockIndex == -1;
+        return isKnown && source.offset() < kMostRegisters
+                   ? (output.unwritten >> source.offset() & 1) != 0
+                   : output.unwritten == output.all;
+    };
+    return std::ranges::any_of(codeOf(shader), [&](const Inst& inst) {
+        return isMeant(sl::sourceOf(inst, 0)) || isMeant(sl::sourceOf(inst, 1));
+    });
+}
+
+bool isNeeded(const ztSHADER* producer, const ztSHADER* consumer, const Output& output) {
+    if (sl::isBuiltin(output.record, ztBUILTIN_POSITION) &&
+        consumer->type == ztSHADER_TYPE_FRAGMENT)
+        return output.unwritten == output.all;
+    return attributesOf(consumer).find([&](const ztATTRIBUTE* input) {
+        return outputFor(producer, consumer, input) == output.record &&
+               reads(consumer, input, output);
+    });
+}
+
+// Of one output. It may be meant so, or forgotten.
+ztSTATUS warnOfUnwritten(const ztSHADER* producer, const ztSHADER* consumer) {
+    sl::Scratch<uint8_t> written;
+    TZC_TRY(findWritten(producer, &written));
+    if (!written.size()) return ztSTATUS_OK;
+    for (const ztOUTPUT* record : outputsOf(producer)) {
+        if (record->arrayIndex) continue;
+        const Output output(producer, record, {written.begin(), written.size()});
+        if (!output.unwritten || !isNeeded(producer, consumer, output)) continue;
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+            "the %s stage never writes %sits output '%s', which the next one needs",
+            sl::stageName(producer), output.unwritten == output.all ? "" : "a part of ",
+            sl::shownName(record));
+        return ztSTATUS_OK;
+    }
+    return ztSTATUS_OK;
 }
 
 }  // namespace
 
-// Warns of one output: of those that the fragment stage or the chip needs, the first to whose temp
-// no instruction writes. It may be meant so, or forgotten.
 ztSTATUS warnOfUnwritten(const Stages& stages) {
-    const ztSHADER *vertex = stages[kVertex], *fragment = stages[kFragment];
-    if (!vertex || !fragment || hasMiddleStages(stages)) return ztSTATUS_OK;
-    sl::Scratch<uint8_t> written;  // components
-    TZC_TRY(written.grow(vertex->tempRegCount));
-    for (const ztSL_INSTRUCTION& inst : codeOf(vertex)) {
-        for (const sl::TempUse& use : sl::tempsOf(inst)) {
-            if (!use.isWritten()) continue;
-            const uint32_t first = use.temp + use.offset;
-            const sl::TempRange temps = use.isIndexed ? sl::indexingRangeAt(vertex, first)
-                                                      : sl::TempRange{first, first + use.count};
-            if (!temps.size()) return ztSTATUS_OK;  // perhaps to any
-            for (uint32_t temp = temps.first; temp < std::min(temps.end, written.size()); ++temp)
-                written[temp] |= use.components;
-        }
-    }
-    const ztOUTPUT* unwritten = outputsOf(vertex).find([&](const ztOUTPUT* output) {
-        const uint32_t temp = output->tempIndex;
-        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
-        const uint32_t declared =
-            type.isPacked ? +ztSL_ENABLE_XYZW : sl::firstComponents(type.components);
-        const bool isWritten = temp < written.size() && written[temp] & declared;
-        return !isWritten && temp != ztNO_TEMP &&
-               (sl::isBuiltin(output, ztBUILTIN_POSITION) || readsInput(fragment, output));
-    });
-    if (unwritten) {
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-            "the vertex stage never writes its output '%s', which the next one needs",
-            sl::shownName(unwritten));
+    const ztSHADER* producer = nullptr;
+    for (const Slot slot : kPipelineOrder) {
+        const ztSHADER* consumer = stages[slot];
+        if (!consumer) continue;
+        if (producer) TZC_TRY(warnOfUnwritten(producer, consumer));
+        producer = consumer;
     }
     return ztSTATUS_OK;
 }

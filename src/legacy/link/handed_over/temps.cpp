@@ -24,7 +24,13 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
     return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
 }
 
-Numbers numbersTakenAt(const Inst& inst, sl::Place place) {
+// A level has the numbers of the coordinate behind it, whatever its own format says.
+Numbers numbersTakenAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
+    const bool isLevel = inst.opcode == ztSL_TEXLOD || inst.opcode == ztSL_TEXBIAS;
+    const Inst* load = &inst + 1;
+    if (isLevel && place == sl::Place::Source1 && load != code.data() + code.size() &&
+        sl::hasFlag(*load, sl::kTextureLoad))
+        return numbersTaken(*load, 1);
     const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
     return isSource ? numbersTaken(inst, place == sl::Place::Source1) : Numbers::kAny;
 }
@@ -63,6 +69,7 @@ void Temps::note(const Inst& inst) {
             if (!use.isWritten()) continue;  // nobody knows which of them it reads
             mayAllBeWritten_ |= !temps.size();
         }
+        if (temps.first >= notes_.size()) (use.isWritten() ? writtenBehind_ : readBehind_) = first;
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
             TempNotes& notes = notes_[temp];
             if (use.isRead()) {
@@ -72,7 +79,7 @@ void Temps::note(const Inst& inst) {
                     noteEarlyRead(inst, use.components, notes);
                 if (isInKernel) notes.inKernel |= neededBy(inst, use);
                 notes.read |= use.components;
-                notes.readAs |= bitOf(numbersTakenAt(inst, use.place));
+                notes.readAs |= bitOf(numbersTakenAt(codeOf(shader_), inst, use.place));
             }
             if (use.isWritten()) {
                 if (indexOf(shader_, inst) >= notes.end) notes.elsewhere |= use.components;
@@ -89,8 +96,10 @@ void Temps::noteCall(const Inst& call) {
     const ztFUNCTION* callee = calleeOf(shader_, call);
     if (!callee) return;
     for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
-        if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size()) continue;
+        if (argument.temp >= notes_.size()) continue;
         TempNotes& notes = notes_[argument.temp];
+        notes.isResult |= argument.qualifier != ztARGUMENT_IN;
+        if (argument.qualifier != ztARGUMENT_IN) continue;
         // Where the function stands in front of its caller, its own read was noted first. The call
         // takes the place of that, since it runs before.
         if (argument.enable & ~notes.written && notes.end <= indexOf(shader_, call))
@@ -219,7 +228,45 @@ void Temps::warnOfUnwrittenArgument() const {
         }
 }
 
+namespace {
+
+// Whether code outside the function reads the temp, and none there writes it.
+bool isReadBeside(const ztSHADER* shader, const ztFUNCTION* routine, uint32_t temp) {
+    bool isRead = false;
+    for (const Inst& inst : codeOf(shader)) {
+        if (sl::holds(routine, indexOf(shader, inst))) continue;
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.isIndexed || temp - (use.temp + use.offset) >= use.count) continue;
+            if (use.isWritten()) return false;
+            isRead = true;
+        }
+    }
+    return isRead;
+}
+
+}  // namespace
+
+// The CALL may be forgotten, or lead to another function.
+void Temps::warnOfUncalledFunction() const {
+    uint32_t looks = 0;  // each goes over all code
+    constexpr uint32_t kMostLooks = 4;
+    for (const ztFUNCTION* routine : functionsOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            if (argument.qualifier != ztARGUMENT_OUT || argument.temp >= notes_.size() ||
+                !routine->codeLength || !notes_[argument.temp].read ||
+                notes_[argument.temp].isResult || ++looks > kMostLooks ||
+                !isReadBeside(shader_, routine, argument.temp))
+                continue;
+            TZC_WARN("the %s shader reads temp %u, a result of '%s', which it never calls",
+                     sl::stageName(shader_), argument.temp, routine->name);
+            return;
+        }
+}
+
 void Temps::warnOfUnwrittenTemp() const {
+    if (readBehind_ && !writtenBehind_)
+        TZC_WARN("the %s shader reads temp %u, to which nothing writes", sl::stageName(shader_),
+                 readBehind_);
     for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
         const TempNotes& notes = notes_[temp];
         const bool isEarly = notes.writtenTooLate() & notes.read;

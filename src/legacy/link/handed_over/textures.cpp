@@ -105,10 +105,23 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
     const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, modifier_)};
     if (source.isTemp()) return inTemps_.push(coordinate);
     if (source.isUniform())
-        warnOfCoordinate(coordinate, componentsOf(sl::uniformByNumber(shader_, source.number())));
+        warnOfDeclared(coordinate, componentsOf(sl::uniformByNumber(shader_, source.number())));
     if (source.kind == ztSL_KIND_ATTRIBUTE)
-        warnOfCoordinate(coordinate, componentsOf(attributesOf(shader_).at(source.number())));
+        warnOfDeclared(coordinate, componentsOf(attributesOf(shader_).at(source.number())));
     return ztSTATUS_OK;
+}
+
+// It may have enough components, and the load read others.
+void Textures::warnOfDeclared(const Coordinate& coordinate, uint32_t declared) const {
+    const auto& [inst, sampler, needed] = coordinate;
+    const uint32_t beyond =
+        sl::componentsRead(inst->source[1].swizzle, sl::firstComponents(needed)) & ~declared;
+    if (std::popcount(declared) < static_cast<int>(needed) || !beyond)
+        return warnOfCoordinate(coordinate, declared);
+    TZC_WARN_ONCE(handed_, Doubt::kCoordinate,
+                  "%s in the %s shader reads component %c of the coordinate for '%s', which has %d",
+                  nameOf(*inst), sl::stageName(shader_), "xyzw"[std::countr_zero(beyond)],
+                  sampler -> name, std::popcount(declared));
 }
 
 void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {

@@ -41,6 +41,11 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
     const Numbers taken = isPlace ? Numbers::kIntegers : numbersTaken(inst, which);
     if (taken == Numbers::kAny) return;
+    // The format of a vertex does not count: what a temp holds is asked at the end, and
+    // checkVertex() knows inputs.
+    const uint32_t kind = inst.source[which].kind;
+    if (which && sl::namesVertex(inst) && (kind == ztSL_KIND_TEMP || kind == ztSL_KIND_ATTRIBUTE))
+        return;
     const Numbers given =
         numbersIn(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (given != otherThan(taken) || !chipHas(TZC_HW_INTEGER)) return;

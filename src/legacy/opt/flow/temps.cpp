@@ -16,7 +16,7 @@ ztSTATUS listUses(ztOPTIMIZER* optimizer) {
         const ztSL_INSTRUCTION& inst = code->instruction;
         TZC_TRY(uses.makeRoomFor(kMostTempUses));
         TempUse *first = uses.end(), *end = listTemps(inst, first);
-        if (inst.opcode == ztSL_ATTR_LD || inst.opcode == ztSL_ATTR_ST)
+        if (namesVertex(inst))
             for (TempUse& use : std::span(first, end))
                 use.isIndexed |=
                     use.place == (inst.opcode == ztSL_ATTR_LD ? Place::Source0 : Place::Target);

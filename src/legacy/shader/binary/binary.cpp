@@ -87,9 +87,7 @@ ztSTATUS takeType(ztSHADER* shader, const Header& header) {
     const uint32_t type = header.compilerType >> 16;
     if (shader->type != ztSHADER_TYPE_PRECOMPILED && shader->type != type) {
         ztoOS_Print("ztSHADER_LoadHeader: expected \"%s\" shader type does not exist in binary",
-                    shader->type == ztSHADER_TYPE_VERTEX     ? "vertex"
-                    : shader->type == ztSHADER_TYPE_FRAGMENT ? "fragment"
-                                                             : "unknown");
+                    sl::stageName(shader));
         return ztSTATUS_INVALID_DATA;
     }
     shader->type = type;

@@ -86,9 +86,15 @@ ztSTATUS checkPrecision(uint32_t precision) {
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztPRECISION", precision);
 }
 
-ztSTATUS checkSwizzle(uint32_t swizzle) {
-    if (swizzle <= ztSL_SWIZZLE_WWWW) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSL_SWIZZLE", swizzle);
+ztSTATUS checkFormat(uint32_t format) {
+    if (format < ztSL_INVALID_FORMAT) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_FORMAT of an operand", format);
+}
+
+ztSTATUS checkReading(uint32_t swizzle, uint32_t format) {
+    if (swizzle > ztSL_SWIZZLE_WWWW)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSL_SWIZZLE", swizzle);
+    return checkFormat(format);
 }
 
 // The value goes into two places, each with a half of it. All floats have 32 bits here, those of
@@ -283,6 +289,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(checkCondition(condition));
+    TZC_TRY(checkFormat(format));
     TZC_TRY(checkPrecision(precision));
     TZC_TRY(checkEnable(shader, opcode, enable));
     TZC_TRY(checkIndex(indexMode, indexReg));
@@ -338,6 +345,7 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                                 uint32_t srcLoc) {
     // All that can fail comes before the instruction is touched.
     TZC_TRY(checkCondition(condition));
+    TZC_TRY(checkFormat(format));
     TZC_TRY(checkEnable(shader, opcode, enable));
     if (opcode == ztSL_JMP && sl::isFunctionLabel(target))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
@@ -382,7 +390,7 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
     if (kind >= ztSL_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
     TZC_TRY(checkIndex(indexMode, indexReg));
-    TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkPrecision(precision));
     if (kind == ztSL_KIND_CONSTANT)
         TZC_TRY(checkConstant(shader, index, indexReg, format));
@@ -409,7 +417,7 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, attribute));
-    TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, attribute, offset));
     const Source source =
@@ -445,7 +453,7 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, output));
-    TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkOwner(shader, output, outputsOf(shader).at(output->index)));
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, output, offset));
     const Source source =
@@ -458,7 +466,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader, uniform));
-    TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkUniformOwner(shader, uniform));
     if (indexMode == ztSL_NOT_INDEXED) TZC_TRY(checkOffset(shader, uniform, offset));
     Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
@@ -496,7 +504,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader
                                                                 uint32_t precision) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkIndex(indexMode, indexReg));
-    TZC_TRY(checkSwizzle(swizzle));
+    TZC_TRY(checkReading(swizzle, format));
     const Source source =
         withIndex(shader, sl::makeSource(ztSL_KIND_SAMPLER, 0, swizzle, format, precision),
                   indexMode, indexReg);
@@ -525,6 +533,7 @@ ztSTATUS ztSHADER_AddSourceConstantFormattedWithPrecision(ztSHADER* shader, cons
     if (!value)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a constant of the %s shader has no value",
                           sl::stageName(shader));
+    TZC_TRY(checkFormat(format));
     uint64_t bits = 0;
     std::memcpy(&bits, value, sl::isLong(format) ? sizeof(uint64_t) : sizeof(uint32_t));
     return addSource(shader, sl::constant(bits, format, precision));

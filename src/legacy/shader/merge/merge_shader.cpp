@@ -122,7 +122,7 @@ class Resolver {
     }
 
     ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader, Shaders shaders) {
-        shader->instructionState = ztBUILD_NOTHING;  // an open instruction is given up
+        sl::closeInstruction(shader);
         // Complains of all that no shader defines, or several. Below, one that has come in as the
         // callee of another is not looked at again.
         ztSHADER* definer;
