@@ -5,6 +5,7 @@
 #include <span>
 
 #include "nur/refusal.h"
+#include "nur/type/table.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
 #include "tzc/nur/query.h"
@@ -69,12 +70,33 @@ void tzc::warnOfClient(uint32_t clientApi) {
                          "the request's clientApi is %u, which is no NUR_ClientKind", clientApi);
 }
 
+// A front end writes into its symbols, but what they are and whose must stay known: the type is one
+// that the shader has, and the flag LOCAL says of what kind the owner is.
+static ztSTATUS checkSymbols(const NUR_Shader* shader, TZC_BLOCK_TABLE table, uint32_t localFlag) {
+    for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
+        const bool isOwned = (symbol.flags & NUR_SYMFLAG_LOCAL) == localFlag;
+        if (isOwned && (isBuiltinType(symbol.typeId) || typeAt(shader, symbol.typeId))) continue;
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' of the %s stage has %s",
+                          hasName(&symbol) ? textAt(shader, symbol.nameId) : "", stageName(shader),
+                          isOwned     ? "a type that the shader lacks"
+                          : localFlag ? "lost NUR_SYMFLAG_LOCAL, which symbols of a function have"
+                                      : "NUR_SYMFLAG_LOCAL, which only symbols of a function have");
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
     if (!shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
     TZC_TRY(checkNotDestroyed(shader));
-    if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                      "the request has something else for a shader, which tzcCreateShader makes");
+    if (shader->magic != NUR_SHADER_MAGIC) {
+        return TZC_REFUSE(
+            ztSTATUS_INVALID_ARGUMENT,
+            "the request has something else for a shader, which tzcCreateShader makes");
+    }
+    if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;
+    for (const NUR_Function* function : functionsOf(shader))
+        TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));
+    return checkSymbols(shader, shader->symbalTable, 0);
 }
 
 // A block of outputs is captured whole.

@@ -1,27 +1,21 @@
 #include "support/destroyed.h"
 
-#include <atomic>
-
-namespace {
-
-constexpr uint32_t kPlaceBits = 10;
-
-std::atomic<const void*>& placeOf(const void* object) {
-    static std::atomic<const void*> places[1 << kPlaceBits];
-    constexpr uint64_t kSpread = 0x9e3779b97f4a7c15;
-    return places[reinterpret_cast<uintptr_t>(object) * kSpread >> (64 - kPlaceBits)];
-}
-
-}  // namespace
+std::atomic<const void*> tzc::destroyedObjects[1 << kDestroyedBits];
 
 void tzc::rememberDestroyed(const void* object) {
-    placeOf(object).store(object, std::memory_order_relaxed);
+    destroyedPlaceOf(object).store(object, std::memory_order_relaxed);
 }
 
 void tzc::forgetDestroyed(const void* object) {
-    (void)placeOf(object).compare_exchange_strong(object, nullptr, std::memory_order_relaxed);
+    (void)destroyedPlaceOf(object).compare_exchange_strong(object, nullptr,
+                                                           std::memory_order_relaxed);
 }
 
-bool tzc::isDestroyed(const void* object) {
-    return object && placeOf(object).load(std::memory_order_relaxed) == object;
+ztSTATUS tzc::refuseDestroyed(const char* what) {
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s has already been destroyed", what);
+}
+
+TZC_ERR tzc::refuseOwner(const void* owner, const char* added, const char* ownerKind) {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%s is for %s %s%s", added, owner ? "a" : "no",
+                      ownerKind, owner ? " that has already been destroyed" : "");
 }

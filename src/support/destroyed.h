@@ -3,19 +3,37 @@
 // read. The table is small, and forgets an object when another takes its place.
 #pragma once
 
+#include <atomic>
+
 #include "support/refuse.h"
 
 namespace tzc {
+
+inline constexpr uint32_t kDestroyedBits = 10;
+extern std::atomic<const void*> destroyedObjects[1 << kDestroyedBits];
+
+inline std::atomic<const void*>& destroyedPlaceOf(const void* object) {
+    constexpr uint64_t kSpread = 0x9e3779b97f4a7c15;
+    return destroyedObjects[reinterpret_cast<uintptr_t>(object) * kSpread >> (64 - kDestroyedBits)];
+}
 
 // Before the memory goes back.
 void rememberDestroyed(const void* object);
 // For every object that is made: an earlier one may have had its memory.
 void forgetDestroyed(const void* object);
-bool isDestroyed(const void* object);
+inline bool isDestroyed(const void* object) {
+    return object && destroyedPlaceOf(object).load(std::memory_order_relaxed) == object;
+}
 
+ztSTATUS refuseDestroyed(const char* what);
 inline ztSTATUS checkNotDestroyed(const void* object, const char* what = "shader") {
-    if (!isDestroyed(object)) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s has already been destroyed", what);
+    return isDestroyed(object) ? refuseDestroyed(what) : ztSTATUS_OK;
+}
+
+// For what adds something to a shader, or to one of its functions, which end with it.
+TZC_ERR refuseOwner(const void* owner, const char* added, const char* ownerKind);
+inline TZC_ERR checkOwner(const void* owner, const char* added, const char* ownerKind = "shader") {
+    return owner && !isDestroyed(owner) ? TZC_OK : refuseOwner(owner, added, ownerKind);
 }
 
 }  // namespace tzc

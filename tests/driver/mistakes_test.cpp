@@ -8,6 +8,7 @@
 #include "hep.h"
 #include "hep_test.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
 #include "tzc/profile.h"
@@ -107,6 +108,12 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.shader->level = NUR_LEVEL_MIDDLE; }, ztSTATUS_INVALID_ARGUMENT,
          "level 4, and was not compiled that far"},
         {[](Request& r) { r.shader->mainFunction = nullptr; }, ztSTATUS_FAILED, "called main"},
+        {[](Request& r) { r.symbol("a")->typeId = 4000; }, ztSTATUS_INVALID_ARGUMENT,
+         "'a' .* a type that the shader lacks"},
+        {[](Request& r) { r.symbol("surface")->typeId = NUR_NONE; }, ztSTATUS_INVALID_ARGUMENT,
+         "'surface' .* a type that the shader lacks"},
+        {[](Request& r) { NUR_Symbol_SetFlag(r.symbol("tint"), NUR_SYMFLAG_LOCAL); },
+         ztSTATUS_INVALID_ARGUMENT, "'tint' .* NUR_SYMFLAG_LOCAL, which only symbols of a"},
         {[](Request& r) { r.shader->clientKind = NUR_CLIENT_ES32; }, ztSTATUS_INVALID_DATA,
          "no registers, .* NUR_CLIENT_VK"},
         {[](Request& r) { r.symbol("a")->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION; },
@@ -394,6 +401,22 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "LOAD must get it, from 's'"},
         {"group_size 1 1 1  uvec3 in get_global_id;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "no built-in one is called so"},
+        {"group_size 1 1 1  uvec4 in gl_GlobalInvocationID; uint global c; "
+         "function @main(void)() { MOV c, gl_GlobalInvocationID.z\n RET }",
+         ztSTATUS_OK, ""},
+        {"group_size 1 1 1  uvec4 in gl_GlobalInvocationID; uint global c; "
+         "function @main(void)() { MOV c, gl_GlobalInvocationID.w\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* behind the last one of 'gl_GlobalInvocationID'"},
+        {"group_size 1 1 1  uvec4 in gl_NumWorkGroups; uint global c; "
+         "function @main(void)() { MOV c, gl_NumWorkGroups.w\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* behind the last one of 'gl_NumWorkGroups'"},
+        {"group_size 1 1 1  uvec2 in gl_LocalInvocationIndex; uint global c; "
+         "function @main(void)() { MOV c, gl_LocalInvocationIndex.y\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* behind the last one of 'gl_LocalInvocationIndex'"},
+        {"group_size 1 1 1  float in gl_SubgroupID;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'gl_SubgroupID' .* type float, and must be of integers"},
+        {"group_size 1 1 1  vec3 in gl_NumWorkGroups;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'gl_NumWorkGroups' .* type vec3, and must be of integers"},
         {"group_size 1 1 1  vec4 out layout(location=0) c;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "'c' has a location, and the compute stage"},
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
@@ -407,6 +430,12 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  isampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* types isampler2D and vec4"},
+        {"group_size 1 1 1  samplerCube uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, sampler2D s, vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* takes 's', a samplerCube, for a sampler2D"},
+        {"group_size 1 1 1  usampler2D[2] uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, sampler2D s[1], vec2(0.5, 0.5)\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* takes 's', a usampler2D, for a sampler2D"},
         {"group_size 1 1 1  samplerBuffer uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5)\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* types samplerBuffer and vec2"},
@@ -941,6 +970,34 @@ TEST(Mistakes, AnArrayOfConstantsNeedsAListOfThem) {
     }
 }
 
+// The bits of another type make another number.
+TEST(Mistakes, AConstantHasTheTypeOfItsUniform) {
+    for (const uint32_t typeId : {NUR_TYPE_INT_X2, NUR_TYPE_UINT_X2, NUR_TYPE_FLOAT_X2}) {
+        for (const char* changed : {"count", "steps"}) {
+            const ShaderPtr shader = readShader(R"(VK:fragment
+                ivec2 uniform count = ivec2(3, 4);
+                ivec2[2] uniform steps = { ivec2(5, 6), ivec2(7, 8) };
+                ivec2 out layout(location=0) color;
+                function @main(void)() { ADD color, count, steps[1]
+                    RET })");
+            const uint32_t value[32] = {7};
+            uint32_t id;
+            ASSERT_EQ(NUR_Shader_AddConstant(shader.get(), typeId, value, &id), TZC_OK);
+            NUR_Symbol* uniform = findSymbol(shader.get(), changed);
+            (tzc::isBuiltinType(uniform->typeId) ? uniform->uniform->constId
+                                                 : uniform->uniform->constIds[1]) = id;
+            const ztSTATUS status =
+                typeId == NUR_TYPE_FLOAT_X2 ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+            Request request;
+            request.param.shader = shader.get();
+            EXPECT_EQ(faultOfReport(request.compile(status), status,
+                                    status ? "type ivec2, and its value .* the type vec2" : ""),
+                      "")
+                << changed << " " << typeId;
+        }
+    }
+}
+
 TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
     for (const size_t unsizedField : {0, 1}) {
         const ShaderPtr shader = readShader(R"(VK:compute
@@ -1052,6 +1109,8 @@ TEST(Mistakes, WithImagesAreNamed) {
          "IMG_STORE .* is not for a image_3d, which NUR_INTRIN_IMAGE_LOAD and"},
         {"image_3d uniform", "IMG_WRITE_3D v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
          "IMG_WRITE_3D .* is not for a image_3d, which NUR_INTRIN_IMAGE_LOAD and"},
+        {"image_3d uniform", "IMG_STORE v, image_2d img, p, v", kStored, ztSTATUS_INVALID_DATA,
+         "IMG_STORE .* takes 'img', a image_3d, for a image_2d"},
         {"image_2d uniform", "IMG_STORE_3D v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
          "IMG_STORE_3D .* is not for a image_2d"},
         {"sampler2D uniform", store, kStored, ztSTATUS_INVALID_DATA, "the texture 'img'"},

@@ -193,12 +193,14 @@ TEST_F(ShaderApi, DestroysThePrivateDataWithItsLibraries) {
 // Their memory must not be read: the sanitizer watches it.
 TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
     static NUR_Shader* shader;
+    static NUR_Function* function;
     static ztSHADER* legacy;
     static TZC_PRIVATE_DATA* data;
     static TZC_SYSTEM_CONTEXT context;
     TZC_HW_CONFIG chip = useChip("full");
     context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     shader = createShader().release();
+    ASSERT_EQ(NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &function), TZC_OK);
     ASSERT_EQ(tzcDestroyShader(shader), ztSTATUS_OK);
     ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_VERTEX, &legacy), ztSTATUS_OK);
     ASSERT_EQ(ztSHADER_Destroy(legacy), ztSTATUS_OK);
@@ -250,6 +252,31 @@ TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
         EXPECT_EQ(uses[i](), ztSTATUS_INVALID_ARGUMENT) << i;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT, "destroyed"), "")
             << i;
+    }
+
+    // Nor does anybody add to it.
+    TZC_ERR(*const additions[])
+    () = {
+        [] { return NUR_Shader_AddString(shader, "x", nullptr); },
+        [] { return NUR_Shader_AddArrayType(shader, NUR_TYPE_INT, 2, 0, nullptr); },
+        [] { return NUR_Shader_AddStructType(shader, 0, 0, 0, nullptr); },
+        [] { return NUR_Shader_AddConstant(shader, NUR_TYPE_INT, &context, nullptr); },
+        [] { return NUR_Shader_AddFunction(shader, 0, "f", NUR_TYPE_VOID, nullptr); },
+        [] { return NUR_Function_AddInstruction(function, NUR_OP_RET, 0, nullptr); },
+        [] { return NUR_Function_AddLabel(function, nullptr, nullptr); },
+        [] { return NUR_Function_AddParameter(function, "x", NUR_TYPE_INT, 0, nullptr); },
+    };
+    for (const bool isThere : {true, false}) {
+        for (size_t i = 0; i < std::size(additions); ++i) {
+            hepTestCaptureConsole();
+            EXPECT_EQ(additions[i](), TZC_ERR_INVALID_ARGUMENT) << i;
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                    isThere ? "destroyed" : "is for no (shader|function)"),
+                      "")
+                << i;
+        }
+        shader = nullptr;
+        function = nullptr;
     }
 
     // One of the other kind stays as it is.

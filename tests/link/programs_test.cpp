@@ -404,6 +404,27 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
     }
 }
 
+// Where nobody wants the old value, a front end leaves the destination as it is, or takes it away.
+TEST(Programs, AtomicsNeedNoDestination) {
+    const std::vector<std::string> text = {
+        stageText("VK:compute\ngroup_size 4 1 1",
+                  R"(struct D { uint sum; int least; } uvec3 in gl_LocalInvocationID;
+                  struct D buffer layout(std430 set=0 binding=0) d;)",
+                  "ATOMADD __undef, d, 0u, gl_LocalInvocationID.x\nATOMMIN __undef, d, 4u, -5")};
+    EXPECT_EQ(linksRight({text[0]}, {.chip = useChip("full"), .runs = 2}), "");
+    const auto link = [&](bool isFreed) {
+        LinkRequest request(useChip("full"), text);
+        const NUR_Shader* shader = request.param.shaders[TZC_PEP_STAGE_COMPUTE];
+        for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+            if (isFreed) NUR_Inst_FreeDest(inst);
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const auto& stage = request.pep.stages[TZC_PEP_STAGE_COMPUTE];
+        const auto* code = reinterpret_cast<const char*>(stage.machineCode);
+        return std::string(code, stage.instCount * sizeof *stage.machineCode);
+    };
+    EXPECT_EQ(link(true), link(false));
+}
+
 // On a chip without immediates they need registers after the link has placed the uniforms, which
 // must stay where all stages read them.
 TEST(Programs, ChecksOfAddressesBringNumbers) {

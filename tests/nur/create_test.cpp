@@ -339,6 +339,21 @@ void* allocateWhileAllowed(size_t size) {
 }
 
 // Whatever allocation fails, it is reported, and what was built can be released.
+// A front end may not have found what it hands over.
+TEST_F(CreateTest, NullIsNoticed) {
+    uint32_t id;
+    EXPECT_EQ(NUR_Shader_AddConstant(shader_, NUR_TYPE_INT, nullptr, &id),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_Dump(nullptr, "", nullptr, 1), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_GetSymFromId(nullptr, 3), nullptr);
+    EXPECT_EQ(NUR_Symbol_SetFieldOffsets(nullptr, 0, 0), nullptr);
+    EXPECT_EQ(NUR_TypeId_Conv2Enable(99999), 0u);
+    EXPECT_EQ(NUR_TypeId_Conv2Swizzle(99999), uint32_t{NUR_SWIZZLE_XXXX});
+    hepTestCaptureConsole();
+    NUR_Symbol_SetFlag(nullptr, NUR_SYMFLAG_FLAT);
+    EXPECT_NE(hepTestTakeConsole().find("of no symbol"), std::string::npos);
+}
+
 TEST(OutOfMemory, IsReportedAtEveryStep) {
     const auto buildWith = [](uint32_t allocations) {
         TestShader shader;

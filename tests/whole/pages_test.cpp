@@ -15,6 +15,9 @@
 #include "nur/symbol/builtin_names.h"
 #include "pass/options/table.h"
 #include "project.h"
+#include "tzc/nur/shader.h"
+#include "tzc/program_profile.h"
+#include "tzc/shader_api.h"
 
 using namespace tzc;
 
@@ -212,6 +215,34 @@ TEST(DriverPage, HasEachStatus) {
         ++count;
     }
     EXPECT_GT(count, 30u);
+}
+
+TEST(DriverPage, HasTheNumbersOfEachStage) {
+    std::stringstream page;
+    page << std::ifstream(projectRoot() / "docs/driver.md").rdbuf();
+#define STAGE(client, kind, place) \
+    { client, kind, place, "| `" #client "` | `" #kind "` | `" #place "` |\n" }
+    constexpr struct {
+        uint32_t client, kind, place;
+        const char* row;
+    } kStages[] = {
+        STAGE(TZC_CLIENT_SHADER_VERTEX, NUR_SHADER_VERTEX, TZC_PEP_STAGE_VERTEX),
+        STAGE(TZC_CLIENT_SHADER_TC, NUR_SHADER_TC, TZC_PEP_STAGE_TESS_CONTROL),
+        STAGE(TZC_CLIENT_SHADER_TE, NUR_SHADER_TE, TZC_PEP_STAGE_TESS_EVALUATION),
+        STAGE(TZC_CLIENT_SHADER_GEOMETRY, NUR_SHADER_GEOMETRY, TZC_PEP_STAGE_GEOMETRY),
+        STAGE(TZC_CLIENT_SHADER_FRAGMENT, NUR_SHADER_FRAGMENT, TZC_PEP_STAGE_FRAGMENT),
+        STAGE(TZC_CLIENT_SHADER_COMPUTE, NUR_SHADER_COMPUTE, TZC_PEP_STAGE_COMPUTE),
+    };
+#undef STAGE
+    for (const auto& [client, kind, place, row] : kStages) {
+        NUR_Shader* shader;
+        ASSERT_EQ(tzcCreateShader(&shader, client), ztSTATUS_OK);
+        EXPECT_EQ(shader->kind, kind) << row;
+        EXPECT_TRUE(kind == NUR_SHADER_COMPUTE || NUR_ShaderKind_GetStageIndex(kind) == place)
+            << row;
+        EXPECT_NE(page.str().find(row), std::string::npos) << row;
+        EXPECT_EQ(tzcDestroyShader(shader), ztSTATUS_OK);
+    }
 }
 
 using Names = std::set<std::string>;

@@ -130,6 +130,10 @@ TZC_ERR checkPair(const NUR_Symbol* pair, const NUR_Symbol* image, const NUR_Sym
         return TZC_REFUSE(TZC_ERR_NOT_A_SAMPLER,
                           "'%s' of the %s stage takes for a sampler '%s', which is a texture too",
                           nameOf(pair), stage, nameOf(sampler));
+    if (typeOf(image).typeId == NUR_TYPE_SAMPLER)
+        return TZC_REFUSE(TZC_ERR_NOT_A_SAMPLER,
+                          "'%s' of the %s stage takes for an image '%s', a sampler without one",
+                          nameOf(pair), stage, nameOf(image));
     if (image->kind == NUR_SYM_IMAGE && isReadAsOther(typeOf(pair), typeOf(image)))
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'%s' of the %s stage has the type %s, and its image '%s' the type %s",

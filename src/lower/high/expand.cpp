@@ -304,12 +304,9 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     report(worker, TZC_PASS_SPOILS_ALL);
 
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, worker->mm));
-    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
     // Each invocation is a subgroup.
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
     readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
-    if (shader->kind == NUR_SHADER_COMPUTE)
-        TZC_TRY(readFromDriver(shader, NUR_NAME_GL_NUM_WORK_GROUPS, NUR_UNIFORM_NUM_GROUPS));
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
@@ -317,6 +314,9 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(checkCodeAndExpandCalls(function, layout));
     // The checks there go by the offsets that the front end has counted from its blocks.
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
+    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
+    if (shader->kind == NUR_SHADER_COMPUTE)
+        TZC_TRY(readFromDriver(shader, NUR_NAME_GL_NUM_WORK_GROUPS, NUR_UNIFORM_NUM_GROUPS));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares

@@ -49,6 +49,11 @@ struct FlatMember {
 // Whether its stage has it, a neighbouring stage or the application can find it, and a built-in one
 // has the right type.
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
+// The type alone, also of one that has become a uniform.
+TZC_ERR checkBuiltinType(const NUR_Symbol* io);
+// How many integers or truth values a built-in one consists of; 0 for any other. A longer type has
+// nothing behind them.
+uint32_t integersIn(uint32_t nameId);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);

@@ -163,8 +163,14 @@ bool needsCondition(const NUR_Inst* inst) {
     }
 }
 
-// Each place for a source has an operand, be it an empty one. Where a front end has freed some, or
-// written null, they are as in a new instruction.
+// Each place for an operand has one, be it empty. Where a front end has freed some, or written
+// null, they are as in a new instruction.
+TZC_ERR fillDest(NUR_Inst* inst) {
+    if (!(opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST)) return TZC_OK;
+    TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &inst->dest));
+    inst->dest->isDest = 1;
+    return TZC_OK;
+}
 TZC_ERR fillSources(NUR_Inst* inst) {
     inst->srcCount = std::max<uint32_t>(inst->srcCount, opcodeInfo(inst->opcode).sourceCount);
     for (NUR_Operand*& source : sourcesOf(inst))
@@ -258,6 +264,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
         return source->kind != NUR_OPND_TEXLD || std::ranges::all_of(source->texld, isNew);
     };
     for (NUR_Inst* inst : instsOf(function)) {
+        if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOwners(inst));
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
@@ -271,6 +278,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
 
 TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOperands(inst));
         TZC_TRY(checkRegisters(inst->dest));

@@ -235,17 +235,6 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
             const uint32_t elementId = typeInsideArrays(shaderOf(io), io->typeId)->typeId;
             return typeFlagsOf(elementId) & NUR_BUILTIN_FLOAT ? nullptr : "of floats";
         }
-        case NUR_NAME_GL_LAYER:
-        case NUR_NAME_GL_PRIMITIVE_ID:
-        case NUR_NAME_GL_INVOCATION_ID:
-        case NUR_NAME_GL_SAMPLE_ID:
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-        case NUR_NAME_GL_WORK_GROUP_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
-        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
-            return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "of integers" : nullptr;
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
@@ -256,7 +245,9 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_FRAG_DEPTH:
             return isFloats(io->typeId, 1) ? nullptr : "float";
         default:
-            return nullptr;
+            return integersIn(io->nameId) && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT
+                       ? "of integers"
+                       : nullptr;
     }
 }
 
@@ -306,13 +297,49 @@ void warnOfTwoPlaces(const NUR_Symbol* io) {
 
 }  // namespace
 
+uint32_t integersIn(uint32_t nameId) {
+    switch (nameId) {
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_INVOCATION_ID:
+        case NUR_NAME_GL_PATCH_VERTICES_IN:
+        case NUR_NAME_GL_PRIMITIVE_ID:
+        case NUR_NAME_GL_PRIMITIVE_IDIN:
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_VIEW_INDEX:
+        case NUR_NAME_GL_SAMPLE_ID:
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+        case NUR_NAME_GL_SAMPLE_MASK:
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+        case NUR_NAME_GL_NUM_SUBGROUPS:
+        case NUR_NAME_GL_SUBGROUP_ID:
+            return 1;
+        case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+            return 3;
+        default:
+            return 0;
+    }
+}
+
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkType(io));
     warnOfTwoPlaces(io);
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
+    TZC_TRY(checkBuiltinType(io));
+    return checkKnownByName(io);
+}
+
+TZC_ERR checkBuiltinType(const NUR_Symbol* io) {
     const char* wanted = wantedTypeOf(io);
-    if (!wanted) return checkKnownByName(io);
+    if (!wanted) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has the type %s, and must be %s",
                       nameOf(io), stageName(shaderOf(io)),
                       typeInfo(typeInsideArrays(shaderOf(io), io->typeId)->typeId).name, wanted);

@@ -9,6 +9,7 @@
 #include "lower/operands.h"
 #include "nur/code/data_types.h"
 #include "nur/constant/fold.h"
+#include "nur/symbol/builtin_names.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
 
@@ -90,6 +91,9 @@ uint32_t componentsOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
         return NUR_CHANNEL_COUNT;
     const NUR_Symbol* variable = operand->symbol;
+    const uint32_t integers =
+        variable->nameId < NUR_NAME_UPPER_BOUND ? integersIn(variable->nameId) : 0;
+    if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
     const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
     const NUR_BuiltinTypeInfo& type =
         typeInfo(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId

@@ -57,6 +57,10 @@ TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
 
+// Of a texture or an image, whose code goes by the type of the operand: whether that is its own,
+// but for the comparison of a depth texture.
+TZC_ERR checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource);
+
 TZC_ERR checkAccess(const NUR_Inst* inst);
 TZC_ERR checkTexture(const NUR_Inst* inst);
 TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);

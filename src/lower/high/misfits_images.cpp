@@ -61,6 +61,7 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
         return refuseSymbol(inst, "takes one number, as its swizzle says, for all that describes",
                             symbol);
 
+    TZC_TRY(checkOwnType(inst, access.image));
     TZC_TRY(checkFormat(symbol, image));
     const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
     const bool fits = !place || ((access.isRead || !holdsFloats(place)) &&

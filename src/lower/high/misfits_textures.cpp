@@ -100,12 +100,20 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
 }
 
+// The type of one texture or image of those that the operand names.
+const NUR_BuiltinTypeInfo& ownTypeOf(const NUR_Operand* resource) {
+    if (resource->kind != NUR_OPND_SYMBOL) return typeInfo(resource->typeId);
+    const NUR_Symbol* symbol = resource->symbol;
+    return typeInfo(typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId);
+}
+
 // A depth texture may be read for its depth, or the comparison forgotten. And one that is compared
 // may have been declared as any other.
-void warnOfOtherRead(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
+void warnOfOtherRead(const NUR_Inst* inst) {
+    const NUR_Operand* texture = inst->src[0];
+    const NUR_BuiltinTypeInfo& sampler = ownTypeOf(texture);
     const bool isShadow = sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW;
     if (!samples(inst->opcode) || compares(inst->opcode) == isShadow) return;
-    const NUR_Operand* texture = inst->src[0];
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage %s what it reads from '%s', a %s",
                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
@@ -159,6 +167,18 @@ const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
 
 }  // namespace
 
+TZC_ERR misfits::checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource) {
+    const NUR_BuiltinTypeInfo &own = ownTypeOf(resource), &type = typeInfo(resource->typeId);
+    const uint32_t depth =
+        own.kind == NUR_TYPEKIND_SAMPLER ? NUR_BUILTIN_SAMPLER_SHADOW : NUR_BUILTIN_IMAGE_DEPTH;
+    if (!isBuiltinType(resource->typeId) ||
+        (!((own.flags ^ type.flags) & ~depth) && givesFloats(own) == givesFloats(type)))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage takes '%s', a %s, for a %s",
+                      nameOf(inst), stageName(functionOf(inst)->shader), nameOf(resource->symbol),
+                      own.name, type.name);
+}
+
 TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
@@ -174,6 +194,7 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
                           "NUR_Operand_SetTexldLod and its like must set",
                           NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
+    TZC_TRY(checkOwnType(inst, inst->src[0]));
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
@@ -187,7 +208,7 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     if (modifiers)
         TZC_TRY(checkModifiers(inst, sampler, modifiers,
                                takesFloats && inst->opcode != NUR_OP_TEXLD_U));
-    warnOfOtherRead(inst, sampler);
+    warnOfOtherRead(inst);
     warnOfForgottenSwizzle(inst);
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, modifiers);

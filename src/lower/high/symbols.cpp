@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lower/high/expand.h"
+#include "lower/high/misfits.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
@@ -36,34 +36,53 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 
 // ---- uniforms
 
+// The bits of a constant are taken as they are, so those of a float make another number of an int.
+TZC_ERR checkConstant(const NUR_Symbol* uniform, uint32_t typeId, uint32_t constId) {
+    const NUR_Shader* shader = shaderOf(uniform);
+    const NUR_Const* value = constantAt(shader, constId);
+    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    if (!value || typeInfo(value->typeId).byteSize < type.byteSize) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is marked with NUR_UNIFLAG_INITIALIZED, and its "
+                          "uniform->constId%s names no constant that is as large",
+                          nameOf(uniform), stageName(shader), typeId == uniform->typeId ? "" : "s");
+    }
+    const NUR_BuiltinTypeInfo& given = typeInfo(value->typeId);
+    if (misfits::areAlike(type, given)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has the type %s, and its value is a constant of the "
+                      "type %s",
+                      nameOf(uniform), stageName(shader), type.name, given.name);
+}
+
 // A front end may have marked a uniform as one with a value, and given it none. Its constId is 0
 // then, which is the first constant, if there is one.
 TZC_ERR checkValue(const NUR_Symbol* uniform) {
     if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
     const NUR_Shader* shader = shaderOf(uniform);
-    if (typeAt(shader, uniform->typeId)->kind == NUR_TYPEKIND_ARRAY) {
-        constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
-        if (reinterpret_cast<uintptr_t>(uniform->uniform->constIds) >= kLowestAddress)
-            return TZC_OK;
+    const NUR_Type* type = typeAt(shader, uniform->typeId);
+    if (isBuiltinType(uniform->typeId))
+        return checkConstant(uniform, uniform->typeId, uniform->uniform->constId);
+    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
+    constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
+    const uint32_t* ids = uniform->uniform->constIds;
+    if (reinterpret_cast<uintptr_t>(ids) < kLowestAddress) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'%s' of the %s stage is an array with NUR_UNIFLAG_INITIALIZED, and has "
                           "no list of constants in its uniform->constIds",
                           nameOf(uniform), stageName(shader));
     }
-    if (!isBuiltinType(uniform->typeId)) return TZC_OK;
-    const NUR_Const* value = constantAt(shader, uniform->uniform->constId);
-    if (value && typeInfo(value->typeId).byteSize >= builtinType(uniform->typeId).byteSize)
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s' of the %s stage is marked with NUR_UNIFLAG_INITIALIZED, and its "
-                      "uniform->constId names no constant that is as large",
-                      nameOf(uniform), stageName(shader));
+    if (!isBuiltinType(type->baseTypeId)) return TZC_OK;
+    for (const uint32_t id : std::span(ids, arrayLengthOf(type)))
+        TZC_TRY(checkConstant(uniform, type->baseTypeId, id));
+    return TZC_OK;
 }
 
 TZC_ERR flattenUniforms(NUR_Shader* shader) {
     for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
         NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
         TZC_TRY(checkValue(uniform));
+        if (uniform->nameId < NUR_NAME_UPPER_BOUND) TZC_TRY(checkBuiltinType(uniform));
         if (!holdsStructs(shader, uniform->typeId)) continue;
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
         Flattening leaves = {

@@ -6,6 +6,7 @@
 #include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
 #include "support/block_table.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
@@ -66,6 +67,7 @@ TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
     if (outFunction) *outFunction = nullptr;
     auto* function = alloc<NUR_Function>(mm);
     if (!function) return TZC_ERR_OUT_OF_MEMORY;
+    forgetDestroyed(function);
     function->shader = shader;
     function->symbolId = functionSymbol->id;
     function->debugEntry = UINT64_MAX;
@@ -99,9 +101,9 @@ TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
 }
 
 NUR_Symbol* NUR_Function_GetSymFromId(const NUR_Function* function, uint32_t id) {
-    const TZC_BLOCK_TABLE* table =
-        id & NUR_ID_LOCAL ? &function->localSymbolTable : &function->shader->symbalTable;
-    return static_cast<NUR_Symbol*>(NUR_GetSymFromId(table, id));
+    const TZC_BLOCK_TABLE& table =
+        id & NUR_ID_LOCAL ? function->localSymbolTable : function->shader->symbalTable;
+    return static_cast<NUR_Symbol*>(findEntry(table, id & NUR_ID_INDEX_MASK));
 }
 
 TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {

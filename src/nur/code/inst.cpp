@@ -9,9 +9,9 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/poison.h"
-#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/debuginfo.h"
 #include "tzc/mcode.h"
@@ -121,7 +121,7 @@ TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uin
                                     NUR_Inst** outInst) {
     if (!outInst) return TZC_ERR_INVALID_ARGUMENT;
     *outInst = nullptr;
-    if (!function) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "an instruction is for no function");
+    if (!function) return refuseOwner(function, "an instruction", "function");
     if (opcode >= NUR_OP_MAXOPCODE)
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "%u is no opcode", opcode);
     auto* inst = static_cast<NUR_Inst*>(tzcBT_AllocEntry(&function->shader->instTable));
@@ -148,6 +148,9 @@ TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uin
 
 TZC_ERR NUR_Function_AddInstruction(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                                     NUR_Inst** outInst) {
+    if (outInst) *outInst = nullptr;
+    // Of all that make instructions, this is for front ends.
+    TZC_TRY(checkOwner(function, "an instruction", "function"));
     NUR_Inst* inst;
     const TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
     if (outInst) *outInst = inst;

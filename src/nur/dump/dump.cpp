@@ -3,6 +3,7 @@
 
 #include "nur/dump/flow.h"
 #include "nur/dump/text.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/options.h"
@@ -172,6 +173,7 @@ TZC_ERR NUR_Function_Dump(TZC_DUMPER* dumper, const NUR_Function* function) {
 }
 
 TZC_ERR NUR_Shader_Dump(void*, const char* title, NUR_Shader* shader, uint32_t withTitle) {
+    if (!shader) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "there is no shader to print");
     const uint32_t* options = ztGetOptimizerOption();
     if (shader->isLibrary && !options[ztOPTION_DUMP_LIBRARY]) return TZC_OK;
     if (options[ztOPTION_DUMP_RENUMBER]) NUR_Shader_RenumberInstIds(shader);

@@ -4,6 +4,7 @@
 #include "hep.h"
 #include "nur/binary/binary.h"
 #include "nur/copy/copy.h"
+#include "nur/views.h"
 #include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/legacy/shader.h"
@@ -82,6 +83,7 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
     if (shader->magic == ztSHADER_MAGIC)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "it is ztSHADER_Destroy that takes a ztSHADER");
+    for (const NUR_Function* function : tzc::functionsOf(shader)) tzc::rememberDestroyed(function);
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
     tzc::rememberDestroyed(shader);
     return ztoOS_Free(nullptr, shader);

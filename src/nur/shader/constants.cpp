@@ -7,6 +7,8 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
+#include "support/destroyed.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -39,7 +41,9 @@ uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
 
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                uint32_t* outId) {
+    TZC_TRY(checkOwner(shader, "a constant"));
     if (!typeAt(shader, typeId)) return refuseType(typeId);
+    if (!value) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a constant has no value");
     NUR_Const constant = {.typeId = typeId};
     std::memcpy(&constant.value, value, sizeof(constant.value));
     const BlockTableView<NUR_Const> constants(&shader->constTable);

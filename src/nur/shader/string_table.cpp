@@ -3,7 +3,8 @@
 
 #include "nur/symbol/builtin_names.h"
 #include "support/block_table.h"
-#include "support/refuse.h"
+#include "support/destroyed.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -14,7 +15,7 @@ uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* bytes, ui
 }
 
 TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* outId) {
-    if (!shader) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is for no shader");
+    TZC_TRY(checkOwner(shader, "a name"));
     if (!text) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is null");
     const size_t length = std::strlen(text) + 1;
     if (length > shader->stringTable.blockSize) return TZC_ERR_OUT_OF_MEMORY;

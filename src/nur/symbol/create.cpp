@@ -5,7 +5,7 @@
 #include "nur/symbol/create_trace.h"
 #include "nur/symbol/names.h"
 #include "nur/views.h"
-#include "support/refuse.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
@@ -75,6 +75,7 @@ NUR_Symbol* NUR_Shader_AddOutput(NUR_Shader* shader, uint32_t typeId, uint32_t p
 TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR_Type* fieldType,
                                   const NUR_Type* parentType, uint32_t storageClass,
                                   uint32_t* outId) {
+    TZC_TRY(checkOwner(shader, "a member"));
     if (!fieldType || !parentType) return TZC_ERR_INVALID_ARGUMENT;
     if (!ownsType(shader, fieldType)) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

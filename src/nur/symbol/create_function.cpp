@@ -7,6 +7,7 @@
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
@@ -63,7 +64,7 @@ TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
 
 TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char* name,
                                uint32_t typeId, NUR_Function** outFunction) {
-    if (!shader) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a function is for no shader");
+    TZC_TRY(checkOwner(shader, "a function"));
     const NUR_Type* type = typeAt(shader, typeId);
     if (!type) return refuseType(typeId);
     uint32_t id;
@@ -110,6 +111,7 @@ TZC_ERR NUR_Function_AddSymbol(NUR_Function* function, uint32_t kind, uint32_t n
 TZC_ERR NUR_Function_AddSymbolWithName(NUR_Function* function, uint32_t kind, const char* name,
                                        const NUR_Type* type, uint32_t storageClass,
                                        uint32_t* outId) {
+    TZC_TRY(checkOwner(function, "a symbol", "function"));
     uint32_t nameId;
     TZC_TRY(NUR_Shader_AddString(function->shader, name, &nameId));
     return NUR_Function_AddSymbol(function, kind, nameId, type, storageClass, outId);
@@ -117,11 +119,13 @@ TZC_ERR NUR_Function_AddSymbolWithName(NUR_Function* function, uint32_t kind, co
 
 TZC_ERR NUR_Function_AddParameter(NUR_Function* function, const char* name, uint32_t typeId,
                                   uint32_t storageClass, uint32_t* outId) {
+    TZC_TRY(checkOwner(function, "a parameter", "function"));
     return addVariable(function, name, typeId, storageClass, &function->parameters, outId);
 }
 
 TZC_ERR NUR_Function_AddLocalVariable(NUR_Function* function, const char* name, uint32_t typeId,
                                       uint32_t* outId) {
+    TZC_TRY(checkOwner(function, "a variable", "function"));
     return addVariable(function, name, typeId, NUR_STORAGE_LOCAL, &function->localVariables, outId);
 }
 
@@ -146,6 +150,7 @@ TZC_ERR addLabel(NUR_Function* function, uint32_t nameId, uint32_t* outLabelId) 
 }  // namespace
 
 TZC_ERR NUR_Function_AddLabel(NUR_Function* function, const char* name, uint32_t* outLabelId) {
+    TZC_TRY(checkOwner(function, "a label", "function"));
     NUR_Shader* shader = function->shader;
     uint32_t nameId;
     if (name) {

@@ -105,6 +105,7 @@ void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId) {
 
 void* NUR_GetSymFromId(const TZC_BLOCK_TABLE* table, uint32_t id) {
     const bool isLocal = id & NUR_ID_LOCAL;
+    if (!table) return nullptr;
     if (isLocal && !(table->flags & TZC_BT_FUNCTION_SYMBOLS)) return nullptr;
     return findEntry(*table, id & NUR_ID_INDEX_MASK);
 }
@@ -155,22 +156,30 @@ const char* NUR_SymbolKind_GetName(uint32_t kind) {
 
 // ---- flags and fields
 
+// A symbol that was not found is null.
+static bool isThere(const NUR_Symbol* symbol) {
+    if (symbol) return true;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                         "a flag is set or cleared of no symbol");
+    return false;
+}
+
 void NUR_Symbol_SetFlag(NUR_Symbol* symbol, uint32_t bits) {
-    symbol->flags |= bits;
+    if (isThere(symbol)) symbol->flags |= bits;
 }
 void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits) {
-    symbol->flags &= ~bits;
+    if (isThere(symbol)) symbol->flags &= ~bits;
 }
 
 NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
                                           uint32_t regOffset) {
-    NUR_FieldInfo* info = field->fieldInfo;
+    NUR_FieldInfo* info = field ? field->fieldInfo : nullptr;
     if (!info) {
         (void)TZC_REFUSE(
             TZC_ERR_INVALID_ARGUMENT,
             "the field '%s' gets offsets or strides before NUR_Type_AddField has put it into its "
             "struct",
-            nameOf(field));
+            field ? nameOf(field) : "");
         return nullptr;
     }
     info->offset = static_cast<int32_t>(byteOffset);

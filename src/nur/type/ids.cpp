@@ -6,6 +6,7 @@
 #include "tzc/nur/swizzle.h"
 
 using tzc::builtinType;
+using tzc::typeInfo;
 
 namespace {
 
@@ -84,7 +85,7 @@ bool isSamplerOrImage(const NUR_BuiltinTypeInfo& type) {
 }  // namespace
 
 uint32_t NUR_TypeId_Conv2Enable(uint32_t typeId) {
-    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
     if (isSamplerOrImage(type)) return NUR_ENABLE_XYZW;
     if (!(type.flags & NUR_BUILTIN_PACKED)) return tzc::leadingChannels(type.channels);
     if (type.byteSize <= 4) return NUR_ENABLE_X;
@@ -92,11 +93,11 @@ uint32_t NUR_TypeId_Conv2Enable(uint32_t typeId) {
 }
 
 uint32_t NUR_TypeId_Conv2RegEnable(uint32_t typeId) {
-    return tzc::leadingChannels(builtinType(typeId).componentsPerReg);
+    return tzc::leadingChannels(typeInfo(typeId).componentsPerReg);
 }
 
 uint32_t NUR_TypeId_Conv2Swizzle(uint32_t typeId) {
-    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
     if (isSamplerOrImage(type)) return NUR_SWIZZLE_XYZW;
     if (type.flags & NUR_BUILTIN_PACKED) {
         if (type.byteSize <= 4) return NUR_SWIZZLE_XXXX;
@@ -168,7 +169,7 @@ uint32_t NUR_TypeId_ConvertSamplerTypeToImageType(NUR_Shader*, uint32_t samplerT
 }
 
 uint32_t NUR_TypeId_ConvertIntegerType(NUR_Shader*, uint32_t typeId, uint32_t toUnsigned) {
-    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
     uint32_t otherClass = toUnsigned ? NUR_BUILTIN_SIGNED : NUR_BUILTIN_UNSIGNED;
     const Scalar* scalar = findScalar(type.componentTypeId);
     if (!(type.flags & otherClass) || !scalar) return typeId;
@@ -176,7 +177,7 @@ uint32_t NUR_TypeId_ConvertIntegerType(NUR_Shader*, uint32_t typeId, uint32_t to
 }
 
 uint32_t NUR_TypeId_ConvertHalfToUshort(NUR_Shader*, uint32_t typeId) {
-    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
     if (type.componentTypeId != NUR_TYPE_HALF) return typeId;
     return withComponentType(type, NUR_TYPE_USHORT);
 }

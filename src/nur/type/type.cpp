@@ -10,6 +10,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
@@ -35,6 +36,7 @@ NUR_Type makeType(uint32_t kind, uint32_t baseTypeId) {
 // For arrays, pointers and typedefs, which are aligned as what they are made of.
 TZC_ERR makeDerivedType(const NUR_Shader* shader, uint32_t kind, uint32_t baseTypeId,
                         NUR_Type* type) {
+    TZC_TRY(checkOwner(shader, "a type"));
     const NUR_Type* base = typeAt(shader, baseTypeId);
     if (!base) return refuseType(baseTypeId);
     *type = makeType(kind, baseTypeId);
@@ -154,6 +156,7 @@ TZC_ERR NUR_Shader_AddTypedefType(NUR_Shader* shader, uint32_t baseTypeId, uint3
 
 TZC_ERR NUR_Shader_AddFunctionType(NUR_Shader* shader, uint32_t returnTypeId,
                                    NUR_IdList* parameterTypeIds, uint32_t* outId) {
+    TZC_TRY(checkOwner(shader, "a type"));
     if (!typeAt(shader, returnTypeId)) return refuseType(returnTypeId);
     if (parameterTypeIds) {
         for (const uint32_t id : idsOf(*parameterTypeIds))
@@ -165,6 +168,7 @@ TZC_ERR NUR_Shader_AddFunctionType(NUR_Shader* shader, uint32_t returnTypeId,
 }
 
 TZC_ERR NUR_Shader_AddEnumType(NUR_Shader* shader, uint32_t nameId, uint32_t* outId) {
+    TZC_TRY(checkOwner(shader, "a type"));
     NUR_Type type = makeType(NUR_TYPEKIND_ENUM, 0);
     type.nameId = nameId;
     return findOrAddType(shader, type, outId);
@@ -172,6 +176,7 @@ TZC_ERR NUR_Shader_AddEnumType(NUR_Shader* shader, uint32_t nameId, uint32_t* ou
 
 TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, uint32_t nameId,
                                  uint32_t allowDuplicate, uint32_t* outId) {
+    TZC_TRY(checkOwner(shader, "a type"));
     NUR_Type type = makeType(NUR_TYPEKIND_STRUCT, 0);
     type.flags = isUnion ? NUR_TYPEFLAG_UNION : 0;
     type.nameId = nameId;
@@ -205,6 +210,7 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
 }
 
 TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId) {
+    TZC_TRY(checkOwner(shader, "a member"));
     NUR_Symbol* field = symbolAt(shader, fieldSymbolId);
     if (!field || field->kind != NUR_SYM_FIELD || !structType ||
         structType->kind != NUR_TYPEKIND_STRUCT)
