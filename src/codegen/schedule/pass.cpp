@@ -51,7 +51,8 @@ uint32_t divide(uint32_t a, uint32_t b) {
     return b ? a / b : 0;
 }
 
-// Where any of them is volatile, a storage block may share memory with an image.
+// What is volatile may change unseen, and so by way of an image: storage blocks may then share
+// their memory with one.
 bool hasVolatileUniform(const NUR_Shader* shader) {
     return std::ranges::any_of(idsOf(shader->uniforms), [shader](uint32_t id) {
         return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
@@ -172,14 +173,14 @@ TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
     return TZC_OK;
 }
 
-TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWorthIt) {
+TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outHasWork) {
     const TZC_IS_OPTIONS* options = ctx->options;
     const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);  // without its labels and its jump
     if (range.count < 2 || range.count > options->bb_ceiling) return TZC_OK;
     const Census census(range);
     // With this option a block without a load keeps its order.
     if (options->lli_only && census.byProducer[TZC_IS_REG] == range.count) return TZC_OK;
-    *outIsWorthIt = true;
+    *outHasWork = true;
     ctx->block = block;
     if (optionsLeaveOut(block->node.id, options->bb, options->ab)) {
         if (traces(ctx)) say(ctx->dumper, "Instruction Scheduling skips BB(%d)\n", block->node.id);
@@ -214,12 +215,12 @@ TZC_ERR scheduleFunction(TZC_IS_CONTEXT* ctx, NUR_Function* function) {
             kStars);
         (void)tzcCFG_Dump(ctx->dumper, cfg, 1);
     }
-    bool isScheduled = false;
-    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) TZC_TRY(scheduleBlock(ctx, block, &isScheduled));
+    bool hasWork = false;
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) TZC_TRY(scheduleBlock(ctx, block, &hasWork));
     if (!ctx->shader->isRegsAllocated && !isDebugging()) TZC_TRY(delayCopies(function));
     if (traces(ctx, TZC_IS_TRACE_OUTPUT_CFG)) {
         say(ctx->dumper, "%s\nInstruction Scheduling: output cfg of function %s: %s\n%s\n", kStars,
-            name, isScheduled ? "scheduled" : "not scheduled", kStars);
+            name, hasWork ? "scheduled" : "not scheduled", kStars);
         (void)tzcCFG_Dump(ctx->dumper, cfg, 1);
     }
     if (traces(ctx)) {

@@ -198,8 +198,7 @@ NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     return owner ? owner : image;
 }
 
-// The sampler by which the driver finds a texture that is asked for its levels or samples, which
-// the uniforms of an image do not tell.
+// The uniforms of an image do not tell its levels and samples, so the driver needs the texture.
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     NUR_Shader* shader = shaderOf(image);
     NUR_Symbol whole = {};

@@ -1,4 +1,5 @@
-// Finding the sampler or image that a register stands for, and what hangs on that.
+// The sampler or image that a register stands for, and the symbols that the compiler makes beside
+// those of the front end: samplers.cpp says what for.
 #pragma once
 
 #include "pass/pass.h"
@@ -20,20 +21,21 @@ SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operan
 // each binding. So all variables with the binding of this image use those of one, which is given.
 NUR_Symbol* ownerOfCompanions(NUR_Symbol* image);
 
-// What stands for a texture where it is not sampled: it has an entry in the profile, like that of a
-// sampler, but no slot.
+// The sampler that stands for a texture which is only asked for its levels or samples. It has an
+// entry in the profile, where the driver finds the texture, but no slot.
 TZC_ERR getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture);
 
 // ---- images.cpp
 
-// Whether the texels of the image, of 16 bytes, lie half in a second image.
+// Whether half of each texel, which then has 16 bytes, lies in a second image.
 bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw);
-// Makes a read name the variant of its image that goes with its sampler.
+
+// For kernels. An image that is read with several samplers has a variant for each, which the read
+// is to name. What the chip cannot read or write becomes an EXTCALL.
 TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read);
-// Where the chip cannot do it, the instruction becomes an EXTCALL.
 TZC_ERR _tzcIMG_ReplaceReadWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* read);
 TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write);
-// Does the same for the graphics shaders, where the instruction becomes an INTRINSIC.
+// For graphics shaders: what the chip cannot do becomes an INTRINSIC.
 TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* access);
 
 }  // namespace tzc

@@ -263,7 +263,7 @@ ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
             if (code->target) code->target = code->target->scratch;
     }
     if (optimizer->hasFlow) {
-        if (!hasRemoved) return ztSTATUS_OK;
+        if (!hasRemoved) return ztSTATUS_OK;  // the codes were numbered when it was built
         // The data flow's list of codes loses them too.
         auto& order = optimizer->flow.order;
         order.extendTo(std::remove_if(order.begin(), order.end(), [](const ztOPT_CODE* code) {

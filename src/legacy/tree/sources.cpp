@@ -9,7 +9,8 @@ using namespace tzc;
 
 namespace {
 
-// A COPY to its own place changes nothing, and one MOV would not save all registers that it reads.
+// Whether both name the same temp: where an offset leads to another one, the copy does no harm. A
+// COPY to its own place changes nothing, and one MOV would not save all registers that it reads.
 bool readsOwnTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     return sl::targetIsTemp(inst) && inst.opcode != ztSL_COPY && source.isTemp() &&
            source.number() == sl::targetOf(inst).number();

@@ -109,6 +109,7 @@ void numberStretches(ztLINKTREE* tree) {
     for (const ztFUNCTION* routine : routinesOf(tree->shader))
         for (uint32_t edge : {routine->codeStart, sl::bodyEndOf(routine), sl::codeEndOf(routine)})
             startStretch(edge);
+    // So far each has a 1 at its start. The sums number them.
     for (uint32_t index = 1; index < code.size(); ++index)
         tree->codeArray[index].stretch += tree->codeArray[index - 1].stretch;
 }
@@ -222,17 +223,18 @@ uint32_t outputArrayEnd(const ztLINKTREE* tree, uint32_t temp) {
 
 namespace tzc::tree {
 
+// An index reaches the whole array, of a variable or else of outputs, or all temps from here on.
 TempRange rangeOf(const ztLINKTREE* tree, const sl::TempUse& use) {
-    TempRange range = {use.temp + use.offset, use.temp + use.offset + use.count};
-    if (!use.isIndexed) return range;
-    TempRange reach = {use.temp, outputArrayEnd(tree, use.temp)};
-    const ztVARIABLE* variable = tree->tempArray[use.temp].variable;
-    const bool isKnown = variable ? !failed(ztSHADER_GetVariableIndexingRange(
-                                        tree->shader, variable, true, &reach.first, &reach.end))
-                                  : reach.end != 0;
-    if (!isKnown) return {use.temp, tree->tempCount};
-    return {std::min(range.first, reach.first),
-            std::min(std::max(range.end, reach.end), tree->tempCount)};
+    const uint32_t first = use.temp + use.offset;
+    sl::TempRange range = {first, first + use.count};
+    if (!use.isIndexed) return {range.first, range.end};
+    if (const ztVARIABLE* variable = tree->tempArray[use.temp].variable)
+        range.include(sl::indexingRangeOf(tree->shader, variable));
+    else if (const uint32_t end = outputArrayEnd(tree, use.temp))
+        range.include({use.temp, end});
+    else
+        return {use.temp, tree->tempCount};
+    return {range.first, std::min(range.end, tree->tempCount)};
 }
 
 ztSTATUS refresh(ztLINKTREE* tree) {

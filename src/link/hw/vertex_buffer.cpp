@@ -55,7 +55,8 @@ uint32_t outputSlotsOf(const TZC_HW_STAGE_RECORD& record) {
                                      record.outputSlotCount);
 }
 
-// `largest` is the stage that takes most.
+// `largest` is the stage that takes most. Drivers are given one code when that is the only stage,
+// and another when several share the buffer.
 TZC_ERR refuse(TZC_ERR code, const ztHW_CAPS& caps, const TZC_HW_STAGE_RECORD& largest) {
     return TZC_REFUSE(code,
                       "the chip's vertex buffer of %u KB has no room for the outputs of one thread "
@@ -254,7 +255,8 @@ class Sharing {
 
 uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
                                    const TZC_HW_IO_LINK* links, uint32_t slotCount) {
-    if (isTessControl && table.isPerPrim) return std::max(slotCount, 2u);
+    constexpr uint32_t kTessLevelSlots = 2;  // which each patch has: the outer and the inner levels
+    if (isTessControl && table.isPerPrim) return std::max(slotCount, kTessLevelSlots);
     uint32_t linked = 0;
     for (uint32_t index : usedIndicesOf(table)) linked += links[index].slot != kUnassigned;
     return std::max({linked, slotCount, isTessControl ? 0u : 1u});

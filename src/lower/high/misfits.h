@@ -1,6 +1,6 @@
-// What the checks of operands have in common: those of values in misfits.cpp, of accesses to memory
-// in misfits_memory.cpp, of texture reads in misfits_textures.cpp, and of images in
-// misfits_images.cpp.
+// What the checks for operands that do not go together have in common: those of values in
+// misfits.cpp, of accesses to memory in misfits_memory.cpp, of texture reads in
+// misfits_textures.cpp, and of images in misfits_images.cpp.
 #pragma once
 
 #include "lower/high/expand.h"

@@ -182,7 +182,8 @@ constexpr TZC_PATTERN kWrite[] = {
 };
 
 // The chip cannot check the address of a slice. A read outside the image gives just any value, but
-// a write would destroy something, so here z is kept from 0 to the last slice.
+// a write would destroy something, so here z is kept from 0 to the last slice. Their number
+// is the lower half of what readDepth takes.
 constexpr TZC_PATTERN kWriteSlice[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4)},
      {emit(NUR_OP_MOV, t1(writeIntXYZ), o3),

@@ -114,7 +114,7 @@ void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_
     (void)setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
-    NUR_Operand_SetPrecision(operand, symbol->precision);
+    if (!hasSymbolPrecision(operand)) operand->precision = NUR_PRECISION_ANY;
 }
 
 void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId,

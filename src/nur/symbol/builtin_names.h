@@ -71,7 +71,7 @@ enum NUR_BuiltinNameIds : uint32_t {
 
 namespace tzc {
 
-// The variable for gl_FrontFacing, which arrives as a float.
+// The variable in which the code has gl_FrontFacing as a boolean: the input itself is a float.
 inline constexpr char kBooleanFrontFacing[] = "#int_frontFacing";
 
 inline constexpr uint32_t kBuiltinNameCount = 58;

@@ -139,6 +139,7 @@ uint32_t NUR_Type_GetRegCountByClass(const NUR_Shader* shader, const NUR_Type* t
                                      uint32_t samplers, uint32_t images, uint32_t atomics,
                                      uint32_t countElements) {
     return sumOfLeaves(shader, type, [=](const NUR_Type* leaf) -> uint32_t {
+        // A pointer counts in every class.
         if (!isBuiltinType(leaf->typeId)) return leaf->kind == NUR_TYPEKIND_POINTER;
         const NUR_BuiltinTypeInfo& info = builtinType(leaf->typeId);
         const bool isSampler = info.kind == NUR_TYPEKIND_SAMPLER;
@@ -158,6 +159,7 @@ uint32_t NUR_Type_GetDataRegCount(const NUR_Shader* shader, const NUR_Type* type
     return NUR_Type_GetRegCountByClass(shader, type, false, false, false, countElements);
 }
 
+// For drivers and front ends; nothing in the library asks.
 uint32_t NUR_Type_GetVirRegCountToLastField(const NUR_Shader* shader, const NUR_Type* type) {
     uint32_t count = 1;
     for (; type && type->kind == NUR_TYPEKIND_ARRAY; type = baseOf(shader, type)) {

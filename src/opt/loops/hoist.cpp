@@ -94,8 +94,8 @@ class Hoister {
     bool isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const;
     TZC_ERR decide(NUR_Inst* inst, bool* outAllowed);
     TZC_ERR hoist(NUR_Inst* inst);
-    // Whether the loop is large, in the sense of the top: a long one that stays a loop.
-    bool sparesRegisters() const { return isLong_ && !isUnrolled_; }
+    // See the top: a small loop has some, and one that becomes copies is treated like that.
+    bool hasRegistersToSpare() const { return !isLong_ || isUnrolled_; }
 
     TZC_LOOP_INFO* loop_;
     TZC_LOOP_OPTS* opts_;
@@ -133,10 +133,11 @@ bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
     return std::ranges::all_of(sourcesOf(sum), [&](NUR_Operand* source) {
         const Regs read = regsRead(sum, source);
         if (regOf(source) == regOf(product->dest) || !tzcLOOP_CountDefs(loop_, read)) return true;
-        NUR_Inst* writer = sum;
-        while (writer != sum->block->first && !regsWritten(writer = writer->prev).overlaps(read)) {
+        for (NUR_Inst* inst = sum; inst != sum->block->first;) {
+            inst = inst->prev;
+            if (regsWritten(inst).overlaps(read)) return inst->opcode == NUR_OP_MUL;
         }
-        return writer->opcode == NUR_OP_MUL;
+        return false;
     });
 }
 
@@ -210,7 +211,7 @@ bool Hoister::readersAllow(NUR_Inst* inst, bool* isUsedOutside) const {
 // a value that is used behind it needs a register anyway.
 TZC_ERR Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside, bool* outIs) {
     const bool areMany = opts_->hoistedCount >= opts_->hoistBudget;
-    *outIs = !areMany && (!sparesRegisters() || isUsedOutside || isPlainLoad(inst->opcode));
+    *outIs = !areMany && (hasRegistersToSpare() || isUsedOutside || isPlainLoad(inst->opcode));
     if (*outIs) return TZC_OK;
     const uint32_t most = areMany ? opts_->hoistBudget * NUR_CHANNEL_COUNT : kSpareChannels;
     TZC_TRY(opts_->liveChannels.open(opts_));

@@ -177,6 +177,12 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     const std::string loop = fourRounds("MUL v, a, b; ADD s, s, v");
     const std::string code = optimized(loop, "opts:2:licm:4");
     EXPECT_GT(code.find("MUL"), code.find("LABEL top"));
+    // Also where nothing stands in front of the product, as behind a loop inside.
+    const std::string inner =
+        "MOV l.x, 0; LABEL in:; ADD t, t, b; ADD l.x, l.x, 1; JMPC.lt in, l.x, 3; ";
+    const std::string outer =
+        optimized(fourRounds(inner + "MUL v, a, b; ADD s, s, v"), "opts:2:licm:4");
+    EXPECT_GT(outer.find("MUL"), outer.find("LABEL top")) << outer;
     // Copies compute it once, but for a product that each adds to something.
     EXPECT_EQ(occurrences(optimized(loop, "opts:6:licm:4"), "MUL"), 4u);
     const std::string difference = fourRounds("MUL v, a, b; SUB s, s, v");

@@ -57,8 +57,9 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
                                 .halfMask = def.halfMask,
                                 .isRange = def.isRange != 0};
         const bool kills = overwrites(du_, inst, range);
-        // code_.indexes has the numbers of its definitions, by register and then by channel. Of
-        // channels that are alike, the first one stands for all, and the others are skipped.
+        // code_.indexes has the numbers of its definitions, by register and then by channel. Those
+        // that were built before the write came have none for it. Of channels that are alike, the
+        // first one stands for all, and the others are skipped.
         uint32_t index = def.firstIndex;
         for (uint32_t reg = def.first; reg != def.first + def.count; ++reg) {
             const uint32_t alike = code_.alikeIn(reg);
