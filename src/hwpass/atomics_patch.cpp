@@ -55,7 +55,8 @@ bool closesLoopAround(const NUR_Inst* jump, const NUR_Inst* inst) {
     return target && jump->id >= inst->id && target->definition->id <= inst->id;
 }
 
-// Whether a loop around the writer may end before the reader. One in another function may run then.
+// Whether a loop around the writer may have ended when the reader runs. For a reader in another
+// function any loop may.
 bool isBehindLoopOf(const NUR_Inst* writer, const NUR_Inst* reader) {
     bool isInLoop = false;
     const NUR_Inst* inst = writer;

@@ -113,10 +113,14 @@ uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_
     return missing;
 }
 
-// An output without a write may be meant so, or forgotten. A colour may be meant for a part of its
-// target, and of a missing position the next stage tells. A depth, a mask of samples, which is an
-// array of one element, and a layer are only declared to be written, and only what is written is
-// worth to be captured. Legacy stages are asked when they are linked.
+// Warns of what the chip takes from a stage that never writes it. It may be meant so, or forgotten.
+//
+//     gl_Position, for a fragment stage      if some components are missing; of a position without
+//                                            any io/match.cpp tells, as of all that a stage reads
+//     colours, gl_FragDepth, gl_SampleMask,  if nothing is written: a colour may be meant for a
+//     gl_Layer, and what is captured         part of its target
+//
+// Legacy stages are asked when they are linked.
 void warnOfUnwritten(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
@@ -128,7 +132,7 @@ void warnOfUnwritten(const NUR_Shader* shader) {
                 : isNamed(output, NUR_NAME_GL_LAYER) || isCaptured(shader, id);
         const bool isPosition =
             shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
-        const uint32_t typeId =
+        const uint32_t typeId =  // the mask is an array of one element
             isMask ? typeInsideArrays(shader, output->typeId)->typeId : output->typeId;
         if (!(isResult || isPosition) || !fitsOneRegister(typeId)) continue;
         const uint32_t count = builtinType(typeId).componentCount,

@@ -1,15 +1,15 @@
-// The codes in a shader's NUR_StageLayout.
+// The fields of NUR_StageLayout::tess.code, by which a shader says how patches are cut up. Their
+// values are the NUR_TESS_* of tzc/nur/setters.h; point mode has 0 and 1.
 #pragma once
 
 #include <cstdint>
 
 namespace tzc {
 
-// A field of the tessellation code, and what it holds until the shader says something.
 struct TessField {
     uint32_t shift;
     uint32_t mask;
-    uint32_t unset;
+    uint32_t unset;  // what it holds until the shader says something
 };
 inline constexpr TessField kTessDomain = {0, 0xf, 3};
 inline constexpr TessField kTessSpacing = {4, 0x7, 3};

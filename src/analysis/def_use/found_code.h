@@ -1,5 +1,5 @@
-// What the code writes and reads, in its order. The builds look at each operand once, here, and go
-// through this list instead of the code.
+// What the code writes and reads, in its order. The build of the definitions (def_use.cpp) and that
+// of the chains (chains.cpp) go through these lists, so that each operand is looked at once.
 #pragma once
 
 #include "analysis/def_use/internal.h"
@@ -11,11 +11,11 @@ struct FoundDef {
     NUR_Inst* inst;
     uint32_t first;  // register
     uint32_t count;
-    uint32_t firstIndex;  // in FoundCode::indexes: its definitions, by register and then by channel
+    uint32_t firstIndex;  // its definitions in FoundCode::indexes, by register and then by channel
     uint8_t channelMask;
     uint8_t halfMask;
     uint8_t defFlags;
-    uint8_t isRange;  // it writes one of the registers, whichever an index says
+    uint8_t isRange;  // it writes only one of the registers, which an index chooses
 };
 
 struct FoundRead {
@@ -42,9 +42,12 @@ struct FoundCode {
     explicit FoundCode(TZC_MM* mm)
         : defs(mm), reads(mm), blocks(mm), starts(mm), indexes(mm), alike(mm) {}
 
+    // The three steps, in this order. The first fills `defs`, `reads` and `blocks`.
     TZC_ERR read(const TZC_CALL_GRAPH* callGraph);
-    // For definitions that have their numbers already.
+    // Fills `indexes`, when `du` has the definitions already. While it gets them, DefNumberer
+    // does that, and fills `alike` as well.
     TZC_ERR findDefNumbers(const TZC_DU_INFO* du);
+    // Fills `starts`.
     TZC_ERR placeIn(const ShaderFlow& flow);
 
     // The channels of a register that have definitions, if each instruction that writes one of them
@@ -53,13 +56,14 @@ struct FoundCode {
     // The channel that stands for all that are alike.
     static uint32_t firstOf(uint32_t alike) { return std::countr_zero(alike); }
 
-    // What an instruction writes, and behind it what it reads from outside the shader.
+    // What an instruction writes. Behind it stand the values that it reads from outside the shader:
+    // these count as written there, by a pseudo instruction.
     Vector<FoundDef> defs;
     Vector<FoundRead> reads;
     Vector<Block> blocks;
-    Vector<Place> starts;          // by stretch of the flow, from placeIn()
-    Vector<uint32_t> indexes;      // of definitions: see FoundDef::firstIndex
-    Vector<uint8_t> alike;         // by register
+    Vector<Place> starts;          // by stretch of the flow
+    Vector<uint32_t> indexes;      // the numbers of definitions: see FoundDef::firstIndex
+    Vector<uint8_t> alike;         // by register: see alikeIn()
     uint32_t firstReg = NUR_NONE;  // with a definition
     uint32_t regCount = 0;
     bool hasEmit = false;
@@ -69,7 +73,8 @@ struct FoundCode {
     TZC_ERR addDef(const FoundDef& def);
 };
 
-// The scratch memory may go when this is done.
+// Finds which definitions reach each read, and links the two: the chains. `code` has its numbers by
+// then. All that is kept lies in `du`, so the scratch memory may go afterwards.
 TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
                            TZC_MM* scratch);
 

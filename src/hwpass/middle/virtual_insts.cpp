@@ -43,11 +43,12 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
     }
     Emitter code = Emitter::before(inst);
     Value position = Value(index).x();
-    if (NUR_Operand_IsConstOrInitUniform(index) || shader->level < NUR_LEVEL_MIDDLE_LOWERED) {
-        const bool isUsable = NUR_Operand_IsConstOrInitUniform(index) ||
-                              (symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG &&
-                               !isIndexed(index) && !index->modifier);
-        if (!isUsable) position = code.mov(typeInfo(index).componentTypeId, position);
+    const bool isKnown = NUR_Operand_IsConstOrInitUniform(index);
+    if (isKnown || shader->level < NUR_LEVEL_MIDDLE_LOWERED) {
+        const bool isPlainRegister = symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG &&
+                                     !isIndexed(index) && !index->modifier;
+        if (!isKnown && !isPlainRegister)
+            position = code.mov(typeInfo(index).componentTypeId, position);
         TZC_TRY(code.finish());
         array.storeIn(source);
         return NUR_Operand_SetRelIndexingFromOperand(shader, source, &position.operand());
@@ -66,9 +67,17 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
 }
 
 // ---- samplers as values
+//
+// By what a texture read or a query names its sampler, and how convert() makes it name that itself.
+// The *origin* is the instruction that has made the value, which SamplerValues finds.
+//
+//     first source                    texture read             query
+//     a value of GET_SAMPLER_IDX      reads as the origin      reads as the origin
+//     an element, loaded by LDARR     stays as it is           findSampler()
+//     a copy of such an element       reads as the origin      reads as the origin
+//     a copy of the sampler itself    is left to TZC_CPP       findSampler()
 
-// Whether the result stands for a sampler that the sources name. An argument that was chosen from
-// an array has been loaded before.
+// Whether the instruction makes a value of the sampler that its sources name.
 bool givesSampler(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) return true;
     const NUR_Symbol* array = inst->opcode == NUR_OP_LDARR ? uniformIn(inst->src[0]) : nullptr;
@@ -82,7 +91,7 @@ bool givesSampler(const NUR_Inst* inst) {
 //     GET_SAMPLER_IDX  t, maps, 2      t comes from here,
 //     MOV              u, t            and so does u,
 //     LDARR            v, base, u      and v: the base sampler gives the sampler that u stands for
-//     MOV              w, maps         w comes from none: findSampler() follows such copies
+//     MOV              w, maps         w comes from none
 class SamplerValues {
   public:
     // `carriers` gets the instructions that write a sampler to a register.
@@ -104,14 +113,10 @@ class SamplerValues {
         const NUR_Symbol* dest = symbolIn(inst->dest);
         if (!dest || firstRegOf(dest) == NUR_NONE) return TZC_OK;
         bool carriesOne = false;
-        const NUR_Inst* written[NUR_CHANNEL_COUNT] = {};
-        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-            // The base sampler takes a sampler's value for its index, and gives that sampler.
-            if (inst->opcode == NUR_OP_LDARR) written[channel] = originOf(inst->src[1]);
-            if (givesSampler(inst)) written[channel] = inst;
-            if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA)
-                written[channel] = originOf(inst->src[0], channel);
-        }
+        // All are found before any is noted, since a MOV may read the register that it writes.
+        const NUR_Inst* written[NUR_CHANNEL_COUNT];
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+            written[channel] = originOfResult(inst, channel);
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
             if (written[channel]) {
@@ -125,6 +130,18 @@ class SamplerValues {
     }
 
   private:
+    const NUR_Inst* originOfResult(const NUR_Inst* inst, uint32_t channel) const {
+        if (givesSampler(inst)) return inst;
+        switch (inst->opcode) {
+            case NUR_OP_MOV:
+            case NUR_OP_MOVA:
+                return originOf(inst->src[0], channel);
+            case NUR_OP_LDARR:  // the base sampler takes a sampler's value for its index
+                return originOf(inst->src[1]);
+            default:
+                return nullptr;
+        }
+    }
     static uint32_t keyOf(const NUR_Symbol* reg, uint32_t channel) {
         return firstRegOf(reg) * NUR_CHANNEL_COUNT + channel;
     }
@@ -205,10 +222,8 @@ TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
     return TZC_OK;
 }
 
-// Makes the instruction name the sampler, or image, that its first source has been copied from.
-// This looks backwards: SamplerValues follows copies of a sampler's value, but not a copy that
-// names the sampler itself. And a query needs the name also where convert() leaves an element as it
-// was loaded.
+// Makes a query, or a GET_SAMPLER_IDX, name the sampler or image that its first source has been
+// copied or loaded from. This looks backwards from there.
 void findSampler(NUR_Inst* inst) {
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
     if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;
@@ -331,7 +346,7 @@ TZC_ERR convert(NUR_Function* function, Vector<NUR_Inst*>& carriers, TZC_MM* mm)
     for (NUR_Inst* inst : instsOf(function)) {
         const bool takesSampler = isQuery(inst->opcode) || nurOpcodeIsTextureSample(inst->opcode);
         const NUR_Inst* origin = takesSampler ? values.originOf(inst->src[0]) : nullptr;
-        // An element that was loaded for the instruction is what readElement() would make.
+        // Right as it is: readElement() would load the same once more.
         const bool isLoadedElement = origin && origin->opcode == NUR_OP_LDARR &&
                                      symbolIn(inst->src[0]) == origin->dest->symbol;
         if (origin && !isLoadedElement) TZC_TRY(_tzcVINST_PropagateSamplerIndex(origin, inst));

@@ -263,6 +263,7 @@ TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
         return TZC_ERR_INVALID_ARGUMENT;
     }
     const uint32_t enable = NUR_TypeId_Conv2Enable(typeId);
+    // Of a symbol, `typeId` says which part is read; a constant has a type of its own.
     const uint32_t swizzle =
         value.constant
             ? NUR_Swizzle_GenSwizzleByComponentCount(builtinType(value.typeId()).channels)

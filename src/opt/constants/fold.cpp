@@ -254,7 +254,7 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
     if (!folding) return foldConditional(inst, typeId, sources);
 
     const MaybeConstant& a = sources[0];
-    const MaybeConstant& b = sources[folding->sourceCount - 1];
+    const MaybeConstant& b = sources[folding->sourceCount - 1];  // a single source stands for both
     if (!a || !b) {
         // 0 times whatever the other one holds is taken for 0, even if that may be infinite.
         const bool isProduct = inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_MULHI;

@@ -13,7 +13,9 @@
 #include "bed/legacy/program.h"
 #include "bed/legacy/text.h"
 #include "bed/option_word.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -94,8 +96,11 @@ TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
     }
     EXPECT_STREQ(fragment->uniformBlocks[0]->members[0]->name, "shared");
 
-    EXPECT_EQ(link(parseLegacy(vertexText), parseLegacy("fragment\n uniform int3 a")),
-              ztSTATUS_UNIFORM_MISMATCH);
+    hepTestCaptureConsole();
+    const ztSTATUS mismatch =
+        link(parseLegacy(vertexText), parseLegacy("fragment\n uniform int3 a"));
+    EXPECT_EQ(mismatch, ztSTATUS_UNIFORM_MISMATCH);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), mismatch, "uniform 'a'"), "");
 
     // The driver uploads to registers alone only where all uniforms of both stages have some.
     for (const bool isVertexLong : {false, true})

@@ -36,6 +36,7 @@ ztSTATUS noteExtendedFormats(ztCODEGEN* codegen, std::span<const ztSL_INSTRUCTIO
         return isNarrow(inst.source[0].format) || isNarrow(inst.source[1].format);
     };
     if (std::ranges::none_of(code, readsNarrow)) return ztSTATUS_OK;
+    // One entry more than needed: an empty list would say that nothing narrow is read.
     TZC_TRY(codegen->extendedFormats.grow(codegen->tree->tempCount + 1));
     std::ranges::fill(codegen->extendedFormats, UINT16_MAX);
     for (const ztSL_INSTRUCTION& inst : code) {

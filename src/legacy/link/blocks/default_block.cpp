@@ -5,8 +5,11 @@
 // the full linker, a pass on NUR makes it later (hwpass/uniform_blocks), and nothing is done here.
 // Otherwise it is built, and as many members of all blocks as fit get constant registers
 // (placement.cpp), which is where the code then reads them (loads.cpp).
+//
+// _ztLinkAddConstantUBO(), at the end, makes another block, for literals.
 #include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -21,6 +24,7 @@ struct Side {
     ztUNIFORM_BLOCK* block = nullptr;
 };
 
+// A structure that holds only samplers has the alignment 0.
 int32_t alignUp(int32_t offset, int32_t alignment) {
     return alignment ? (offset + alignment - 1) / alignment * alignment : offset;
 }
@@ -41,7 +45,9 @@ bool belongsInBlock(const ztSHADER* shader, const ztUNIFORM* uniform) {
         uniform->blockIndex != -1 || uniform->parent != -1)
         return false;
     if (sl::hasTypeId(uniform)) return !isOpaque(uniform);
-    return ztLINKTREE_StructAlignment(shader, ztBLOCK_LAYOUT_PACKED, uniform);
+    const bool holdsOnlySamplers =
+        !ztLINKTREE_StructAlignment(shader, ztBLOCK_LAYOUT_PACKED, uniform);
+    return !holdsOnlySamplers;
 }
 
 const ztUNIFORM* memberNamed(const Side& side, std::string_view name) {
@@ -52,6 +58,7 @@ const ztUNIFORM* memberNamed(const Side& side, std::string_view name) {
     });
 }
 
+// Of all dimensions together. A record may have a length without any.
 int32_t elementCountOf(const ztUNIFORM* array) {
     int32_t count = 1;
     for (int32_t dimension = 0; dimension < array->arrayDimCount; ++dimension)
@@ -64,7 +71,11 @@ ztSTATUS placeMember(const Side& other, const Side& side, ztUNIFORM* member, int
     member->blockIndex = side.block->index;
     member->stageBits.isRowMajor = 0;
     if (const ztUNIFORM* twin = memberNamed(other, sl::nameOf(member))) {
-        if (twin->type != member->type) return ztSTATUS_UNIFORM_MISMATCH;
+        if (twin->type != member->type)
+            return TZC_REFUSE(ztSTATUS_UNIFORM_MISMATCH,
+                              "the %s and the %s stage declare the uniform '%s' differently",
+                              sl::stageName(other.shader), sl::stageName(side.shader),
+                              member->name);
         member->offset = twin->offset;
         member->elementStride = twin->elementStride;
         member->vectorStride = twin->vectorStride;

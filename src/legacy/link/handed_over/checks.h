@@ -144,7 +144,7 @@ class Reach {
 
   private:
     ztSTATUS checkTarget(const Inst& jump, uint32_t index);
-    bool isBeside(uint32_t index) const { return index >= besideStart_ && index < besideEnd_; }
+    bool isInStretch(uint32_t index) const { return index >= stretchStart_ && index < stretchEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
     bool testsOldTemp(std::span<const Inst> loop) const;
     void warnOfLost(const Inst& inst, const char* function);
@@ -153,8 +153,8 @@ class Reach {
     HandedOver& handed_;
     const ztSHADER* shader_;
     const ztFUNCTION* function_ = nullptr;  // the last one found
-    // No function begins or ends between these, and the last jump stands there.
-    uint32_t besideStart_ = 0, besideEnd_ = 0;
+    // The code around the last jump in which no function begins or ends.
+    uint32_t stretchStart_ = 0, stretchEnd_ = 0;
     uint32_t farthestTarget_ = 0;  // of the jumps so far
     uint32_t exitEnd_ = 0;         // behind the last RET, KILL or CALL
     uint32_t lostEnd_ = 0;         // of what stands behind the last RET of a function

@@ -32,17 +32,23 @@ ztSTATUS checkJumps(const ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
-// A function without code can only be meant where the call names its label.
+// A function without code starts at no instruction, so a call means it only by its label.
 const ztFUNCTION* calleeOf(const ztSHADER* shader, const Inst& call) {
     const ztFUNCTION* callee = sl::findCallee(shader, call.target.index);
     const bool isMeant = callee && (callee->codeLength || sl::isFunctionLabel(call.target.index));
     return isMeant ? callee : nullptr;
 }
 
+// What a CALL may name, and what must be true of it:
+//
+//     an instruction               a function begins there; or the code is not packed, and the
+//                                  number is a label, which ztSHADER_Pack() checks
+//     a function with code         nothing more
+//     one of the built-in library  the shader asks for that library
+//     any other without code       its label has a place in the code
 ztSTATUS checkCallee(const ztSHADER* shader, const Inst& call) {
     const uint32_t target = call.target.index;
     const ztFUNCTION* callee = calleeOf(shader, call);
-    // Packed code names labels only where nothing is defined.
     if (!sl::isFunctionLabel(target)) {
         if (callee || sl::hasLabels(shader)) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -89,9 +95,9 @@ void warnOfUncalledKernel(const ztSHADER* shader) {
 
 // ---------------------------------------------------------------- what never runs
 
-// A RET is the end of main, or of a function, if no jump from before leads over it. In a function
-// the rest up to its end is lost. Behind the end of main only functions follow; any other code
-// there never runs.
+// A RET without a condition ends main, or the function that it stands in, unless a jump from before
+// leads past it. Then the rest of that function never runs; behind the end of main, whatever lies
+// in no function.
 ztSTATUS Reach::goOnTo(const Inst& inst) {
     if (jumpsNameLabels(shader_)) return ztSTATUS_OK;
     const uint32_t index = indexOf(shader_, inst);
@@ -105,23 +111,22 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
     isAlive_ = true;
-    if (!isMainOver_ && !isEnd) return ztSTATUS_OK;
-    if (findFunction(index)) {
-        if (isEnd) lostEnd_ = sl::bodyEndOf(function_);
-        return ztSTATUS_OK;
-    }
-    if (!isMainOver_) {
+    if (!isEnd && !isMainOver_) return ztSTATUS_OK;  // in main and in functions alike
+    if (const ztFUNCTION* function = findFunction(index)) {
+        if (isEnd) lostEnd_ = sl::bodyEndOf(function);
+    } else if (!isMainOver_) {
         isMainOver_ = true;  // by this RET, which itself still runs
-        return ztSTATUS_OK;
+    } else {
+        isAlive_ = false;
+        hasDeadEnd_ |= inst.opcode != ztSL_RET;
+        warnOfLost(inst, "main");
     }
-    isAlive_ = false;
-    hasDeadEnd_ |= inst.opcode != ztSL_RET;
-    warnOfLost(inst, "main");
     return ztSTATUS_OK;
 }
 
-// Main steps over functions, so a label right before one is meant for what follows it. One within
-// a function would lead there too. What a jump of a function leads to is checked already.
+// Refuses a jump from outside into a function. Its first instruction is no such target: main steps
+// over functions, so the label is meant for what follows. Jumps out of a function have been refused
+// by checkJumps().
 ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
     const uint32_t target = jump.target.index;
     if (target > codeOf(shader_).size())
@@ -129,16 +134,17 @@ ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
                           "%s in the %s shader goes to instruction %u, and there are %u",
                           nameOf(jump), sl::stageName(shader_), target,
                           static_cast<uint32_t>(codeOf(shader_).size()));
-    if (!isBeside(index)) {
-        besideStart_ = 0, besideEnd_ = UINT32_MAX;
+    // Most jumps pass no border of a function, and need no search for the one that they enter.
+    if (!isInStretch(index)) {
+        stretchStart_ = 0, stretchEnd_ = UINT32_MAX;
         for (const ztFUNCTION* routine : routinesOf(shader_)) {
             for (const uint32_t border : {routine->codeStart, sl::codeEndOf(routine)}) {
-                if (border <= index) besideStart_ = std::max(besideStart_, border);
-                if (border > index) besideEnd_ = std::min(besideEnd_, border);
+                if (border <= index) stretchStart_ = std::max(stretchStart_, border);
+                if (border > index) stretchEnd_ = std::min(stretchEnd_, border);
             }
         }
     }
-    if (isBeside(target) || target == besideEnd_) return ztSTATUS_OK;
+    if (isInStretch(target) || target == stretchEnd_) return ztSTATUS_OK;
     const ztFUNCTION* entered = routinesOf(shader_).find([&](const ztFUNCTION* routine) {
         return sl::holds(routine, target) && target != routine->codeStart &&
                !sl::holds(routine, index);

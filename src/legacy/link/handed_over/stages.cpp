@@ -75,7 +75,8 @@ const ztOUTPUT* outputFor(const ztSHADER* producer, const ztSHADER* consumer,
     });
 }
 
-// An index may lead to any register, so it tells nothing as long as some are written.
+// An index may lead to any register, and in a block an offset to another member. So these tell
+// nothing as long as some registers are written.
 bool reads(const ztSHADER* shader, const ztATTRIBUTE* input, const Output& output) {
     const auto isMeant = [&](const Source& source) {
         if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != input->index) return false;

@@ -46,6 +46,13 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     return ztSTATUS_OK;
 }
 
+// Of a uniform to others, which it names by their positions.
+void shiftLinks(ztUNIFORM* uniform, int32_t shift) {
+    for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling, &uniform->prevSibling,
+                          &uniform->parent, &uniform->counterBuffer})
+        if (*link != -1) *link += shift;
+}
+
 // The uniforms were numbered with room for the arguments, so afterwards number and position agree.
 // A loaded kernel has its arguments in place, also if the program was given room once more.
 ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
@@ -53,7 +60,7 @@ ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const uint32_t count = shader->uniformCount;
     if (!room || shader->flags & ztSHADER_FLAG_LOADED_KERNEL) return ztSTATUS_OK;
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, count, room));
-    for (ztUNIFORM* uniform : uniformsOf(shader)) sl::shiftLinks(uniform, room);
+    for (ztUNIFORM* uniform : uniformsOf(shader)) shiftLinks(uniform, room);
     for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
         if (block->description.firstMember != -1) block->description.firstMember += room;
     std::copy_backward(shader->uniforms, shader->uniforms + count, shader->uniforms + count + room);
@@ -120,12 +127,6 @@ ztSTATUS checkRoom(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
                       "left room for %u",
                       kernel->function.name, kernel->uniformArgumentCount,
                       shader->maxKernelFunctionArgs);
-}
-
-void shiftLinks(ztUNIFORM* uniform, int32_t shift) {
-    for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling, &uniform->prevSibling,
-                          &uniform->parent, &uniform->counterBuffer})
-        if (*link != -1) *link += shift;
 }
 
 ztSTATUS selectKernel(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
