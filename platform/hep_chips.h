@@ -1,5 +1,5 @@
-// The chips that a machine without one can pretend to have: one that takes the whole new path, and
-// variations of it by name.
+// The chips that a machine without one can pretend to have: one whose programs go the whole way
+// through NUR, and variations of it by name.
 #pragma once
 
 #include <algorithm>
@@ -159,7 +159,7 @@ inline ztHW_CAPS chanceCaps(uint32_t seed, bool isOlder) {
     constexpr void (*kCodeAreas[])(ztHW_CAPS&) = {setSmallLimits, setEs3Limits, setFullLimits};
     const uint32_t area = random() % std::size(kCodeAreas);
     kCodeAreas[area](caps);
-    // The smallest has states of its own, and no cache.
+    // Chips with the smallest have no instruction cache, which comes with this feature.
     if (!area) set(false, {TZC_HW_SEPARATE_START_END_STATES});
     if (has(TZC_HW_UNIFIED_CONST_REGS)) shareConstants(caps);
     if (has(TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;

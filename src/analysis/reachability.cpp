@@ -39,7 +39,8 @@ void forEachBlock(const TZC_CALL_GRAPH* callGraph, Visit visit) {
 }
 
 // The relation takes a bit for each pair of blocks, so a long shader has megabytes of it. It is
-// transposed 32 by 32 blocks at a time, and a function's part of it is copied by words.
+// transposed 32 by 32 blocks at a time, and a function's part of it is copied by words. The first
+// bit of a word, 0, is its highest one.
 
 // Bit j of word i changes places with bit i of word j.
 void transpose(uint32_t (&words)[32]) {
@@ -71,7 +72,6 @@ void turnRound(uint32_t* const* reaching, uint32_t* const* reachable, uint32_t b
     }
 }
 
-// The first bit of a set is the highest one of its first word.
 void copyBits(TZC_BIT_VECTOR* to, uint32_t toStart, const TZC_BIT_VECTOR& from, uint32_t fromStart,
               uint32_t count) {
     while (count) {

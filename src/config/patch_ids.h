@@ -23,9 +23,9 @@ inline PatchIds kSmallPropagationLimitApps;
 inline PatchIds kPreciseTrigApps;
 inline PatchIds kNoDual16SinCosApps;
 
-/* The dual-16 decision of the legacy side. */
-inline PatchIds kDual16TestedApps;
-inline PatchIds kDual16AlwaysApps;
+/* The dual-16 decision. */
+inline PatchIds kDual16TestedApps; /* in the shaders that suit it */
+inline PatchIds kDual16AlwaysApps; /* in all that the legacy generator gets */
 
 /* Legacy uniforms, optimiser and code generator. */
 inline PatchIds kCutUniformArrayApps;
@@ -36,7 +36,7 @@ inline PatchIds kCompareFunctionInlineApps; /* of those: copies that have a CALL
 inline PatchIds kNoInlineBudgetApps;
 inline PatchIds kKeepUnusedUniformApps;
 inline PatchIds kLegacyTanApps; /* also min, max and the rounding of frac */
-inline PatchIds kLegacyCodegenApps;
+inline PatchIds kTruncatedDp3Apps;
 
 /* Linking. */
 inline PatchIds kConstantTexldApps;

@@ -365,7 +365,7 @@ TZC_ERR tzcPAOPT_OptimizeCallee(TZC_PAOPT_CONTEXT& context, const NUR_Function* 
                 tzcPAOPT_FindParamRecord(context, tzcPAOPT_GetSrcRegIndex(source));
             if (param && !err) err = load(context, inst, source, *param);
         };
-        // The index may be a parameter as well.
+        // The index may be a parameter as well. load() reads it for the element, and then drops it.
         if (inst->opcode == NUR_OP_LDARR) loadIfMoved(inst->src[1]);
         forEachSource(inst, loadIfMoved);
     }

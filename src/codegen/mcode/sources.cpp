@@ -29,6 +29,7 @@ const NUR_BuiltinTypeInfo& tzc::valueType(const NUR_Shader* shader, const NUR_Op
     return builtinType(typeId);
 }
 
+// Of all that has registers, only the variables of kernels have an address space.
 bool tzc::isHighPrecision(const NUR_Shader* shader, const NUR_Operand* operand) {
     switch (operand->symbol->addressSpace) {
         case NUR_ADDRSPACE_CONSTANT:
@@ -177,26 +178,26 @@ static uint32_t repeatByte(uint32_t value) {
     return (value & 0xFF) * 0x0101;
 }
 
+// Whether an immediate of the type stands for packed bytes that fit one register.
+static bool isOfPackedBytes(const NUR_BuiltinTypeInfo& type) {
+    const uint32_t component = type.componentTypeId;
+    return type.flags & NUR_BUILTIN_PACKED && type.componentCount <= 16 &&
+           (component == NUR_TYPE_BOOL || component == NUR_TYPE_CHAR ||
+            component == NUR_TYPE_UCHAR);
+}
+
 // A packed immediate stands for several equal components. For more of them than one register holds,
 // the value stays as it is.
 static uint32_t packedImmediateKind(const NUR_BuiltinTypeInfo& type, uint32_t* value) {
-    const uint32_t count = type.componentCount;
-    switch (type.componentTypeId) {
-        case NUR_TYPE_BOOL:
-        case NUR_TYPE_CHAR:
-        case NUR_TYPE_UCHAR:
-            if (count > 16) return MC_IMM_UNSIGNED;
-            *value = repeatByte(*value);
-            return count == 2 ? MC_IMM_UNSIGNED : MC_IMM_PACKED16;  // two are 16 bits in all
-        case NUR_TYPE_HALF:
-            if (count > 8) return MC_IMM_UNSIGNED;
-            *value = NUR_ConvFloat32ToFloat16(std::bit_cast<float>(*value));
-            return MC_IMM_PACKED16;
-        default:
-            if (count > 8) return MC_IMM_UNSIGNED;
-            *value &= kMcPacked16Mask;
-            return MC_IMM_PACKED16;
+    if (isOfPackedBytes(type)) {
+        *value = repeatByte(*value);
+        return type.componentCount == 2 ? MC_IMM_UNSIGNED : MC_IMM_PACKED16;  // two: 16 bits in all
     }
+    if (type.componentCount > 8) return MC_IMM_UNSIGNED;
+    *value = type.componentTypeId == NUR_TYPE_HALF
+                 ? NUR_ConvFloat32ToFloat16(std::bit_cast<float>(*value))
+                 : *value & kMcPacked16Mask;
+    return MC_IMM_PACKED16;
 }
 
 // For each thread of a dual-16 shader. An integer that does not fit stays as it is.
@@ -252,8 +253,7 @@ void _tzcGEN_NegateSrc(TZC_MC_SRC* src, const NUR_Operand* operand) {
         src->value ^= kMcFloatSign;
     } else if (type.flags & NUR_BUILTIN_FLOAT) {
         src->value ^= kMcPacked16Sign;  // the bits of a half
-    } else if (type.flags & NUR_BUILTIN_PACKED && type.componentCount <= 16 &&
-               type.componentTypeId != NUR_TYPE_SHORT && type.componentTypeId != NUR_TYPE_USHORT) {
+    } else if (isOfPackedBytes(type)) {
         src->value = repeatByte(0 - src->value);
     } else if (src->immediateKind == MC_IMM_PACKED16) {
         src->value = (0 - src->value) & kMcPacked16Mask;

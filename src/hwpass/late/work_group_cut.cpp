@@ -68,7 +68,8 @@ bool canCut(const NUR_Shader* shader) {
 }
 
 // The size that is to be divided; null when none is even. It is divided by 2, or by 4 on a chip of
-// one core. A kernel that leaves its size open has a default one, of one dimension.
+// one core, which must hold the whole group. A kernel that leaves its size open has a default one,
+// of one dimension.
 uint32_t* chooseCut(TZC_CUTWGSIZE_CONTEXT* ctx, const TZC_HW_CONFIG* hw) {
     auto& layout = ctx->shader->layout.compute;
     const bool isOpen =

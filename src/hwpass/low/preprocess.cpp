@@ -220,6 +220,7 @@ TZC_ERR mergeConstantOffsets(TZC_PASS_WORKER* worker) {
 // Whether the instruction must name a texture or image itself, and may get it from a register. Some
 // chips take an image from anywhere.
 bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
+    // TZC_VINSTCONV replaces these once it sees which sampler the argument was.
     if (queriesSampler(inst->opcode)) return true;
     // An element that the function itself chooses from an array is no argument, and legacy
     // functions get the numbers of samplers.

@@ -40,7 +40,8 @@ void readLastComponent(PatternContext*, NUR_Inst*, NUR_Operand* coordinate) {
     coordinate->typeId = componentOf(coordinate);
 }
 
-// A reference that stands among the modifiers gets its place here, and is put there later.
+// A reference that stands among the modifiers gets its place in the coordinate, with a 0 in it. The
+// next lowering moves it there.
 void readReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordinate) {
     const NUR_Operand* modifiers = context->matched->src[2];
     const bool comesApart =

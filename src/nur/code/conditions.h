@@ -7,16 +7,17 @@
 
 namespace tzc {
 
-// Whether the reversed condition holds exactly when the jump's own does not. In OpenCL that fails
-// for an order of floats, since NaN is neither less nor more.
-inline bool isConditionReversible(const NUR_Inst* jump) {
-    const uint32_t condition = jump->condition;
-    if (!NUR_ConditionOp_IsReversible(condition) || !jump->srcCount) return false;
+// Whether in each channel the reversed condition holds exactly when the instruction's own does not.
+// In OpenCL that fails for an order of floats, since NaN is neither less nor more. A jump that
+// tests several channels asks for all of them, so there its caller has more to look at.
+inline bool isConditionReversible(const NUR_Inst* inst) {
+    const uint32_t condition = inst->condition;
+    if (!NUR_ConditionOp_IsReversible(condition) || !inst->srcCount) return false;
     const bool isOrder = (condition >= NUR_COND_GT && condition <= NUR_COND_LE) ||
                          (condition >= NUR_COND_GEZ && condition <= NUR_COND_LZ);
-    const uint32_t typeId = jump->src[0]->typeId;
+    const uint32_t typeId = inst->src[0]->typeId;
     const bool isFloat = isBuiltinType(typeId) && builtinType(typeId).flags & NUR_BUILTIN_FLOAT;
-    return !isOrder || !isFloat || functionOf(jump)->shader->clientApi != NUR_API_CL;
+    return !isOrder || !isFloat || functionOf(inst)->shader->clientApi != NUR_API_CL;
 }
 
 }  // namespace tzc

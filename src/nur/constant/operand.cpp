@@ -249,6 +249,7 @@ uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant) {
 uint32_t NUR_Operand_Pack5BitOffset(NUR_Shader* shader, void*, NUR_Operand* operand,
                                     uint32_t alreadyPacked) {
     const uint32_t packed = packOffset(shader, operand, alreadyPacked);
+    // An offset of 0 needs no packing.
     if (packed == 0 || packed == NUR_OFFSET_DOES_NOT_FIT) return 0;
     NUR_Operand_SetImmediateInt(operand, static_cast<int32_t>(packed));
     operand->flags |= NUR_OPNDFLAG_5BIT_OFFSET;

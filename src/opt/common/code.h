@@ -30,10 +30,11 @@ inline uint32_t instCountOf(const NUR_Function* function) {
     return tzcBILST_GetNodeCount(&function->insts);
 }
 
-// Whether functions may be called by code that the shader does not hold yet.
 inline bool isLibrary(const NUR_Shader* shader) {
     return !shader->mainFunction || shader->kind == NUR_SHADER_LIBRARY || shader->isLibrary;
 }
+// Whether functions may be called by code that the shader does not hold yet. Drivers leave out the
+// clean-ups of the middle level where others will link to the shader.
 inline bool awaitsCallers(const NUR_Shader* shader) {
     return isLibrary(shader) || shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
 }

@@ -285,8 +285,10 @@ TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
     s->variables[0]->arrayStride = 12;
     s->variables[1]->arrayStride = 16;
     int32_t length;
-    require(ztGetSBUnsizedArrayLength(s, s->storageBlocks[0], 100, &length));
-    EXPECT_EQ(length, 4);
+    for (const auto& [bufferSize, elements] : {std::pair{100, 4}, {32, 0}, {0, 0}}) {
+        require(ztGetSBUnsizedArrayLength(s, s->storageBlocks[0], bufferSize, &length));
+        EXPECT_EQ(length, elements) << bufferSize;
+    }
     require(ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(s, 0, true, 0, 0));
     EXPECT_EQ(s->variables[0]->topLevelArrayStride, 12);
     EXPECT_EQ(s->variables[1]->topLevelArrayStride, 0);

@@ -135,6 +135,7 @@ Interpolation interpolationOf(const ztATTRIBUTE* attribute, uint32_t size, uint3
                               ? attribute->flags & ztATTRIBUTE_FLAG_TEXTURE
                               : size == 4 && attribute->flags & ztATTRIBUTE_FLAG_POINT_COORD;
     if (isSprite) return component % 2 ? kPointT : kPointS;
+    // Flat shading is for colours: the built-in fog stays smooth, though only by these states.
     const bool isFog = size == 1 && sl::isBuiltin(attribute, ztBUILTIN_FOG_FRAG_COORD);
     return attribute->componentModes[component] == ztINTERPOLATE_FLAT && !isFog ? kFlat : kSmooth;
 }

@@ -193,6 +193,12 @@ void dumpCode(const StageStates& stage, std::span<const TZC_MC_INST> code) {
 
 namespace tzc::cg {
 
+const char* stageNameOf(const ztCODEGEN* codegen) {
+    static constexpr const char* kNames[] = {"??",      "VS", "FS", "CS",  "CL",  "PRECOMPILED",
+                                             "LIBRARY", "??", "??", "TCS", "TES", "GEO"};
+    return kNames[codegen->stageKind < std::size(kNames) ? codegen->stageKind : 0];
+}
+
 void sayHead(const StageStates& stage, uint32_t plainId) {
     const char* name = stageNameOf(stage.codegen);
     stage.say("\n");

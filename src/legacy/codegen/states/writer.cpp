@@ -60,9 +60,3 @@ void _ztCG_DumpUniformStates(const ztCODEGEN* codegen, std::span<const uint32_t>
         }
     }
 }
-
-const char* tzc::cg::stageNameOf(const ztCODEGEN* codegen) {
-    static constexpr const char* kNames[] = {"??",      "VS", "FS", "CS",  "CL",  "PRECOMPILED",
-                                             "LIBRARY", "??", "??", "TCS", "TES", "GEO"};
-    return kNames[codegen->stageKind < std::size(kNames) ? codegen->stageKind : 0];
-}

@@ -50,7 +50,7 @@ ztSTATUS addAddress(ztSHADER* shader, Block*& block, uint32_t position, uint32_t
     return ztSTATUS_OK;
 }
 
-// Where the shader notes the one block of this name.
+// Where the shader notes the one block of this name, or of any that begins like that of constants.
 int32_t* specialBlockIndex(ztSHADER* shader, std::string_view name) {
     if (name == ztDEFAULT_UBO_NAME) return &shader->defaultUboIndex;
     return name.starts_with(ztCONSTANT_UBO_NAME) ? &shader->constantUboIndex : nullptr;
@@ -100,7 +100,13 @@ ztSTATUS giveMember(Members<Record> all, Block* block, uint32_t member, Record**
 }
 
 // Describes the top-level array around a member of a storage block, which applications can ask for.
-// The last dimension of plain values is the member's own, and does not count.
+// The last dimension of plain values is the member's own, and does not count:
+//
+//     member                         size    stride
+//     int a[4], int a[], struct s    1       0
+//     int a[2][4], struct s[2][3]    2       arrayStride
+//     int a[][4], struct s[]         0       arrayStride
+//     struct s[][3]                  0       3 * arrayStride, which is that of one structure
 struct ArrayInfo {
     uint32_t size;
     int32_t stride;
@@ -263,9 +269,10 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
+    // A buffer may end before the array.
+    const int64_t byteSize = std::max<int64_t>(int64_t{bufferSize} - last->memoryOffset, 0);
     if (last->arrayStride > 0)
-        *length =
-            static_cast<int32_t>((int64_t{bufferSize} - last->memoryOffset) / last->arrayStride);
+        *length = static_cast<int32_t>(byteSize / last->arrayStride);
     else
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                              "'%s' has no arrayStride, so its length is not known: a loaded shader "
@@ -295,6 +302,7 @@ ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* ins
         block->instanceNameLength = instance.copy(dot + 1, instance.size());
         if (!instance.empty()) *dot = '.';
     }
+    // One record stands for a whole array of io blocks: it keeps the arrayLength.
     return append(shader->ioBlocks, shader->ioBlockCount, block, description, storageKind, out);
 }
 

@@ -86,7 +86,7 @@ inline constexpr Predicate _ztCG_IsVertexTexLod = every<_ztCG_HasTexLodBias, _zt
 
 // A listed application, whose DP3 is rounded toward zero.
 inline bool _ztCG_IsPatchApp8(const Site& at) {
-    return isListed(kLegacyCodegenApps, at.tree()->patchId);
+    return isListed(kTruncatedDp3Apps, at.tree()->patchId);
 }
 inline bool _ztCG_IsListedTanApp(const Site& at) {
     return isListed(kLegacyTanApps, at.tree()->patchId);
