@@ -10,7 +10,8 @@ using namespace tzc;
 
 namespace {
 
-// With `isStandalone` the profile is only a step towards the states, which need no arguments.
+// With `isStandalone` the caller gets no profile: there is none, or it is only a step towards the
+// states, which need no arguments.
 TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
     const TZC_COMPILE_PARAM* request = pm->compileParam;
     const TZC_HW_CONFIG* hw = request->systemContext->hwConfig;
@@ -31,7 +32,7 @@ TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
 // After a failure the profile is empty.
 TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
                              TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (!kep && !states) return compile(pm, nullptr, true);
+    if (!kep && !states) return compile(pm, nullptr, true);  // the shader alone, in place
     Kep ownKep;
     if (!kep) kep = &ownKep;
     (void)tzcInitializeKEP(kep);

@@ -680,6 +680,12 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "names vertex 3 of 'corner', which has 3"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,
          "names vertex 1 of 'corner', and writes that of the invocation"},
+        {kControl,
+         "\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0\n"
+         "ATTR_ST corner, gl_InvocationID",
+         "\noutput_vertices 1\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0\n"
+         "ATTR_ST corner, 1",
+         ztSTATUS_INVALID_DATA, "names vertex 1 of 'corner', which has 1"},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40",
          ztSTATUS_INVALID_INDEX, "reads vertex 40, and its patches have 3"},
         {kControl, "input_vertices 3", "", ztSTATUS_OK,

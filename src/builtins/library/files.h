@@ -9,7 +9,7 @@
 #include "tzc/nur/nur.h"
 #include "tzc/options.h"
 
-// Built-in libraries and patch libraries are numbered apart.
+// GLSL and CL have two libraries each: a built-in one, and one for patches.
 enum ztLIB_TYPE : uint32_t {
     ztLIB_GLSL = 0,
     ztLIB_BLEND_EQUATION = 1,  // built-in only

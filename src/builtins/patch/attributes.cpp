@@ -1,4 +1,5 @@
-// Integer attributes that arrive as floats are converted once, at the start of main.
+// Integer attributes that arrive as floats are converted once, at the start of main. What the chip
+// gives itself, such as gl_VertexID, is an integer there already.
 #include "builtins/patch/members.h"
 #include "builtins/patch/placing.h"
 #include "tzc/legacy/patch.h"
@@ -15,7 +16,7 @@ ztSTATUS ztSHADER_ConvertIntOrUIntAttribute(ztSHADER* shader) {
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
-        if (!isInteger(attribute)) continue;
+        if (!isInteger(attribute) || sl::isBuiltin(attribute)) continue;
         const uint32_t count = sl::registerCountOf(attribute);
         ztVARIABLE* array = nullptr;
         if (count > 1)

@@ -20,11 +20,12 @@ bool isPlainCopy(const NUR_Inst* inst) {
            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
 }
 
-// Whether the operand is the register, or finds its own by what that holds.
+// Whether the operand is the register, or finds its own by what that holds. An element that is only
+// chosen at run time may be any.
 bool needsRegister(const NUR_Shader* shader, const NUR_Operand* operand, uint32_t reg) {
-    if (hasRegNumber(operand) && regOf(operand) + constantOffsetOf(operand) == reg) return true;
-    return namesSymbol(operand->kind) && isIndexedByRegister(operand) &&
-           firstRegOf(symbolAt(shader, indexSymbolId(operand))) == reg;
+    const bool isChosen = namesSymbol(operand->kind) && isIndexedByRegister(operand);
+    if (hasRegNumber(operand)) return isChosen || regOf(operand) + constantOffsetOf(operand) == reg;
+    return isChosen && firstRegOf(symbolAt(shader, indexSymbolId(operand))) == reg;
 }
 
 // The last that reads the original, as long as the code runs straight on and touches neither what

@@ -240,6 +240,7 @@ void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
     // Four components of the position, then two of the point coordinate.
     for (uint32_t i = 0; i < 6; ++i)
         hints.psInputMaskBytes[i] = (position | pointCoord << 4) >> i & 1;
+    // What changes when the driver turns the picture upside down
     hints.psFacingOrPos = hasUsage(inputs, TZC_IO_USAGE_ISFRONTFACE) ||
                           hasUsage(inputs, TZC_IO_USAGE_SAMPLEPOS) ||
                           (position | pointCoord) & NUR_ENABLE_Y || hintOf(sep, TZC_HINT_takesDsy);

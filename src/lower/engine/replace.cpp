@@ -256,7 +256,7 @@ TZC_ERR moveToDest(TZC_PATTERN_CONTEXT* context, NUR_Symbol* temporary) {
     NUR_Inst* move;
     TZC_TRY(addInst(context, NUR_OP_MOV, &move));
     _tzcPATN_SetDestFromOperand(move, context->matched->dest);
-    clearModifiers(move->dest);
+    clearModifiers(move->dest);  // the rows have saturated and rounded
     move->typeId = move->dest->typeId;
     TZC_TRY(_tzcPATN_SetOperandFrom(move, 1, move->dest));
     pointAt(move->src[0], temporary);

@@ -86,13 +86,14 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     return inst->dest->swizzle;
 }
 
-// The components that the variable's type has, or an element of it, as far as that is one vector.
+// How many components the variable has, or an element of it. Where its type is not one vector, code
+// may name all four.
 uint32_t componentsOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
         return NUR_CHANNEL_COUNT;
     const NUR_Symbol* variable = operand->symbol;
-    const uint32_t integers =
-        variable->nameId < NUR_NAME_UPPER_BOUND ? integersIn(variable->nameId) : 0;
+    // Some built-in ones may be declared longer than they are.
+    const uint32_t integers = integersIn(variable->nameId);
     if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
     const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
     const NUR_BuiltinTypeInfo& type =
@@ -135,11 +136,15 @@ bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
 // A vector goes whole into a shorter variable, and its last components nowhere.
 void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                       const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
-    if (type.componentCount <= result.componentCount || type.regCount != 1 ||
-        !isReadWhole(source, type) || componentsOf(inst->dest) > result.componentCount ||
-        inst->dest->swizzle != leadingChannels(result.componentCount) ||
-        inst->opcode == NUR_OP_LENGTH || channelsReadFor(inst, source) != inst->dest->swizzle)
-        return;
+    const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
+    if (!isLonger || !isReadWhole(source, type)) return;
+    const uint32_t written = inst->dest->swizzle;
+    const bool isVariableFull = written == leadingChannels(result.componentCount) &&
+                                componentsOf(inst->dest) <= result.componentCount;
+    // Else the last components count all the same.
+    const bool isReadByComponents =
+        inst->opcode != NUR_OP_LENGTH && channelsReadFor(inst, source) == written;
+    if (!isVariableFull || !isReadByComponents) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
                          stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
@@ -602,13 +607,13 @@ TZC_ERR checkAttributeStore(const NUR_Inst* inst) {
     TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
     TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
     const uint32_t count = shader->layout.tess.outputVertexCount;
-    if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || count < 2)
-        return TZC_OK;
+    if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || !count) return TZC_OK;
     if (vertex->immediate >= count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage names vertex %u of '%s', which has %u", nameOf(inst),
                           stageName(shader), vertex->immediate, nameOf(output->symbol), count);
     }
+    if (count == 1) return TZC_OK;  // there is only that of the invocation
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage names vertex %u of '%s', and writes that of the "
                          "invocation",

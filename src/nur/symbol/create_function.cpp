@@ -167,7 +167,7 @@ TZC_ERR NUR_Function_AddLabel(NUR_Function* function, const char* name, uint32_t
 
 TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* label,
                               uint32_t* outLabelId) {
-    constexpr int kMaxNameLength = 56;
+    constexpr int kMaxNameLength = 56;  // else each copy of a copy would have a longer one
     NUR_Shader* shader = function->shader;
     // The id of another function's label may be nobody's here.
     const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, label->symbolId);

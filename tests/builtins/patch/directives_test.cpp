@@ -415,17 +415,22 @@ TEST_F(Directive, IntegerAttributesAreConvertedOnce) {
         attribute int2 a
         attribute float4 f
         attribute uint b[2]
+        attribute int gl_VertexID
         output int4 o = t1
+        output int4 id = t3
         MOV i1.xy, a
         MOV i2.x, a.x
         MOV u1.z, b[i2.x].x
-        MOV u1.w, b[0].x)");
+        MOV u1.w, b[0].x
+        MOV i3, gl_VertexID.x)");
     ASSERT_EQ(ztSHADER_ConvertIntOrUIntAttribute(shader.get()), ztSTATUS_OK);
     EXPECT_THAT(checkShader(shader.get()), testing::IsEmpty());
-    const EvalResult result = run(
-        shader.get(), {.values = {{"a", wordsOf({1, -7})}, {"b", evalFloats({4, 0, 0, 0, 6})}}});
+    const EvalResult result = run(shader.get(), {.values = {{"a", wordsOf({1, -7})},
+                                                            {"b", evalFloats({4, 0, 0, 0, 6})},
+                                                            {"gl_VertexID", {5}}}});
     for (uint32_t i = 0; const int32_t expected : {1, -7, 6, 4})
         EXPECT_EQ(result.outputs.at("o")[i++].asInt(), expected);
+    EXPECT_EQ(result.outputs.at("id")[0].asInt(), 5);  // the chip counts in integers
 }
 
 TEST_F(Directive, OtherStagesAreLeftAlone) {

@@ -91,6 +91,10 @@ TEST(Schedule, CopiesBehindTheLastReaderOfTheOriginal) {
     EXPECT_EQ(orderOf("MOV a, b.wzyx\nMUL c, b, b\nMUL d, a, c"), "012");
     EXPECT_EQ(orderOf("MOV a, b\nMOV c, b\nMUL d, a, c"), "102");
     EXPECT_EQ(orderOf("MOV i, ivec2 a\nTEXLD c, textures[i.x], a.xy\nMUL d, c, c"), "012");
+    // An index may lead to the copy, or to what is copied.
+    const char* list = "vec4[3] global list;\n";
+    EXPECT_EQ(orderOf("MOV list[1], b\nADD c, list[i.x], b\nMUL d, c, c", "", list), "012");
+    EXPECT_EQ(orderOf("MOV a, list[1]\nADD list[i.x], b, list[1]\nMUL d, a, a", "", list), "012");
 }
 
 TEST(Schedule, KeepsTheOrderWhereItsOptionsSaySo) {

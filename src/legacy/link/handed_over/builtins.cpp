@@ -86,7 +86,7 @@ uint32_t componentsOfBuiltin(int32_t id) {
     return formOf(id).components;
 }
 
-// Else it would read a register that nobody fills.
+// The chip fills no register for a built-in input that the stage does not have.
 ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBUTE* input) {
     const ztSHADER* shader = handed.shader;
     const int32_t id = sl::builtinIdOf(input);
@@ -106,6 +106,7 @@ ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBU
                           "%s in the %s shader reads '%s', and the chip has no "
                           "TZC_HW_LAST_FRAG_DATA",
                           nameOf(inst), sl::stageName(shader), sl::shownName(input));
+    // An id is one register with x, y and z. Three elements would take three.
     if (form.stage == ztSHADER_TYPE_COMPUTE && input->arrayLength != 1)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s', which is declared with %d elements",
@@ -114,7 +115,7 @@ ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBU
     return ztSTATUS_OK;
 }
 
-// The declaration does not convert it.
+// The chip gives an integer or a float, whatever type the input is declared with.
 void warnOfBuiltinNumbers(HandedOver& handed, const Inst& inst, const Source& source,
                           const ztATTRIBUTE* input) {
     const Numbers given = numbersOfBuiltin(sl::builtinIdOf(input));

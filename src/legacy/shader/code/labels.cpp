@@ -98,11 +98,13 @@ ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;
-    // Code that fills more than half of its slots keeps the memory, since a copy would touch as
-    // much fresh memory again. With this count, resizeArray() has nothing to do.
-    if (count > shader->codeCount / 2 && count < shader->codeCount) shader->codeCount = count;
-    TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
-                            count));
+    if (count > shader->codeCount / 2 && count <= shader->codeCount) {
+        // It keeps the memory: a copy would touch as much fresh memory again.
+        shader->codeCount = count;
+    } else {
+        TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
+                                count));
+    }
     if (!count) return ztSTATUS_OK;  // a label in front of all code is still to get its jumps
     sl::forEachResolvedUser(
         shader, [&](uint32_t user, uint32_t target) { shader->code[user].target.index = target; });

@@ -46,7 +46,7 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
     // registers, or of the sampler slots. In the other modes the stages share them.
     const bool sharesBoth = hints->unifiedConstMode != TZC_ALLOC_UNIFIED &&
                             hints->unifiedSamplerMode != TZC_ALLOC_UNIFIED;
-    // The platform has another call for such constants, on chips with this feature.
+    // For constants of such a program the platform has another call, on chips with this feature.
     if (sharesBoth && ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING))
         return bind(uniform, address, rows, values);
     return ztoSHADER_ProgramUniform(address, sl::typeInfoOf(uniform).components, rows, values,

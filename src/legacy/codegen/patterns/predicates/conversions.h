@@ -5,7 +5,8 @@
 
 namespace tzc::cg {
 
-// The lowering of NUR has clamped and cut in the graphics stages that went through it.
+// The lowering of NUR has clamped and cut already in vertex and fragment stages that went through
+// it. In compute stages it may have, too, and doing it twice changes nothing.
 inline bool isLeftToPatterns(const Site& at) {
     return ztGetNURCGLevel(tree::hasFeature(at.tree(), TZC_HW_FULL_LINKER)) == ztNURCG_LEGACY ||
            !mcIsAny(at.tree()->shader->type, ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT);
