@@ -46,7 +46,9 @@ static inline uint64_t cacheKey(const ztHW_CAPS* chip, const void* what, size_t 
     static const char* const kSettings[] = {"KD_OPTION", "TZC_OPTION"};
     for (size_t i = 0; i < sizeof kSettings / sizeof *kSettings; ++i) {
         const char* value = getenv(kSettings[i]);
-        if (value) key = hashBytes(key, value, strlen(value) + 1);
+        if (!value) continue;
+        key = hashBytes(key, kSettings[i], strlen(kSettings[i]));
+        key = hashBytes(key, value, strlen(value) + 1);
     }
     return key;
 }

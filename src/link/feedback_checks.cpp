@@ -28,7 +28,7 @@ bool tzc::isCaptured(const NUR_Shader* shader, uint32_t outputId) {
     return std::ranges::find(ids, outputId) != ids.end();
 }
 
-TZC_ERR tzc::checkFeedbackLists(Stages stages) {
+TZC_ERR tzc::checkFeedbackLists(Stages stages, const TZC_HW_CONFIG* hw) {
     const NUR_Shader* last = nullptr;  // which the rasterizer follows
     for (const NUR_Shader* shader : stages)
         if (shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_COMPUTE)
@@ -37,11 +37,13 @@ TZC_ERR tzc::checkFeedbackLists(Stages stages) {
         const std::span<const uint32_t> ids = feedbackIdsOf(shader);
         if (ids.empty() || shader->clientKind != NUR_CLIENT_VK) continue;
         TZC_TRY(checkList(shader, ids));
-        if (shader == last) continue;
+        const bool isCapable = tzcHW_HasFeature(hw, TZC_HW_STREAM_OUT);
+        if (shader == last && isCapable) continue;
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "transform feedback captures nothing of the %s stage, which is not "
-                             "the last one before the fragment stage",
-                             stageName(shader));
+                             "transform feedback captures nothing of the %s stage%s",
+                             stageName(shader),
+                             isCapable ? ", which is not the last one before the fragment stage"
+                                       : ": the chip has no TZC_HW_STREAM_OUT");
     }
     return TZC_OK;
 }

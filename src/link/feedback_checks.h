@@ -6,7 +6,8 @@
 namespace tzc {
 
 bool isCaptured(const NUR_Shader* shader, uint32_t outputId);
-// Refuses what a list cannot mean. Warns of one in a stage of which nothing is captured.
-TZC_ERR checkFeedbackLists(Stages stages);
+// Refuses what a list cannot mean. Warns of one of which nothing is captured, as the stage or the
+// chip is.
+TZC_ERR checkFeedbackLists(Stages stages, const TZC_HW_CONFIG* hw);
 
 }  // namespace tzc

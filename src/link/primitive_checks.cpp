@@ -25,12 +25,15 @@ void forEachFirst(const NUR_Shader* shader, Visit visit) {
     }
 }
 
-// The bit of the output that the instruction writes, by its place among the first 64.
-uint64_t outputWrittenBy(const NUR_Inst* inst) {
-    if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL || !inst->dest->symbol) return 0;
+// The bit of the output that an operand of the instruction names, by its place among the first 64.
+uint64_t outputIn(const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (!operand || operand->kind != NUR_OPND_SYMBOL || !operand->symbol) return 0;
     const std::span<const uint32_t> ids = idsOf(functionOf(inst)->shader->outputs);
-    const auto place = std::ranges::find(ids, inst->dest->symbol->id) - ids.begin();
+    const auto place = std::ranges::find(ids, operand->symbol->id) - ids.begin();
     return place < std::min<int64_t>(std::ssize(ids), 64) ? uint64_t{1} << place : 0;
+}
+uint64_t outputWrittenBy(const NUR_Inst* inst) {
+    return outputIn(inst, inst->dest);
 }
 
 // An EMIT0 leaves all outputs undefined. One that is written for one vertex and not for another may
@@ -113,6 +116,22 @@ void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
                              "reads",
                              name, static_cast<uint32_t>(std::countr_zero(missing)));
     }
+}
+
+// Until a BARRIER, an invocation finds no outputs but those that it has stored itself.
+void warnOfEarlyRead(const NUR_Shader* control) {
+    uint64_t written = 0, early = 0;
+    forEachFirst(control, [&](const NUR_Inst* inst) {
+        if (inst->opcode == NUR_OP_BARRIER) written = ~uint64_t{0};
+        if (inst->opcode == NUR_OP_ATTR_LD) early |= outputIn(inst, inst->src[0]) & ~written;
+        written |= outputWrittenBy(inst);
+    });
+    if (!early) return;
+    const uint32_t id = idsOf(control->outputs)[std::countr_zero(early)];
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the tessellation control stage reads its output '%s' before anything is "
+                         "written to it",
+                         nameOf(symbolAt(control, id)));
 }
 
 }  // namespace
@@ -218,7 +237,10 @@ TZC_ERR tzc::checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation
                           "the order %u, and not all of them are known",
                           domain, tessField(code, kTessSpacing), tessField(code, kTessOrder));
     }
-    if (control->level == NUR_LEVEL_HIGH) warnOfMissingLevels(control, domain);
+    if (control->level == NUR_LEVEL_HIGH) {
+        warnOfMissingLevels(control, domain);
+        warnOfEarlyRead(control);
+    }
     return TZC_OK;
 }
 

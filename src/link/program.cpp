@@ -164,7 +164,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
     TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
-    TZC_TRY(checkFeedbackLists(shaders()));
+    TZC_TRY(checkFeedbackLists(shaders(), hw_));
     TZC_TRY(prepareStages());
     TZC_TRY(connectStages());
 

@@ -134,10 +134,24 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "'gl_FragCoord' .* is gl_Position"},
         {[](Request& r) { r.symbol("color")->location = -1; }, ztSTATUS_INVALID_DATA,
          "'color' .* no location, which nurSymbolSetLocation"},
+        {[](Request& r) { r.symbol("b")->kind = 0; }, ztSTATUS_INVALID_DATA,
+         "'b' .* listed as a variable, and has the kind 0"},
+        {[](Request& r) { r.symbol("b")->id = r.symbol("a")->id; }, ztSTATUS_INVALID_DATA,
+         "'b' .* was given the id"},
+        {[](Request& r) { r.symbol("b")->flags |= NUR_SYMFLAG_LD_ST_ATTR; }, ztSTATUS_INVALID_DATA,
+         "'b' .* the flag 0x1000, which only the library sets"},
+        {[](Request& r) { r.symbol("b")->flags |= NUR_SYMFLAG_VECTORIZED_OUT; },
+         ztSTATUS_INVALID_DATA, "'b' .* the flag 0x8000000"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_INSTANCE_INDEX; },
          ztSTATUS_INVALID_DATA, "fragment stage has no built-in input 'gl_InstanceIndex'"},
         {[](Request& r) { r.symbol("color")->nameId = NUR_NAME_GL_POSITION; },
          ztSTATUS_INVALID_DATA, "fragment stage has no built-in output 'gl_Position'"},
+        {[](Request& r) { r.symbol("color")->nameId = NUR_NAME_GL_LAYER; }, ztSTATUS_INVALID_DATA,
+         "fragment stage has no built-in output 'gl_Layer'"},
+        {[](Request& r) { r.symbol("color")->nameId = NUR_NAME_GL_SAMPLE_ID; },
+         ztSTATUS_INVALID_DATA, "fragment stage has no built-in output 'gl_SampleID'"},
+        {[](Request& r) { r.symbol("color")->nameId = NUR_NAME_GL_COLOR; }, ztSTATUS_INVALID_DATA,
+         "fragment stage has no built-in output 'gl_Color'"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRONT_FACING; },
          ztSTATUS_INVALID_DATA, "'gl_FrontFacing' .* type vec4, and must be bool"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_POINT_COORD; }, ztSTATUS_INVALID_DATA,
@@ -499,7 +513,7 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_2d_array_shadow and vec3"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), [offset, 1]\n RET }",
-         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and int"},
+         ztSTATUS_INVALID_DATA, "offset of TEXLD .* type int, and must be ivec2 for a sampler2D"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), [gather_comp, 4]\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* gathers component 4"},
@@ -576,11 +590,11 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
          "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [lod, v]\n RET }",
-         ztSTATUS_INVALID_DATA, "TEXLD .* types float and vec4"},
+         ztSTATUS_INVALID_DATA, "level or sample of TEXLD .* type vec4, and must be float"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
          "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [dpdx, 1.0] [dpdy, 1.0]\n RET }",
-         ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and float"},
+         ztSTATUS_INVALID_DATA, "gradient in x of TEXLD .* type float, and must be vec2"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
          "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [fetchms, 1]\n RET }",
@@ -758,6 +772,44 @@ TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
               "");
 }
 
+// Its id may lead to any symbol, also to one that is no value.
+TEST(Mistakes, IdsOfAnotherShaderMayLeadToAMember) {
+    Request request;
+    NUR_Shader* shader = request.shader.get();
+    const NUR_Type* surface = tzc::typeAt(shader, request.symbol("surface")->typeId);
+    NUR_Operand_SetSymbol(request.inst(NUR_OP_LOAD)->src[0], shader->mainFunction,
+                          tzc::fieldsOf(surface)[0]);
+    request.inst(NUR_OP_LOAD)->src[0]->typeId = NUR_TYPE_UINT;
+    EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA,
+                            "'tint' .* is a member of a struct, .* another shader's"),
+              "");
+}
+
+TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
+    for (const bool hasValue : {false, true}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            int uniform count;
+            vec4 out layout(location=0) color;
+            function @main(void)() { CONVERT color, count.xxxx
+                RET })");
+        Request request;
+        request.param.shader = shader.get();
+        NUR_Symbol* count = findSymbol(shader.get(), "count");
+        const uint32_t value[32] = {3};
+        ASSERT_EQ(
+            NUR_Shader_AddConstant(shader.get(), NUR_TYPE_INT, value, &count->uniform->constId),
+            TZC_OK);
+        if (hasValue) NUR_Symbol_SetFlag(count, NUR_UNIFLAG_INITIALIZED);
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        const ztSTATUS status = hasValue ? ztSTATUS_OK : ztSTATUS_INVALID_ARGUMENT;
+        EXPECT_EQ(faultOfReport(request.compile(status, &sep), status,
+                                "'count' .* has no value: .* NUR_UNIFLAG_INITIALIZED"),
+                  "");
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
 TEST(Mistakes, InCallsAreNamed) {
     const auto read = [] {
         return readShader(R"(VK:fragment
@@ -787,6 +839,11 @@ TEST(Mistakes, InCallsAreNamed) {
              parm->next->next->src[1]->parameters->args[0]->symbol = foreign;
          },
          "clamp .* names 'w' of another shader"},
+        {[](NUR_Inst* parm, NUR_Symbol*) {
+             const NUR_Function* f = parm->dest->function;
+             NUR_Function_GetSymFromId(f, f->parameters.ids[0])->storageClass = NUR_STORAGE_IN;
+         },
+         "'given' of 'f' .* storage class of an input, .* NUR_STORAGE_INPARM"},
         {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->dest = nullptr; },
          "PARM for 'f' has no CALL"},
         {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->next->dest->swizzle = NUR_SWIZZLE_XYZW; },
@@ -946,6 +1003,45 @@ TEST(Mistakes, WarnOfElementsThatOverlap) {
         const std::string console = hepTestTakeConsole();
         EXPECT_EQ(console.find("12 bytes apart, and take 16") != console.npos, isNoticed)
             << console;
+    }
+}
+
+// The columns of one matrix may lie between those of another.
+TEST(Mistakes, WarnOfMatricesThatOverlap) {
+    const struct {
+        const char* type;
+        uint32_t stride, matrixStride;
+        const char* warning;  // empty for none
+    } rows[] = {
+        {"mat4", 64, 16, ""},
+        {"mat4", 32, 16, "32 bytes apart, and take 64"},
+        {"mat4", 64, 64, "64 bytes apart, and take 208"},
+        {"mat4", 16, 32, ""},
+        {"mat4", 16, 16, "16 bytes apart, and take 64"},
+        {"mat3", 48, 16, ""},
+        {"mat3", 44, 16, ""},
+        {"mat3", 36, 16, "36 bytes apart, and take 44"},
+        {"mat4X2", 32, 8, ""},
+        {"mat4X2", 28, 8, "28 bytes apart, and take 32"},
+    };
+    for (const auto& [type, stride, matrixStride, warning] : rows) {
+        SCOPED_TRACE(testing::Message() << type << " " << stride << " " << matrixStride);
+        const ShaderPtr shader = readShader("VK:fragment\nstruct S { " + std::string(type) +
+                                            R"([2] poses; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            function @main(void)() { RET })");
+        const NUR_Type* block = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        NUR_Symbol* poses = tzc::symbolAt(shader.get(), tzc::fieldsOf(block)[0]);
+        const uint32_t matrixId = tzc::typeAt(shader.get(), poses->typeId)->baseTypeId;
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), matrixId, 2, stride, &poses->typeId),
+                  TZC_OK);
+        poses->fieldInfo->matrixStride = static_cast<int32_t>(matrixStride);
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::HasSubstr(warning));
+        EXPECT_EQ(console.empty(), !*warning) << console;
     }
 }
 
@@ -1132,6 +1228,12 @@ TEST(Mistakes, WithImagesAreNamed) {
         {"image_2d uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT, ztSTATUS_OK,
          ""},
         {"image_2d uniform layout(image_format=3)", store, kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform layout(image_format=3)", "IMG_STORE v, img, p, v.x", kStored,
+         ztSTATUS_OK, ""},
+        {"image_2d uniform layout(image_format=2)", "IMG_STORE v, img, p, v.x", kStored,
+         ztSTATUS_OK, "IMG_STORE .* one number of 'v' to all channels of 'img'"},
+        {"image_2d uniform layout(image_format=2)", "IMG_STORE v, img, p, 0.0", kStored,
+         ztSTATUS_OK, ""},
         {"image_2d uniform layout(image_format=9)", store, kStored, ztSTATUS_INVALID_DATA,
          "'img' .* a format of integers, and the type image_2d"},
     };

@@ -4,6 +4,7 @@
 #include "bed/nur/random/shader.h"
 #include "bed/option_word.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "hwpass/fixture.h"
 #include "nur/emitter.h"
 #include "tzc/nur/api.h"
@@ -293,13 +294,17 @@ TEST(PointSize, IsGivenOrClampedForTheRasterizerAlone) {
         {"MOV gl_PointSize, 0.5", NUR_SHADER_UNKNOWN, 64, 2},
         {"MOV gl_PointSize, 100.0", NUR_SHADER_GEOMETRY, 64, 100},
         {"MOV gl_PointSize, 100.0", NUR_SHADER_FRAGMENT, 0, 100},
+        {"MOV gl_PointSize, 100.0", NUR_SHADER_FRAGMENT, 1, 100},  // less than the least
     };
     for (const auto& [code, nextKind, max, size] : cases) {
         Subject subject(withMain("ES30:vertex\nlevel 5\nfloat out gl_PointSize;", code));
         subject.compiler.chip.caps.minPointSize = 2;
         subject.compiler.chip.caps.maxPointSize = max;
         subject.shader->state->nextKind = nextKind;
+        hepTestCaptureConsole();
         ASSERT_EQ(subject.run(TZC_PASS(TZC_POINTSIZE)), "");
+        EXPECT_EQ(hepTestTakeConsole().find("more than its maxPointSize") != std::string::npos,
+                  max == 1);
         EXPECT_EQ(evaluate(subject.shader.get()).outputs.at("gl_PointSize")[0].asFloat(), size)
             << code;
     }

@@ -252,6 +252,9 @@ TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
          TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_DATA,
          "'both' .* type sampler2D, and its image 'map' the type uimage_2d",
          "TEXLD n, right, vec2(0.5, 0.5)\n"},
+        // It has no registers, whatever its flags say.
+        {image + sampler + "sampler2D global sampled(map, filter) both flags(0x10);",
+         TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_OK, ""},
         {"image_2d[2] uniform layout(set=0 binding=0) map;" + sampler +
              "sampler2D global sampled(map[2], filter) both;",
          TZC_DESCRIPTOR_SAMPLED_IMAGE, TZC_DESCRIPTOR_SAMPLER, ztSTATUS_INVALID_INDEX,
@@ -535,6 +538,24 @@ TEST(Misfits, ListsOfOutputsToCapture) {
     }
 }
 
+TEST(Misfits, FeedbackThatTheChipLacksIsNoticed) {
+    for (const bool hasFeedback : {true, false}) {
+        TZC_HW_CONFIG chip = useChip("full");
+        ztHW_SetFeature(&chip.caps, TZC_HW_STREAM_OUT, hasFeedback);
+        LinkRequest request(
+            chip, pairWith("vec4 out layout(location=1) v;", "vec4 in layout(location=1) v;"));
+        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+        NUR_IdList** captured = &vertex->transformFeedback.varyings;
+        ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
+        ASSERT_EQ(NUR_IdList_Add(*captured, findSymbol(vertex, "gl_Position")->id), TZC_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_EQ(
+            hepTestTakeConsole().find("the chip has no TZC_HW_STREAM_OUT") == std::string::npos,
+            hasFeedback);
+    }
+}
+
 TEST(Misfits, ALoopThatNothingLeaves) {
     for (const auto& [code, isEndless] :
          {std::pair{"MOV i, 0\nLABEL on:\nJMPC.ge out, i, 3\nADD color, color, 1.0\nJMP on\n"
@@ -723,6 +744,11 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "", ztSTATUS_OK,
          "never writes its output 'corner'"},
         {kControl, "MOV rough, t", "", ztSTATUS_OK, "never writes its output 'rough'"},
+        {kControl, "ATTR_LD t, tone, gl", "ATTR_LD t, corner, gl", ztSTATUS_OK,
+         "control stage reads its output 'corner' before anything is written to it"},
+        {kControl, "MOV rough, t", "ATTR_LD t, corner, gl_InvocationID, 0\nMOV rough, t",
+         ztSTATUS_OK, ""},
+        {kControl, "ATTR_LD t, tone, gl", "BARRIER\nATTR_LD t, corner, gl", ztSTATUS_OK, ""},
         {kEvaluation, "patch in", "in", ztSTATUS_INVALID_DATA, "'rough' .* NUR_STORAGE_PATCH_IN"},
         // It may have asked before whether there are so many.
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
@@ -855,6 +881,21 @@ TEST(Misfits, Interfaces) {
         {"behind the last location", pairWith(out + "mat4 out layout(location=33) w;", in),
          ztSTATUS_INVALID_ARGUMENT, "'w' .* location 33"},
     });
+}
+
+// They share a slot with floats where the chip has few.
+TEST(Misfits, IntegersThatArePackedGiveNoWarning) {
+    TZC_HW_CONFIG chip = useChip("full");
+    chip.caps.maxVaryingSlot = 1;
+    LinkRequest request(
+        chip, {vertexText("vec3 out layout(location=0) v; int out flat layout(location=1) n;",
+                          "MUL v, place.xyz, 0.5\nCONVERT n, place.x"),
+               fragmentText("vec3 in layout(location=0) v; int in flat layout(location=1) n;",
+                            "CONVERT color, n.xxxx\nADD color.xyz, color.xyz, v")});
+    hepTestCaptureConsole();
+    EXPECT_EQ(request.link(), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+    EXPECT_TRUE(tzcIsValidSEP(&request.pep.stages[TZC_PEP_STAGE_FRAGMENT]));
 }
 
 TEST(Misfits, StagesThatTheDriverJoins) {

@@ -171,9 +171,13 @@ TEST(ProfileBinary, EveryKindOfPlaceComesBack) {
 }
 
 TEST(Profiles, SayWhereAnArrayWithoutALengthBegins) {
-    for (const uint32_t blockFlags : {uint32_t{NUR_BLOCK_UNSIZED}, 0u}) {  // its type says it too
+    const char* inOrder = "uint count; vec4[] entries;";
+    const char* turned = "vec4[] layout(offset=16) entries; uint layout(offset=0) count;";
+    for (const auto& [blockFlags, members] : {std::pair{uint32_t{NUR_BLOCK_UNSIZED}, inOrder},
+                                              {0u, inOrder},  // its type says it too
+                                              {0u, turned}}) {
         OwnedPep pep;
-        ASSERT_EQ(linkDescriptorSample(&pep, blockFlags), ztSTATUS_OK);
+        ASSERT_EQ(linkDescriptorSample(&pep, blockFlags, members), ztSTATUS_OK);
         const TZC_UAV_MAPPING& log = pep.vk.descriptorSets[2].storages[0].uavs[4];
         EXPECT_EQ(log.uavKind, TZC_UAV_SIZED_STORAGE_BUFFER);
         EXPECT_EQ(log.uavSize, 16u);

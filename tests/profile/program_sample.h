@@ -33,7 +33,8 @@ inline bool loadsWhole(TZC_EP_KIND kind, const Bytes& bytes, void* profile) {
 
 // A descriptor of every table in set 2, declared for both stages. The shaders are gone afterwards.
 inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
-                                     uint32_t logFlags = NUR_BLOCK_UNSIZED) {
+                                     uint32_t logFlags = NUR_BLOCK_UNSIZED,
+                                     const std::string& log = "uint count; vec4[] entries;") {
     const ShaderPtr vertex = readShader(R"(VK:vertex
         struct Camera { vec4 scale; }
         struct Camera uniform layout(std140 set=2 binding=0) camera;
@@ -51,8 +52,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
             CONVERT gl_Position.x, corners[1].y
             RET
         })");
-    const ShaderPtr fragment = readShader(R"(VK:fragment
-        struct Log { uint count; vec4[] entries; }
+    const ShaderPtr fragment = readShader("VK:fragment\nstruct Log { " + log + R"( }
         struct Log buffer layout(std430 set=2 binding=1) log;
         sampler2D[2] uniform layout(set=2 binding=2) textures;
         image_2d[2] uniform layout(set=2 binding=3) pictures;

@@ -48,6 +48,8 @@ for name in draw opengl; do
     expectAnew "a cut"
     touch "$pc/../libTZC.so"
     expectAnew "another library's"
+    KD_OPTION=' ' expectAnew "a differently set"
+    TZC_OPTION=' ' expectAnew "a differently set"
 done
 
 # Links at each level

@@ -258,7 +258,7 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_BUILTIN = 0x200,
     NUR_SYMFLAG_ARRAYED_PER_VERTEX = 0x400, /* its type is that of one vertex; see ATTR_LD */
     NUR_SYMFLAG_PRECISE = 0x800,
-    NUR_SYMFLAG_LD_ST_ATTR = 0x1000, /* an input or output that lies in memory */
+    NUR_SYMFLAG_LD_ST_ATTR = 0x1000, /* the library's own: it lies in memory */
     NUR_SYMFLAG_STATICALLY_USED = 0x2000,
     NUR_SYMFLAG_IOBLOCK_MEMBER = 0x4000,
     NUR_SYMFLAG_INSTANCE_MEMBER = 0x8000,
@@ -271,8 +271,8 @@ typedef enum NUR_SymbolFlag {
     /* an input or output that its stage does not name; once linked, an output that the next stage
      * does not read */
     NUR_SYMFLAG_UNUSED = 0x2000000,
-    NUR_IOFLAG_POINT_COORD = 0x4000000,
-    NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* merged into another symbol */
+    NUR_IOFLAG_POINT_COORD = 0x4000000,     /* gets the point coordinate, whatever is written */
+    NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* the library's own: merged into another symbol */
     NUR_SYMFLAG_UNDEFINED = 0x20000000,     /* no code writes gl_PointSize; or: not to be packed */
     NUR_SYMFLAG_PASS_BY_REF = 0x40000000,
 

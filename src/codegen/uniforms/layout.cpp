@@ -51,6 +51,7 @@ class LayoutAllocator {
     bool isRead(const TZC_PROG_VK_BINDING& binding) const;
     Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
+    const NUR_Symbol* lastMemberOf(const NUR_Type* type) const;
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placePushConstants(TZC_PUSH_CONST_ALLOC* entry);
     TZC_ERR checkPair(const NUR_Symbol* pair) const;
@@ -165,6 +166,16 @@ TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDI
     return TZC_OK;
 }
 
+// Members may be listed in any order.
+const NUR_Symbol* LayoutAllocator::lastMemberOf(const NUR_Type* type) const {
+    const NUR_Symbol* last = symbolAt(shader_, fieldsOf(type).back());
+    for (const uint32_t id : fieldsOf(type)) {
+        const NUR_Symbol* member = symbolAt(shader_, id);
+        if (member->fieldInfo->offset > last->fieldInfo->offset) last = member;
+    }
+    return last;
+}
+
 // Notes where the last member of the block begins, and the size of its elements. From these the
 // driver works out the length of an array that is sized at run time.
 void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
@@ -175,7 +186,7 @@ void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
         if (record->uniformId != address->id) continue;
         const NUR_Type* type = typeInsideArrays(shader_, block->typeId);
         if (type->kind != NUR_TYPEKIND_STRUCT || fieldsOf(type).empty()) continue;
-        const NUR_Symbol* member = symbolAt(shader_, fieldsOf(type).back());
+        const NUR_Symbol* member = lastMemberOf(type);
         const NUR_Type* memberType = typeAt(shader_, member->typeId);
         // Either is enough: a front end may have marked the type and forgotten the block.
         const bool isUnsized = record->flags & NUR_BLOCK_UNSIZED ||
@@ -432,6 +443,13 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT
                           "the resource layout has no push constants at byte %u, or not for this "
                           "stage, where the %s stage has '%s'",
                           symbol->offset, stage, name);
+    }
+    // A specialisation constant, or what was to be pushed.
+    if (symbol->kind == NUR_SYM_UNIFORM && symbol->storageClass == NUR_UNIFORM_PLAIN) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the uniform '%s' of the %s stage has no value: its uniform->constId "
+                          "names one, and NUR_UNIFLAG_INITIALIZED says so",
+                          name, stage);
     }
     if (symbol->binding == -1) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

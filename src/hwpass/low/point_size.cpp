@@ -3,6 +3,7 @@
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 
@@ -16,6 +17,12 @@ static NUR_Symbol* pointSizeOf(NUR_Shader* shader) {
 static bool isLastBeforeFragments(const NUR_Shader* shader) {
     const uint32_t next = shader->state->nextKind;
     return next == NUR_SHADER_FRAGMENT || next == NUR_SHADER_UNKNOWN;  // unknown: linked to none
+}
+
+static void warnOfRange() {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                         "gl_PointSize is not clamped: the chip's minPointSize is more than its "
+                         "maxPointSize");
 }
 
 void TZC_POINTSIZE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -35,14 +42,17 @@ TZC_ERR TZC_POINTSIZE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Symbol* reg;
     TZC_TRY(registerOfVariable(shader, output, &reg));
     const Value size(reg, NUR_TYPE_FLOAT);
-    // A driver may leave the range out.
-    const bool hasRange = caps.maxPointSize > 0 && caps.minPointSize <= caps.maxPointSize;
     Emitter code = Emitter::atEnd(shader->mainFunction);
     if (!isWritten(shader, output)) {
         code.into(size).mov(1.0f);
-    } else if (hasRange && isLastBeforeFragments(shader)) {
-        code.into(size).op(NUR_OP_MAX, {size, caps.minPointSize});
-        code.into(size).op(NUR_OP_MIN, {size, caps.maxPointSize});
+    } else if (caps.maxPointSize > 0 && isLastBeforeFragments(shader)) {
+        // A driver may leave the range out, or have the two numbers in the wrong order.
+        if (caps.minPointSize <= caps.maxPointSize) {
+            code.into(size).op(NUR_OP_MAX, {size, caps.minPointSize});
+            code.into(size).op(NUR_OP_MIN, {size, caps.maxPointSize});
+        } else {
+            warnOfRange();
+        }
     }
     if (code.first()) report(worker, TZC_PASS_SPOILS_CFG);  // something was written
     return code.finish();

@@ -127,9 +127,12 @@ TZC_ERR refuseUnwritten(const Passage& passage, uint32_t index) {
         index, stageName(passage.producer));
 }
 
-// Stages that were compiled together have had their types compared. The chip hands on the bits.
+// The chip hands on the bits. Stages that were compiled together have had their types compared, and
+// may have integers packed beside floats.
 void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
-    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK) return;
+    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK ||
+        !hintOf(passage.producer, TZC_HINT_isSeparateProgram))
+        return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INTERFACE_MISMATCH),
                          "of the %s stage and the one behind it, one has integers at location %u "
                          "and the other floats",

@@ -237,6 +237,10 @@ static TZC_ERR flattenReserved(NUR_Shader* shader, NUR_Symbol* variable) {
 }
 
 TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable) {
+    if (variable->kind != NUR_SYM_VARIABLE)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is listed as a variable, and has the kind %u",
+                          nameOf(variable), stageName(shader), uint32_t{variable->kind});
     if (variable->endVirReg) return flattenReserved(shader, variable);
     if (!holdsStructs(shader, variable->typeId)) return addRegistersOf(shader, variable);
     Flattening leaves = {

@@ -94,9 +94,14 @@ uint32_t stagesWithInput(const NUR_Symbol* input) {
     }
 }
 
+// Where only some stages may read what has this name, none writes it. But the layer and the id of
+// the primitive come from a stage before the fragments.
 uint32_t stagesWithOutput(const NUR_Symbol* output) {
     if (isOfFragment(output)) return kFragment;
-    return isForRasterizer(output) ? ~kFragment : kAllStages;
+    if (isForRasterizer(output) || isDistance(output->nameId) ||
+        output->nameId == NUR_NAME_GL_LAYER || output->nameId == NUR_NAME_GL_PRIMITIVE_ID)
+        return ~kFragment;
+    return stagesWithInput(output) == kAllStages ? kAllStages : 0;
 }
 
 // Refuses built-in inputs and outputs that their stage does not have.
@@ -287,6 +292,15 @@ TZC_ERR checkType(const NUR_Symbol* io) {
                       nameOf(io), stageName(shaderOf(io)));
 }
 
+// Which variables lie in memory, or were packed into others, is found later.
+TZC_ERR checkFlags(const NUR_Symbol* io) {
+    const uint32_t flag = io->flags & (NUR_SYMFLAG_LD_ST_ATTR | NUR_SYMFLAG_VECTORIZED_OUT);
+    if (!flag) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has the flag 0x%x, which only the library sets",
+                      nameOf(io), stageName(shaderOf(io)), flag);
+}
+
 void warnOfTwoPlaces(const NUR_Symbol* io) {
     constexpr uint32_t kBoth = NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE;
     if ((io->flags & kBoth) != kBoth) return;
@@ -329,6 +343,7 @@ uint32_t integersIn(uint32_t nameId) {
 }
 
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
+    TZC_TRY(checkFlags(io));
     TZC_TRY(checkType(io));
     warnOfTwoPlaces(io);
     TZC_TRY(checkIsKnown(io));

@@ -131,12 +131,37 @@ int64_t endOfElement(const NUR_Type* element, const NUR_Symbol* block) {
     return end;
 }
 
+// The same for a matrix of the array, but 0 where no two share a byte: the columns or rows of one
+// may lie between those of another.
+int64_t endOfMatrix(const NUR_Symbol* member, const NUR_Symbol* block, const NUR_Type* array,
+                    int64_t stride) {
+    const NUR_BuiltinTypeInfo& matrix = typeInfo(array->baseTypeId);
+    const int64_t partStride = member->fieldInfo->matrixStride;
+    if (stride <= 0 || partStride <= 0) return 0;
+    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
+    const int64_t parts = hasRows ? matrix.componentCount : matrix.regCount,
+                  length = hasRows ? matrix.regCount : matrix.componentCount,
+                  size = length * builtinType(matrix.componentTypeId).byteSize,
+                  count =
+                      array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? UINT32_MAX : arrayLengthOf(array);
+    for (int64_t part = 0; part < parts; ++part) {
+        // The next matrix whose first column or row does not end in front of the part.
+        const int64_t place = part * partStride,
+                      next = std::max<int64_t>((place - size) / stride + 1, 1);
+        if (next < count && next * stride < place + size) return (parts - 1) * partStride + size;
+    }
+    return 0;
+}
+
 void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
     const NUR_Shader* shader = shaderOf(block);
     const NUR_Type* array = typeAt(shader, member->typeId);
     if (array->kind != NUR_TYPEKIND_ARRAY) return;
+    const NUR_Type* element = typeAt(shader, array->baseTypeId);
     const int64_t stride = array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride,
-                  end = endOfElement(typeAt(shader, array->baseTypeId), block);
+                  end = element->kind == NUR_TYPEKIND_MATRIX
+                            ? endOfMatrix(member, block, array, stride)
+                            : endOfElement(element, block);
     if (stride <= 0 || stride >= end) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "

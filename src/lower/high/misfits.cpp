@@ -791,6 +791,13 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           stageName(shaderOf(parameter)), nameOf(parameter),
                           nameOfFunction(parm->dest->function));
     }
+    if (parameter->storageClass == NUR_STORAGE_IN) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of '%s' in the %s stage has the storage class of an input, and a "
+                          "parameter needs NUR_STORAGE_INPARM",
+                          nameOf(parameter), nameOfFunction(parm->dest->function),
+                          stageName(shaderOf(parameter)));
+    }
     const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
     if (!isBuiltinType(parameter->typeId)) return checkWholeArgument(parm, parameter, argument);
     if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;

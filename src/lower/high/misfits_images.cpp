@@ -40,6 +40,25 @@ constexpr bool isFormatOfIntegers(uint32_t format) {
            (format >= NUR_IMAGE_RGBA8I && format <= NUR_IMAGE_R8UI);
 }
 
+constexpr bool hasOneChannel(uint32_t format) {
+    const bool isOfRow = format >= NUR_IMAGE_RGBA32F && format <= NUR_IMAGE_R16UI;
+    return (isOfRow && format % 3 == 0) || format == NUR_IMAGE_R16 || format == NUR_IMAGE_R8 ||
+           format == NUR_IMAGE_R16_SNORM || format == NUR_IMAGE_R8_SNORM ||
+           format == NUR_IMAGE_R8I || format == NUR_IMAGE_R8UI;
+}
+static_assert(hasOneChannel(NUR_IMAGE_R32F) && hasOneChannel(NUR_IMAGE_R16UI) &&
+              !hasOneChannel(NUR_IMAGE_RG16I));
+
+// It goes into all channels. A number that the code has from somewhere may be the first of four.
+void warnOfOneNumber(const NUR_Inst* inst, const NUR_Symbol* image, const NUR_Operand* texel) {
+    if (texel->kind != NUR_OPND_SYMBOL || !image->imageFormat || hasOneChannel(image->imageFormat))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage writes one number of '%s' to all channels of '%s'",
+                         nameOf(inst), stageName(shaderOf(image)), nameOf(texel->symbol),
+                         nameOf(image));
+}
+
 TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) {
     const bool fits = isFormatOfIntegers(symbol->imageFormat) != givesFloats(image);
     if (!symbol->imageFormat || fits) return TZC_OK;
@@ -79,6 +98,8 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     const NUR_BuiltinTypeInfo* value = texel ? valueTypeOf(texel) : nullptr;
     if (value && holdsFloats(value) != givesFloats(image)) return refuseTypes(inst, image, *value);
     if (value && access.written && inst->dest) warnOfShortVector(inst, access.written, *value);
+    if (value && access.written && value->kind == NUR_TYPEKIND_SCALAR)
+        warnOfOneNumber(inst, symbol, access.written);
 
     const uint32_t forbidden = access.written  ? NUR_QUALIFIER_READ_ONLY
                                : access.isRead ? NUR_QUALIFIER_WRITE_ONLY

@@ -60,30 +60,38 @@ bool takesModifiers(uint32_t opcode) {
 }
 
 // Gradients and offsets have a component for each dimension at least, as some front ends give three
-// to any texture. All others are one number, or one component of a vector.
-TZC_ERR checkModifierSize(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
-                          const NUR_Operand* modifier, const NUR_BuiltinTypeInfo& type) {
-    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET;
-    if (isVector ? type.componentCount >= dimensionsOf(sampler)
-                 : type.componentCount == 1 || readsOneChannel(modifier))
-        return TZC_OK;
-    return refuseTypes(inst, isVector ? sampler : builtinType(type.componentTypeId), type);
+// to any texture. All others are one number, or one component of a vector. Offsets and the number
+// of a component are integers, all others floats. To a texel that is counted, or of many samples, a
+// level may come as either.
+TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
+                      const NUR_Operand* modifier, bool takesFloats) {
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(modifier);
+    if (!type) return TZC_OK;
+    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET,
+               isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP,
+               isEither = slot == NUR_TEXLD_LOD && !takesFloats;
+    const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
+    const bool hasCount = isVector ? type->componentCount >= count
+                                   : type->componentCount == 1 || readsOneChannel(modifier);
+    if (hasCount && (isEither || holdsFloats(type) != isInteger)) return TZC_OK;
+    constexpr const char* kNames[] = {
+        "bias",          "level or sample",     "gradient in x",
+        "gradient in y", "component to gather", "value to compare with",
+        "offset"};
+    const uint32_t wanted = vectorType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the %s of %s in the %s stage has the type %s, and must be %s for a %s",
+                      kNames[slot], nameOf(inst), stageName(functionOf(inst)->shader), type->name,
+                      builtinType(wanted).name, sampler.name);
 }
 
-// Offsets and the number of a component are integers, all other modifiers of such a read floats. To
-// a texel that is counted, or of many samples, a level may come as either.
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                        const NUR_Operand* modifiers, bool takesFloats) {
     if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
         return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
         const NUR_Operand* modifier = modifiers->texld[slot];
-        const NUR_BuiltinTypeInfo* type = modifier ? valueTypeOf(modifier) : nullptr;
-        if (type) TZC_TRY(checkModifierSize(inst, sampler, slot, modifier, *type));
-        if (!type || (slot == NUR_TEXLD_LOD && !takesFloats)) continue;
-        const bool isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP;
-        if (holdsFloats(type) == isInteger)
-            return refuseTypes(inst, *type, builtinType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
+        if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier, takesFloats));
     }
     if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
         return TZC_REFUSE(

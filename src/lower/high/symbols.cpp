@@ -15,6 +15,11 @@
 namespace tzc {
 namespace {
 
+TZC_ERR refuseId(const NUR_Symbol* symbol, uint32_t id) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage was given the id %u, and has %u",
+                      nameOf(symbol), stageName(shaderOf(symbol)), id, symbol->id);
+}
+
 // Calls expand(symbol) for those of the list that wait for it, but not for what that adds to it.
 template <class Expand>
 TZC_ERR expandEach(const NUR_Shader* shader, const NUR_IdList& list, Expand expand,
@@ -22,7 +27,9 @@ TZC_ERR expandEach(const NUR_Shader* shader, const NUR_IdList& list, Expand expa
     for (uint32_t i = 0, count = list.count; i < count; ++i) {
         NUR_Symbol* symbol = function ? NUR_Function_GetSymFromId(function, list.ids[i])
                                       : symbolAt(shader, list.ids[i]);
-        if (symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) TZC_TRY(expand(symbol));
+        if (!(symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION)) continue;
+        if (symbol->id != list.ids[i]) return refuseId(symbol, list.ids[i]);
+        TZC_TRY(expand(symbol));
     }
     return TZC_OK;
 }
@@ -399,7 +406,10 @@ TZC_ERR reserveRegisters(NUR_Shader* shader) {
 
 TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const auto variable = [&](NUR_Symbol* symbol) {
-        return _tzcHLEXPAND_FlattenVariable(shader, symbol);
+        if (!(symbol->flags & NUR_SYMFLAG_NO_VIRREG))
+            return _tzcHLEXPAND_FlattenVariable(shader, symbol);
+        symbol->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;  // a texture with its sampler
+        return TZC_OK;
     };
     const auto input = [&](NUR_Symbol* symbol) {
         TZC_TRY(checkInputOrOutput(symbol));
