@@ -291,9 +291,10 @@ class Solver {
     void visit(TZC_BASIC_BLOCK* block) {
         Block* flow = flowOf(dfa_, block);
         Function* function = flowOf(dfa_, block->cfg->owner);
-        bool isChanged = false;
+        bool isChanged;
         beginBlock(flow);
         if (isInterprocedural_ && isFirst(block)) {
+            // No block comes before it: it has what the calls bring.
             forEachCallOf(function->node, [this](const NUR_Inst* call) {
                 Block* caller = call->inBlock ? flowOf(dfa_, call->block) : nullptr;
                 if (caller) beginBlock(caller);
@@ -301,10 +302,10 @@ class Solver {
             isChanged = dfa_->callbacks.funcCombine(dfa_, function);
             copySet(&before(flow), &before(function));
             if (isChanged) pushBehindCalls(function->node);
+        } else {
+            for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
+            isChanged = dfa_->callbacks.combine(dfa_, flow);
         }
-        for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
-        // A function's first block has none before it, so it has what the calls brought.
-        if (!isChanged) isChanged = dfa_->callbacks.combine(dfa_, flow);
         if (isChanged) {
             flow->isTransferred = 0;
             for (TZC_BASIC_BLOCK* neighbour : neighboursAfter(block)) push(neighbour);

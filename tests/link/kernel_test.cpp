@@ -306,6 +306,26 @@ TEST(Kernel, HasNoInvocationIndexInGroupsOfUnknownSize) {
     }
 }
 
+// A group with barriers must have all its registers at a time. Here neither the kernel nor the chip
+// says how many invocations it has.
+TEST(Kernel, WithBarriersMayLeaveItsSizeOpen) {
+    Kernel kernel("full", R"(VK:compute
+        uint uniform results;
+        float uniform unread;
+        uvec2 uniform scale;
+        uint global none;
+        function @main(void)() {
+            STORE   none, results, 0u, scale.x
+            BARRIER
+            STORE   none, results, 4u, scale.y
+            RET
+        })");
+    nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+    kernel.chip.caps.assumedWorkGroupSize = 0;
+    kernel.chip = useCaps(kernel.chip.caps);
+    EXPECT_EQ(kernel.create(), ztSTATUS_OK);
+}
+
 TEST(Kernel, MistakesAreNamed) {
     const struct {
         void (*make)(Kernel&);

@@ -31,7 +31,7 @@ void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand*
         const uint32_t regsOfElement = std::max(NUR_Type_GetVirRegCount(shader, type, 1), 1u);
         const uint32_t element = std::max(constantOffsetOf(source), 0) / regsOfElement;
         // A read behind the end of an array does not make it longer, unless its length was left
-        // open.
+        // open. Even then a constant has no more elements than it has values.
         const bool hasEnd =
             !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) || symbol->flags & NUR_UNIFLAG_INITIALIZED;
         count = hasEnd ? std::min(element + 1, count) : element + 1;
@@ -56,10 +56,7 @@ TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
     // of them only those count that the code reads.
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
-        if (symbol && symbol->flags & NUR_UNIFLAG_INITIALIZED &&
-            symbol->storageClass != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) {
-            symbol->flags &= ~NUR_UNIFLAG_USED;
-        }
+        if (symbol && symbol->flags & NUR_UNIFLAG_INITIALIZED) symbol->flags &= ~NUR_UNIFLAG_USED;
     }
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (const NUR_Operand* source : AllSources(inst)) {

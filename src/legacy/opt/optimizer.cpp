@@ -154,13 +154,23 @@ void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
         functionsOf(shader).find([](auto* one) { return nameOf(one).starts_with("compare_"); });
 }
 
-// The passes rely on it that no code does, and leave such a shader alone.
+// The passes rely on it that no code does. A link has taken such instructions apart before, by
+// ztLINKTREE_SplitTargetSourceOverlap().
 bool readsOwnTarget(const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     return roleOf(inst) == Role::Written &&
            std::ranges::any_of(inst.source, [&](const auto& source) {
                return source.kind == ztSL_KIND_TEMP && source.index == inst.target.index;
            });
+}
+
+// Whether the function may find there what the temp held when it was called.
+bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read) {
+    const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
+    // What the function has written may be another element.
+    if (temp.isInArray) return true;
+    // What a global temp holds at first counts as a value too (kGlobal), so it is not undefined.
+    return temp.isGlobal ? read.isExposed : ztOpt_ListHasUndefined(optimizer, read) != 0;
 }
 
 // Lists the temps in which a function may leave a value for its next call. Such a temp is not one
@@ -180,10 +190,8 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
             const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
             const bool isOwn =
                 temp.argument || read.cell - function->tempStart < function->tempCount;
-            const bool mayComeIn =
-                temp.isInArray ||
-                (temp.isGlobal ? read.isExposed : ztOpt_ListHasUndefined(optimizer, read));
-            if (read.isImplicit || isOwn || !mayComeIn || std::exchange(isListed[read.cell], true))
+            if (read.isImplicit || isOwn || !mayReadFromBeforeCall(optimizer, read) ||
+                std::exchange(isListed[read.cell], true))
                 continue;
             hasNewGlobals |= !temp.isGlobal;
             TZC_TRY(optimizer->lastingTemps.push(read.cell));
@@ -194,8 +202,8 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
 }
 
 // An output that some path leaves unwritten is 0 there, for those who read it; but of an array that
-// the code indexes only the first element. Not so in a geometry shader, where each emit leaves them
-// undefined. A colour leaves the shader with four components, whatever its type.
+// the code indexes only the first element, its cell. Not so in a geometry shader, where each emit
+// leaves them undefined. A colour leaves the shader with four components, whatever its type.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
@@ -221,6 +229,7 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
         const uint32_t format = ztTYPE_GetFormat(output->type);
         const TempRange range = tempsOfOutput(output);
         for (uint32_t temp = range.first; temp < range.end; ++temp) {
+            // The first record of an array has done this for all its elements.
             if (!(std::exchange(undefined[temp], 0) & enable)) continue;
             hasChanged = true;
             TZC_TRY(ztOpt_AddCodeBefore(

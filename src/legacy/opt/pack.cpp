@@ -12,7 +12,8 @@ using namespace tzc::sl;
 namespace {
 
 constexpr ztSTATUS kNoShader = static_cast<ztSTATUS>(19);  // callers know the bare number
-// The shader's tempRegCount, which drivers see, has so many more than are in use.
+// The shader's tempRegCount, which drivers see, has so many more than are in use. A variable whose
+// temps are gone names the first of them.
 constexpr uint32_t kSpareTemps = 2;
 
 class Packer {

@@ -111,6 +111,7 @@ void describe(Io& io, RecordOf<Io, NUR_Parameters>& list) {
     for (uint32_t i = 0; i < list.count; ++i) io.operand(list.args[i]);
 }
 
+// describeNew() is for what an operand has in memory of its own, which a load makes anew.
 void describeNew(Saver& io, const NUR_Parameters* list) {
     io.words(list ? list->count : NUR_NONE);
     if (list) describe(io, *list);

@@ -76,7 +76,9 @@ uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_
     } else {
         return base;
     }
-    return passes ? base / passes : 0;
+    // Where the kernel leaves the size open and the chip assumes none, the group is taken for a
+    // small one.
+    return base / std::max(passes, 1u);
 }
 
 // Whether the group is to be cut and can be: when it leaves each thread too few registers, half as

@@ -151,7 +151,7 @@ class Unroller {
           function_(opts->function),
           plans_(opts->mm),
           labels_(opts->mm),
-          copied_(opts->mm) {}
+          copiedJumps_(opts->mm) {}
 
     TZC_ERR run();
 
@@ -179,7 +179,7 @@ class Unroller {
     uint32_t instCount_ = 0;  // of the shader, with what is planned
     Vector<Plan> plans_;
     Map<NUR_Label*, NUR_Label*> labels_;  // of one copy
-    Vector<NUR_Inst*> copied_;
+    Vector<NUR_Inst*> copiedJumps_;       // likewise
 };
 
 // ---- deciding
@@ -271,19 +271,19 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
     labels_.clear();
-    copied_.clear();
+    copiedJumps_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
         if (isIdle(inst)) continue;
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;
-        if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
+        if (jumpTarget(copy)) TZC_TRY(copiedJumps_.push(copy));
         if (inst->opcode != NUR_OP_LABEL) continue;
         TZC_TRY(labels_.set(inst->dest->label, copy->dest->label));
         if (const uint32_t factor = opts_->copyFactors.get(inst->dest->label))
             TZC_TRY(opts_->copyFactors.set(copy->dest->label, factor));
     }
-    for (NUR_Inst* jump : copied_) {
+    for (NUR_Inst* jump : copiedJumps_) {
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }

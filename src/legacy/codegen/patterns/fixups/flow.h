@@ -23,7 +23,7 @@ ztSTATUS _ztCG_DropBranchRecord(Row& row) {
     ztLINKTREE* tree = row.codegen->tree;
     const uint32_t jump = row.match->first + kRow, target = tree::jumpTarget(tree, jump);
     if (target >= tree->codeCount) return ztSTATUS_OK;
-    // Where many jumps meet it stays one.
+    // Where other jumps lead as well, it stays a label.
     ztLINKTREE_CODE_REF*& callers = tree->codeArray[target].callers;
     if (callers && callers->index == jump && !callers->next) callers = nullptr;
     return ztSTATUS_OK;
@@ -92,7 +92,8 @@ inline ztSTATUS branchIfTrue(Row& row) {
 inline ztSTATUS _ztCG_SetTrueByTarget(Row& row) {
     return sl::isFloat(row.format()) ? _ztCG_SetCmpOne(row) : giveIfTrue(row, 1);
 }
-// A float is only tested by a select, for which any number but 0 would do.
+// A float is only tested by a select, for which any number but 0 would do. Of -1.0 the low bits are
+// 0, which are all that dual-16 code keeps in a comparison of integers.
 inline ztSTATUS _ztCG_SetCmpAllOnes(Row& row) {
     const uint32_t format = row.first().target.format;
     if (row.codegen->isDual16 && format == ztSL_FLOAT && !sl::isFloat(row.sourceFormat()))
