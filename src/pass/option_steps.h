@@ -1,5 +1,5 @@
 // What tzcOPTN_SetDefaultOptions and tzcOPTN_ParseOptionString do for all records, for those of one
-// kind alone. The library always sets up all of them, and calls none of these functions: they are
+// kind alone. The library always sets up all of them, by the first two functions. The others are
 // for code built with its sources that changes the options of a single pass, as a test does.
 //
 // BY_NAME(SCPP) makes tzcOPTN_InitializeSCPPOptions, which gives the records their defaults, and

@@ -53,6 +53,7 @@ TZC_ERR tzcTREE_AddSubTree(TZC_TREE* tree, TZC_TREE_NODE* parent, TZC_TREE_NODE*
 void tzcTREE_RemoveSubTree(TZC_TREE* tree, TZC_TREE_NODE* node);
 // Does nothing for the root, or when newParent is below the node.
 void tzcTREE_MoveSubTree(TZC_TREE* tree, TZC_TREE_NODE* newParent, TZC_TREE_NODE* node);
+// Moves all of the other tree under the parent. After a failure it is where it was.
 TZC_ERR tzcTREE_GraftTree(TZC_TREE* tree, TZC_TREE* otherTree, TZC_TREE_NODE* parent);
 
 uint32_t tzcTREE_IsInSubTree(const TZC_TREE_NODE* subRoot, const TZC_TREE_NODE* node);

@@ -184,6 +184,25 @@ TEST(Programs, PushedValuesLieInRegisters) {
     }
 }
 
+// A layout should name it once. Each mention gives it a place, and the code reads the last one.
+TEST(Programs, ARangeThatIsNamedTwiceLiesWhereTheCodeReadsIt) {
+    ShaderPtr fragment =
+        readShader(fragmentText("vec4 uniform layout(offset=16) tint;", "MOV color, tint"));
+    NUR_Symbol* tint = findSymbol(fragment.get(), "tint");
+    tint->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    const TZC_PROGRAM_PUSH_CONST_RANGE range = {{16, 16}, 1 << TZC_PEP_STAGE_FRAGMENT};
+    const TZC_PROGRAM_PUSH_CONST_RANGE ranges[] = {range, range};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.pushConstCount = 2, .pushConsts = ranges};
+
+    LinkRequest request(useChip("full"), {vertexText()});
+    request.add(std::move(fragment));
+    request.param.resourceLayout = &layout;
+    ASSERT_EQ(request.link(), ztSTATUS_OK);
+    ASSERT_EQ(request.pep.vk.countOfPushConstants, 1u);
+    EXPECT_EQ(request.pep.vk.pushConstants[0].locations[TZC_PEP_STAGE_FRAGMENT].hwRegNo,
+              static_cast<uint32_t>(tint->uniform->hwReg));
+}
+
 // Flat and smooth values share a slot, and so do distances, when the layer takes the last one.
 TEST(Programs, TheLayerHasRoomBesideAllVaryings) {
     const std::string many = numbered(14, "vec4 @ layout(location=#) v#;");

@@ -31,7 +31,7 @@ struct Ties {
 
     Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
         : isOutput(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader)),
-          isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
+          isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK),
           isDebugged(tzc::isDebugged(shader, def->reg)),
           tie(def->flags & TZC_DEF_TIED ? def->inst->tie : UINT32_MAX) {}
 

@@ -95,12 +95,11 @@ uint32_t mcEncodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category,
                              category == MC_CAT_IMG_ATOM, inst)) {
         return 0;
     }
-    // A store without a destination still says which channels it writes.
+    if (decoded->hasDest) return 1;
+    // A store without a destination still says which channels it writes. One to an image writes all
+    // of them or, in a vision access, a range, which lies in the same bits.
     if (category == MC_CAT_STORE) mcSet(*inst, kWriteMask, decoded->dest.writeMask);
-    // So does one to an image: all of them or, in a vision access, a range, which lies in the same
-    // bits. Only a variant that writes a register has got them from that.
-    const bool writesRegister = decoded->opcode >= MC_PSEUDO_FIRST && decoded->hasDest;
-    if (category == MC_CAT_IMG_STORE && !writesRegister) {
+    if (category == MC_CAT_IMG_STORE) {
         if (isZemiForm(decoded)) return mcEncodeRange(&decoded->dest, inst);
         mcSet(*inst, kWriteMask, kAllChannels);
     }

@@ -2,6 +2,9 @@
 // its video memory, and the constants that its code loads from memory. Every part is a byte count
 // and the bytes. Binaries come from applications, so the loader checks all sizes and offsets before
 // it allocates video memory.
+//
+// The end of the file has what else a driver does with the state of a program: it frees the state,
+// and asks where the samplers of a stage begin.
 #include "legacy/link/phases.h"
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
@@ -369,8 +372,9 @@ void placeAttributes(ztSHADER* vertex) {
         attribute->inputIndex = shared ? shared->inputIndex : next;
         if (!shared) next += count;
     }
-    // The ids of the chip come in one behind all others, or in special ones.
-    if (!next) next = !chipHas(TZC_HW_VS_COUNT_IDS);  // as if there were one
+    // The ids of the chip come in one behind all others, or in special ones. Some chips keep the
+    // first for an attribute, even if there is none.
+    if (!next) next = !chipHas(TZC_HW_VS_COUNT_IDS);
     const auto placeId = [&](int32_t id, uint32_t special) {
         for (ztATTRIBUTE* attribute : attributesOf(vertex))
             if (sl::isIdFromChip(attribute) && sl::isBuiltin(attribute, id))

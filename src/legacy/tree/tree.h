@@ -165,7 +165,7 @@ struct ztLINKTREE {
 
 namespace tzc::tree {
 
-// The stages of a link.
+// The stages of a link, in the order of ztHINTS_MEMORY_SLOT. stages.h has that of the pipeline.
 enum Slot : uint32_t {
     kVertex,
     kCompute,

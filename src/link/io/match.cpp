@@ -503,6 +503,17 @@ TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, Stages stages, Link
     return tzcLNK_AssignOutputIndices(context, last, last->kind == NUR_SHADER_FRAGMENT);
 }
 
+TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages) {
+    for (NUR_Shader* shader : stages) {
+        for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+            // The lists are right also after an error, which the caller has let pass.
+            const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+            if (err == TZC_ERR_OUT_OF_MEMORY) return err;
+        }
+    }
+    return TZC_OK;
+}
+
 TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, IoSide side, IoList* blocks) {
     for (uint32_t id : idsOf(shader->ioBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);

@@ -299,16 +299,8 @@ TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context, const Interf
     return Packer(context, interface).run();
 }
 
-TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages) {
-    for (NUR_Shader* shader : stages) {
-        for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
-            const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
-            if (err == TZC_ERR_OUT_OF_MEMORY) return err;
-        }
-    }
-    return TZC_OK;
-}
-
+// Asked for where clip distances and variables amid a location are packed. Legacy stages have
+// neither.
 bool tzc::storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages) {
     return stages.back()->clientKind == NUR_CLIENT_VK &&
            writesOutputsToMemory(stages.back(), context.hwConfig);

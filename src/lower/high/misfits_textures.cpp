@@ -49,7 +49,7 @@ uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     return dimensionsOf(sampler) + isLayered(sampler) + holdsReference + projects(inst->opcode);
 }
 
-// An isampler2D and a usampler2D give integers.
+// An isampler2D and a usampler2D give integers. Images tell that by their flags.
 bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
     return *sampler.name != 'i' && *sampler.name != 'u';
 }

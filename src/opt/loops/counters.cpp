@@ -87,7 +87,7 @@ bool tzcLOOP_InitIV(TZC_LOOP_IV* iv, NUR_Inst* update, uint32_t channel) {
         return false;
     if (!isPlain(update->dest, typeId) || !isPlain(old, typeId) || !isPlain(step, typeId))
         return false;
-    // Who counts the rounds shifts zeros in, and no sign.
+    // countRounds() in unroll.cpp shifts zeros in, and no sign.
     const bool isShift = update->opcode == NUR_OP_RSHIFT;
     if (isShift && (typeId != NUR_TYPE_UINT || scalarTypeOf(old->typeId) != typeId)) return false;
 

@@ -17,10 +17,6 @@ namespace {
 using Binding = TZC_PROG_VK_BINDING;
 using Placement = TZC_RES_BINDING_ALLOC;
 
-// This number and the next one, kUnassigned, both mean "no slot". The compiler writes only the
-// latter, so either test will do.
-constexpr uint32_t kFirstInvalidSlot = 0xFFFFFFFE;
-
 // The symbol that a private entry still points at.
 template <class Entry>
 const NUR_Symbol* lenderOf(const Entry& entry) {
@@ -142,14 +138,17 @@ class StageMapper {
     // ---- the stage's private entries for a binding
 
     // Each variable that reads the binding may have a value of its own, and a profile has room for
-    // two: drivers know them as the first and the last. So each later one replaces the second.
+    // one, or for two: drivers know them as the first and the last.
     void findValues(const Binding& binding, TZC_PRIV_CONST_KIND kind,
                     std::span<TZC_PRIV_CONST_MAPPING*> found) const {
-        size_t count = 0;
+        bool hasFirst = false;
         for (TZC_PRIV_CONST_MAPPING& value : privConstsOf(sep_)) {
             if (value.privConstKind != kind || !isBoundAt(lenderOf(value), binding)) continue;
-            if (count < found.size()) found[count] = &value;
-            count = 1;
+            if (!std::exchange(hasFirst, true)) {
+                found.front() = &value;
+            } else if (found.size() > 1) {
+                found.back() = &value;
+            }
         }
     }
 
@@ -231,17 +230,17 @@ class StageMapper {
     // ---- entries, by descriptor type
 
     TZC_ERR fill(TZC_PROG_VK_SAMPLER_ENTRY& entry, const Placement& place) {
-        if (place.hwReg < kFirstInvalidSlot) markStage(entry.entry, place.isUsed);
+        if (place.hwReg != kUnassigned) markStage(entry.entry, place.isUsed);
         entry.stages[stage_].hwSamplerSlot = place.hwReg;
         return addResOpMasks(place.binding, &entry.resOpMasks);
     }
 
     TZC_ERR fill(TZC_PROG_VK_COMBINED_ENTRY& entry, const Placement& place) {
         const Binding& binding = place.binding;
-        if (place.hwReg < kFirstInvalidSlot) markStage(entry.entry, place.isUsed);
         entry.stages[stage_].sampler.hwSamplerSlot = place.hwReg;
         entry.stages[stage_].sampler.slotCount = place.hwRegCount;
         if (place.hwReg != kUnassigned) {
+            markStage(entry.entry, place.isUsed);
             TZC_TRY(findLayers(binding, &entry.stages[stage_].privSamplers));
         }
         findTextureValues(binding, entry.consts);
@@ -370,7 +369,6 @@ class StageMapper {
         if (!entry && !(entry = appendOwned(vk_.pushConstants, vk_.countOfPushConstants))) {
             return TZC_ERR_OUT_OF_MEMORY;
         }
-        if (entry->stageMask >> stage_ & 1) return TZC_OK;
         entry->offset = range.offset;
         entry->size = range.size;
         markStage(*entry, range.isUsed);
@@ -425,6 +423,7 @@ class StageMapper {
         if (!sampler) return TZC_OK;
         auto* samplerEntry = findEntry(sampler, &Set::samplers, &Set::countOfSamplers);
         if (!samplerEntry) return TZC_OK;
+        // A sampler has the slot of its first pair, and an array of them none.
         uint32_t& firstSlot = samplerEntry->stages[stage_].hwSamplerSlot;
         if (firstSlot == kUnassigned && samplerEntry->entry.binding.arraySize == 1)
             firstSlot = pair->mapping->hwSamplerSlot;
@@ -457,6 +456,9 @@ class StageMapper {
         return TZC_OK;
     }
 
+    // The owner names only the first of its extra layers, and all of them are claimed. Without one
+    // those at its binding are another owner's, since the stages may differ in what they have
+    // there.
     TZC_ERR claimImage(TZC_PRIV_CONST_MAPPING* size, const TZC_PRIV_MEM_MAPPING* firstLayer,
                        const TZC_PROG_VK_ENTRY& owner) const {
         for (TZC_PRIV_MEM_MAPPING& memory : privMemoriesOf(sep_)) {

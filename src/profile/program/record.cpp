@@ -1,4 +1,4 @@
-// The life of a program's and of a kernel's profile.
+// The life of a program's and of a kernel's profile, and the bits of their `resOpMasks`.
 #include "profile/program/record.h"
 
 #include "support/refuse.h"

@@ -905,8 +905,15 @@ TEST(Registers, FirstFit) {
     EXPECT_EQ(take({.type = ztTYPE_FLOAT_X2}), 0x0c);
     EXPECT_EQ(take({.type = ztTYPE_FLOAT, .isAligned = true}), 0x21);
     EXPECT_EQ(take({.type = ztTYPE_FLOAT, .rows = 3}), 0x18);
-    EXPECT_EQ(take({.type = ztTYPE_FLOAT_X4}), -1);
     EXPECT_EQ(take({.type = ztTYPE_FLOAT, .dying = {7, 8}}), 0x01);
+    // Whoever debugs is told of each shortage: no place, and more than there is.
+    hepTestChip().userDebug = 1;
+    for (const uint32_t rows : {1, 5}) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(take({.type = ztTYPE_FLOAT_X4, .rows = rows}), -1);
+        EXPECT_EQ(hepTestTakeConsole(), "Error: Not enough register memory\n") << rows;
+    }
+    hepTestChip().userDebug = 0;
 }
 
 }  // namespace

@@ -53,7 +53,6 @@ ztSTATUS _ztCG_AllocRegister(std::span<ztCODEGEN_REGISTER> map, const ztCG_REQUE
                              ztCG_PLACE* place) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfo(request.type);
     const uint64_t length = uint64_t{request.rows} * type.rows;
-    if (length > map.size()) return ztSTATUS_NOT_FOUND;
     if (type.components < 1 || type.components > 4) return reportShortage();
     const uint32_t wanted = sl::firstComponents(type.components);
     const uint32_t lastShift = request.isAligned ? 0 : 4 - type.components;

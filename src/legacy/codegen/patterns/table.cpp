@@ -39,7 +39,7 @@ struct Table {
     struct {
         uint16_t first, end;
     } lists[ztSL_OPCODE_COUNT] = {};
-    bool isOrdered = true;
+    bool isSound = true;  // each opcode's patterns stand together, and none matches too many rows
 
     // Numbers the rows of each pattern, and finds the patterns of each opcode.
     constexpr explicit Table(const ztCG_PATTERN_ROW (&given)[kCount]) : rows() {
@@ -54,7 +54,7 @@ struct Table {
             const size_t emitted = -rows[first + matched].index;
             end = first + matched + emitted;
             auto& list = lists[rows[first].opcode];
-            isOrdered &= (!list.end || list.end == first) && matched <= kLongestMatch;
+            isSound &= (!list.end || list.end == first) && matched <= kLongestMatch;
             list = {uint16_t(list.end ? list.first : first), uint16_t(end)};
         }
     }
@@ -71,7 +71,7 @@ constexpr Table kTable({
 #include "legacy/codegen/patterns/rows/textures.inc"
 #include "legacy/codegen/patterns/rows/vectors.inc"
 });
-static_assert(kTable.isOrdered);
+static_assert(kTable.isSound);
 
 }  // namespace
 }  // namespace tzc::cg

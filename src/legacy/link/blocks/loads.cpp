@@ -96,6 +96,7 @@ bool convertLoad(ztSHADER* shader, const tree::Writers& writers, sl::Emitter& co
     ztSL_INSTRUCTION& load = shader->code[index];
     const sl::Source block = sl::sourceOf(load, 0), added = sl::sourceOf(load, 1);
     std::optional<Offset> offset = added.kind ? offsetIn(writers, added, index) : Offset{};
+    // A temp must hold a kernel's address of constant memory plus so many bytes.
     int32_t start = 0;
     if (block.isIndexed() || !offset ||
         (block.isTemp() && !ztLINKTREE_EvaluateTemp(writers, block.number(), index, &start)))
@@ -164,7 +165,8 @@ ztSTATUS convertLoads(ztSHADER* shader, AddressOf addressOf) {
     return emitter.finish();
 }
 
-// Where a pointer leads is not known, so any load that stays may need the block.
+// Kernels read their constant memory through pointers. Where others lead is not known, so any load
+// that stays may need the block.
 ztSTATUS constantLoadsToUniforms(ztSHADER* kernel, const ztUNIFORM* address) {
     return convertLoads(kernel, [&](const ztSL_INSTRUCTION& inst) {
         return inst.opcode == ztSL_LOAD && sl::sourceOf(inst, 0).isTemp() ? address : nullptr;
