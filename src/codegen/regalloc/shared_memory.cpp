@@ -27,8 +27,8 @@ using namespace tzc::ra;
 
 namespace {
 
-// Gives the uniform the number as its value: its register holds that from now on, and the driver
-// writes nothing there.
+// Makes the uniform a constant: its register holds the number, and no longer a value of the
+// driver's.
 TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
     const uint32_t value[std::size(NUR_Const().value.u32)] = {number};
     uniform->flags |= NUR_UNIFLAG_INITIALIZED | NUR_SYMFLAG_INACTIVE;
@@ -126,7 +126,7 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     NUR_CompileState* state = shader->state;
     const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
-    uint32_t groups = 1;
+    uint32_t groups = 1;  // for a stage without work groups
     if (isCompute) {
         groups = shader->concurrentGroups = NUR_Shader_CalcConcurrentWorkGroups(shader, ctx->hw);
         state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);

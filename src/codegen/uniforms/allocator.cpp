@@ -92,7 +92,7 @@ void tzc::clearPlaces(NUR_Shader* shader) {
 
 // Whether the uniform may have registers or slots at all, read or not. A block lies in memory, and
 // its address in a register. Its members have registers where the chip cannot read it there, and
-// with BlockPlace::kMixed those that are marked for it.
+// with BlockPlace::kMixed those that a front end has marked for them (DUB are the registers).
 bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
     if (!symbol || symbol->storageClass >= NUR_UNIFORM_KIND_COUNT) return false;
     switch (symbol->storageClass) {

@@ -1,6 +1,6 @@
-// Two reads have the same index when they take it from the same channel of a register that the
-// block has not written in between. Where the index has gone through an address register, the
-// register that counts is the one that the MOVA has read.
+// Two reads in a basic block have the same index when they take it from the same channel of a
+// register that nothing has written in between. Where the index has gone through an address
+// register, the register that counts is the one that the MOVA has read.
 //
 //     LDARR  a, u, i.x
 //     LDARR  b, v, i.x     the same index: the two can share what computes the address
@@ -98,17 +98,17 @@ void traceGroups(const TZC_DUBO_STATE* state, Accesses accesses, const char* wha
     if (isFound) _tzcUF_DumpUBOAccessList(accesses);
 }
 
+}  // namespace
+
+// ---- finding
+
 // Whether a read gives the same value again as long as nothing names the symbol as a destination.
-bool isSteady(const Value& value) {
+static bool isSteady(const Value& value) {
     const NUR_Operand* operand = &value.operand();
     const NUR_Symbol* variable = variableIn(operand);
     return symbolIn(operand) && !isIndexed(operand) && !operand->modifier &&
            !(variable && NUR_Symbol_GetVirRegCount(nullptr, variable) > 1);
 }
-
-}  // namespace
-
-// ---- finding
 
 AccessFinder::AccessFinder(const TZC_DUBO_STATE* state)
     : state_(state),
@@ -174,7 +174,7 @@ TZC_ERR AccessFinder::group() {
     traceGroups(state_, accesses_, "identicals", &TZC_UBO_ACCESS::identical);
     for (TZC_UBO_ACCESS& access : accesses_) {
         if (access.identical || !access.indexKey.holder) continue;
-        // The two blocks have different addresses, so only reads from the same block can share one.
+        // #ConstantUBO and #DefaultUBO have different addresses, so reads of both cannot share one.
         const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
         const ValueKey key = {access.indexKey, nullptr, isConstant, access.stride};
         access.sameIndex = firstReads_.get(key);

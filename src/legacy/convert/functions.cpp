@@ -237,6 +237,7 @@ TZC_ERR convertFunctions(Conversion& c) {
 }
 
 TZC_ERR convertParameters(Conversion& c) {
+    // These come first: an argument without a variable takes the type of its register.
     TZC_TRY(addWrittenRegisters(c));
     for (const auto& [routine, function] : c.functions) {
         const ztKERNEL_FUNCTION* kernel = sl::asKernel(routine);

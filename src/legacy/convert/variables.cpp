@@ -120,6 +120,7 @@ const char* nameOf(const Conversion& c, const NUR_Function* function) {
 
 TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared,
                                       NUR_Function* function, NUR_Symbol** outSymbol) {
+    // No language lets a function declare one, so the stored shader is damaged.
     if (sl::isBuiltin(declared.variable)) return TZC_ERR_FAILURE;
     uint32_t nameId, id;
     TZC_TRY(_tzcConv_MakeScopedName(c, nameOf(c, function), declared.variable->name, &nameId));
@@ -227,7 +228,7 @@ TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* declar
     const uint32_t storage = symbol->storageClass;
     if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL) {
         symbol->layoutFlags = NUR_LAYOUT_HAS_LOCATION;
-        symbol->location = 0;
+        symbol->location = 0;  // nobody asks for it
         return TZC_OK;
     }
     // Location 0 is that of the first attribute or output.

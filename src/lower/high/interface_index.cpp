@@ -17,7 +17,7 @@ uint32_t ownEndOf(const NUR_Symbol* leaf) {
     return leaf->firstVirReg + NUR_Symbol_GetVirRegCount(shaderOf(leaf), leaf);
 }
 
-// Where an index may lead on, operands.cpp has let each leaf end where the whole variable does, and
+// Where an index may lead on, joinLeaves() has let each leaf end where the whole variable does, and
 // confineInterfaceIndices() lets it end where it does itself again.
 bool reachesLaterLeaves(const NUR_Symbol* symbol) {
     if (!symbol || symbol->kind != NUR_SYM_VARIABLE) return false;

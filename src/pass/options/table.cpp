@@ -227,7 +227,8 @@ static_assert(std::ranges::all_of(kKinds, [](const OptionKind& each) {
     return &each == &kKinds[rowOf(each.kind)];
 }));
 
-// The first record that a name speaks of, and how many.
+// The first record that a name speaks of, and how many. "-CFO" has no colon, as "-CPP:" has, and so
+// counts for nothing behind "-CFO0" or "-CFO1".
 static constexpr OptionName kNames[] = {
     {"-SCPP", TZC_OPTION_SCPP, 0, 1},
     {"-PAOPT", TZC_OPTION_PAOPT, 0, 1},
@@ -282,7 +283,7 @@ static constexpr DriverSwitch kSwitches[] = {
 };
 constexpr std::span<const DriverSwitch> kDriverSwitches = kSwitches;
 
-static constexpr TZC_OPTION_KIND kOffUnoptimized[] = {
+static constexpr TZC_OPTION_KIND kOptimizationKinds[] = {
     TZC_OPTION_SCPP,
     TZC_OPTION_LOOP,
     TZC_OPTION_CFO,
@@ -298,7 +299,7 @@ static constexpr TZC_OPTION_KIND kOffUnoptimized[] = {
     TZC_OPTION_DCE,
     TZC_OPTION_DUAL16,
 };
-constexpr std::span<const TZC_OPTION_KIND> kOptimizations = kOffUnoptimized;
+constexpr std::span<const TZC_OPTION_KIND> kOptimizations = kOptimizationKinds;
 // clang-format on
 
 }  // namespace tzc

@@ -46,6 +46,7 @@ constexpr struct {
     {NUR_UNIFORM_VIEW_INDEX, TZC_PRIV_CONST_VIEW_INDEX},
 };
 
+// Whether it holds the second half of another one's texels: see hasExtraLayer().
 bool isExtraLayer(const NUR_Symbol* symbol) {
     return uniformOf(symbol) && symbol->flags & NUR_SYMFLAG_COMPILER_GEN &&
            symbol->storageClass == NUR_UNIFORM_EXTRA_LAYER;
@@ -74,11 +75,12 @@ class PrivateMapper {
     }
 
   private:
-    // A sampler that lives in constant registers has an entry there too.
     static bool hasSamplerEntries(const NUR_Symbol* symbol) {
         return symbol && symbol->kind == NUR_SYM_SAMPLER && symbol->uniform &&
                symbol->uniform->sampler.firstEntry != kUnassigned;
     }
+    // Among the sampler mappings, or for an image among those of the constants. A sampler that
+    // lives in constant registers has entries in both.
     static uint32_t firstEntryOf(const NUR_Symbol* symbol) {
         if (hasSamplerEntries(symbol)) return symbol->uniform->sampler.firstEntry;
         return symbol ? symbol->firstMappingIndex : kUnassigned;

@@ -1,5 +1,5 @@
-// The list of a stage's constants. A search looks inside one entry at a time, and there are no more
-// entries in registers than the register file has components.
+// The list of a stage's constants. A search goes through all that lie in registers, which are no
+// more than these have components.
 #include "legacy/codegen/machine/constants.h"
 
 #include "legacy/codegen/machine/emit.h"
@@ -50,8 +50,12 @@ ztSTATUS appendLoad(ztCODEGEN* codegen, TZC_MC_INST load) {
     return ztSTATUS_OK;
 }
 
+// For when the registers are full: the constant gets the next place in the stage's constant block,
+// and the code loads it from there. At the end fillConstantBlock() in generate.cpp puts the values
+// in. A kernel has no such block.
 ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
-    if (!codegen->currentFunction || codegen->isKernel ||
+    const bool isWritingCode = codegen->currentFunction;
+    if (!isWritingCode || codegen->isKernel ||
         !tree::hasFeature(codegen->tree, TZC_HW_UNIFORM_BLOCKS))
         return ztSTATUS_LIMIT_EXCEEDED;
     ztSHADER* shader = codegen->tree->shader;

@@ -1,6 +1,7 @@
 // The states of the vertex pipe: how many registers the chip fills, which register goes into each
 // output slot, and how the load is balanced. Slot 0 is the position and the point size the last;
-// between them lie the varyings, in the order of the fragment stage's inputs.
+// between them lie the varyings, in the order of the fragment stage's inputs. Chips without
+// TZC_HW_COMPUTE_ON_FRAGMENT_PIPE run kernels here, too.
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
 #include "link/states/values.h"
@@ -87,7 +88,8 @@ void programInputs(StageStates& stage, uint32_t inputs) {
     const uint32_t timeout = fetchStepsFor(inputs);
     uint32_t count = std::max(inputs, 1u), ids = 0;
     if (codegen->idAttributes) {
-        count = inputs + 1 + _ztCG_VertexStartsAtOne(stage.tree, codegen);
+        const bool skipsR0 = _ztCG_VertexStartsAtOne(stage.tree, codegen);
+        count = skipsR0 + inputs + 1;
         ids = kWithIds;
         if (inputs == codegen->maxAttributes)
             ids |= field(ztSHADER_GetVertexInstIdInputIndex(stage.shader), 16, 6);
@@ -184,6 +186,7 @@ void tzc::cg::programVertexPipe(StageStates& stage) {
     programOutputs(stage, slots);
     balanceLoad(stage, slots);
     if (codegen->isKernel) {
+        // Drivers look there for those of all that computes.
         stage.hints.psInputSlots = std::max(inputs, 1u);
         stage.hints.psTempCount = registers;
         programIdSizes(stage);

@@ -94,6 +94,7 @@ ztSTATUS checkClient(const ztSHADER* shader);
 ztSTATUS checkKernelIsChosen(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
+void warnOfStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);

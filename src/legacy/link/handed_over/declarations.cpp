@@ -64,16 +64,10 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
     return checkTypesOf(uniformsOf(shader));
 }
 
-// Whoever asks for one of two by its name gets the first. Members may have names of their own. The
-// address of a block has the block's name.
-ztSTATUS checkUniformNames(const ztSHADER* shader) {
-    sl::Scratch<const ztUNIFORM*> uniforms;
-    TZC_TRY(uniforms.reserve(shader->uniformCount));
+// A sampler or image has children as well: the uniforms that tell its size and the like.
+void warnOfStructures(const ztSHADER* shader) {
     const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
-        if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
-            uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
-            uniforms.pushReserved(uniform);
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
         if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
             numbersOf(uniform) != Numbers::kAny)
@@ -87,6 +81,18 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
             "the uniform '%s' of the %s shader has members, and the category ztUNIFORM_NORMAL: "
             "a structure has ztUNIFORM_STRUCT",
             parent->name, sl::stageName(shader));
+}
+
+// Whoever asks for one of two by its name gets the first. A member's name counts only within its
+// structure, and the address of a block has the block's name.
+ztSTATUS checkUniformNames(const ztSHADER* shader) {
+    sl::Scratch<const ztUNIFORM*> uniforms;
+    TZC_TRY(uniforms.reserve(shader->uniformCount));
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        if (uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
+            uniform->nameLength > 0 && !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE))
+            uniforms.pushReserved(uniform);
+    }
     std::ranges::sort(uniforms, {}, sl::nameOf<ztUNIFORM>);
     const auto hasNameOfUniform = [&](const auto* block) {
         return std::ranges::binary_search(uniforms, sl::nameOf(block), {}, sl::nameOf<ztUNIFORM>);

@@ -22,6 +22,7 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     const char* name = kernel->function.name;
     const ztKERNEL_FUNCTION* loaded = shader->currentKernelFunction;
     if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) {
+        // A stored shader may not say which one was loaded.
         if (!loaded || loaded == kernel) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the kernel '%s' is gone, as '%s' was loaded before: each takes a copy "
