@@ -42,7 +42,7 @@ bool mayReachOtherVertices(const NUR_Shader* shader) {
 }
 
 // Where there are no other vertices, only operands with an index in a register are lowered. Most
-// shaders have none, and need no pass.
+// instructions have none, and need no closer look.
 bool hasIndexRegister(NUR_Inst* inst) {
     if (inst->dest && isIndexedByRegister(inst->dest)) return true;
     for (const NUR_Operand* source : AllSources(inst)) {

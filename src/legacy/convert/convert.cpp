@@ -111,14 +111,16 @@ TZC_ERR copyHeader(Conversion& c) {
     nur->dual16Threshold = shader->dual16Threshold;
     nur->flags |= translateFlags(shader->flags, kShaderFlags);
     // The code is fit for the middle level. But on the driver's NUR path the pipeline is to run its
-    // steps to that level too, which it does for a shader that stands below it.
+    // steps to that level too, which it does for a shader that stands below it. It is established
+    // that shaders with one of these two flags go without these steps.
     const bool isLowered = !options[ztOPTION_DRIVER_NUR_PATH] ||
                            nur->flags & (kShaderKeepsResults | kShaderQueriesImages);
     nur->level = isLowered ? NUR_LEVEL_MIDDLE : NUR_LEVEL_HIGH_LOWERED;
     copyLayout(shader, nur);
 
-    const bool keepsResults = nur->flags & kShaderKeepsResults;
     c.hasFullLinker = usesFullLinker(c.caps);
+    // Who wants all results wants them as they are: halves stay halves, and packed vectors packed.
+    const bool keepsResults = nur->flags & kShaderKeepsResults;
     c.halfAsFloat = options[ztOPTION_CL_HALF_AS_FLOAT] && isOpenClKernel(nur) && !keepsResults;
     c.countsArePacked = options[ztOPTION_CL_PACKED_BASIC_TYPE] || keepsResults;
 

@@ -42,11 +42,13 @@ class OffsetGiver {
     bool isRasterized() const { return io_.consumer->kind == NUR_SHADER_FRAGMENT; }
     bool comesFromProducer(const NUR_Symbol* input) const {
         return !isBuiltIn(input) ||
-               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, true);
+               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId,
+                                            /*linksLayer=*/true);
     }
     bool isForHardware(const NUR_Symbol* output) const {
         return isBuiltIn(output) &&
-               !tzcLNK_IsBuiltinMatchedOutput(io_.producer->kind, io_.consumer->kind, output, true);
+               !tzcLNK_IsBuiltinMatchedOutput(io_.producer->kind, io_.consumer->kind, output,
+                                              /*linksLayer=*/true);
     }
 
     int32_t take(uint32_t regs) { return std::exchange(next_, next_ + 4 * regs); }

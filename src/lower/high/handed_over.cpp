@@ -41,13 +41,15 @@ bool isEmpty(const NUR_Operand* operand) {
     return !operand || operand->kind <= NUR_OPND_UNDEF;
 }
 
-// Whether a function can do without the argument: those that read textures and images end with
-// optional ones.
+// Whether a function can do without the argument: those of textures and images end with optional
+// ones. A store needs its texel, the argument 2.
 bool mayLackArgument(uint32_t function, size_t argument) {
-    const bool isRead =
+    const bool isAccess =
         (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D) ||
         (function >= NUR_INTRIN_IMAGE_FETCH && function <= NUR_INTRIN_TEXLD_FETCH_MS);
-    return isRead && argument >= 2;
+    const bool isStore =
+        function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D;
+    return isAccess && argument >= (isStore ? 3 : 2);
 }
 
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -158,8 +160,7 @@ bool needsCondition(const NUR_Inst* inst) {
         case NUR_OP_SET:
             return true;
         default:
-            return inst->opcode == NUR_OP_KILL && inst->srcCount &&
-                   inst->src[0]->kind != NUR_OPND_UNDEF;
+            return inst->opcode == NUR_OP_KILL && inst->srcCount && !isEmpty(inst->src[0]);
     }
 }
 
@@ -184,6 +185,33 @@ bool isPlacedTwice(const NUR_Inst* inst) {
     return label->definition && label->definition != inst;
 }
 
+// A front end that builds several shaders at once may have mixed them up. Gives the name of what
+// the operand takes from another one, or null.
+const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operand) {
+    if (!operand) return nullptr;
+    if (operand->kind == NUR_OPND_SYMBOL && operand->symbol && shaderOf(operand->symbol) != shader)
+        return nameOf(operand->symbol);
+    if (operand->kind == NUR_OPND_FUNCTION && operand->function &&
+        operand->function->shader != shader)
+        return nameOfFunction(operand->function);
+    // AllSources opens the modifiers of a texture read, but not those in a list of arguments.
+    if (operand->kind == NUR_OPND_TEXLD)
+        for (const NUR_Operand* modifier : operand->texld)
+            if (const char* name = takenFromAnother(shader, modifier)) return name;
+    return nullptr;
+}
+
+TZC_ERR checkOwners(NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const char* name = takenFromAnother(shader, inst->dest);
+    for (const NUR_Operand* source : AllSources(inst))
+        if (!name) name = takenFromAnother(shader, source);
+    return name
+               ? TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage names '%s' of another shader",
+                            nameOf(inst), stageName(shader), name)
+               : TZC_OK;
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
@@ -191,7 +219,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
-        if (source->kind == NUR_OPND_UNDEF && !mayLack(inst, info, i)) {
+        if (isEmpty(source) && !mayLack(inst, info, i)) {
             constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
                                               "source 4"};
             return refuse(inst, kNames[i]);
@@ -214,7 +242,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
-    if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
+    if (isEmpty(inst->dest)) return refuse(inst, "destination");
     const bool isCall = inst->opcode == NUR_OP_CALL;
     if (isCall && (inst->dest->kind != NUR_OPND_FUNCTION || !inst->dest->function))
         return refuse(inst, "function to call, which NUR_Operand_SetFunction gives it");
@@ -227,29 +255,6 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     return isJump(inst) ? checkJump(inst) : TZC_OK;
 }
 
-// A front end that builds several shaders at once may have mixed them up. Gives the name of what
-// the operand takes from another one, or null.
-static const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operand) {
-    if (!operand) return nullptr;
-    if (operand->kind == NUR_OPND_SYMBOL && operand->symbol && shaderOf(operand->symbol) != shader)
-        return nameOf(operand->symbol);
-    if (operand->kind == NUR_OPND_FUNCTION && operand->function &&
-        operand->function->shader != shader)
-        return nameOfFunction(operand->function);
-    return nullptr;
-}
-
-static TZC_ERR checkOwners(NUR_Inst* inst) {
-    const NUR_Shader* shader = functionOf(inst)->shader;
-    const char* name = takenFromAnother(shader, inst->dest);
-    for (const NUR_Operand* source : AllSources(inst))
-        if (!name) name = takenFromAnother(shader, source);
-    return name
-               ? TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage names '%s' of another shader",
-                            nameOf(inst), stageName(shader), name)
-               : TZC_OK;
-}
-
 TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
     Vector<uint8_t> hasPlace(mm);
     TZC_TRY(hasPlace.resize(endId(function->operandTable)));
@@ -257,11 +262,14 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
         return !operand || operand->id >= hasPlace.size() ||
                !std::exchange(hasPlace[operand->id], 1);
     };
+    const auto isNewWithModifiers = [&](const NUR_Operand* operand) {
+        return isNew(operand) && (!operand || operand->kind != NUR_OPND_TEXLD ||
+                                  std::ranges::all_of(operand->texld, isNew));
+    };
     const auto areNew = [&](const NUR_Operand* source) {
-        if (!isNew(source)) return false;
-        if (source->kind == NUR_OPND_PARAMETERS && source->parameters)
-            return std::ranges::all_of(argsOf(source->parameters), isNew);
-        return source->kind != NUR_OPND_TEXLD || std::ranges::all_of(source->texld, isNew);
+        return isNewWithModifiers(source) &&
+               (source->kind != NUR_OPND_PARAMETERS || !source->parameters ||
+                std::ranges::all_of(argsOf(source->parameters), isNewWithModifiers));
     };
     for (NUR_Inst* inst : instsOf(function)) {
         if (!inst->dest) TZC_TRY(fillDest(inst));

@@ -341,7 +341,8 @@ uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst) {
     return isComponentwise(inst);
 }
 
-// What an instruction stores. For the two questions below, the wide vision atomic is a store too.
+// What an instruction stores. It is established that the two questions below take the wide vision
+// atomic for a store too, though not the narrow one.
 static const NUR_Operand* storedData(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_VX_ATOMIC_S_B ? inst->src[3] : storedDataOf(inst);
 }

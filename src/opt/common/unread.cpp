@@ -9,13 +9,14 @@ using namespace tzc;
 
 namespace {
 
-// Whether the instruction does no more than give its register a value, which only operands read.
+// Whether the instruction does no more than give one register a value, which only operands read. A
+// vision instruction writes a range of packed components, of which no account is kept. A library
+// function may do anything until it is linked. And a joint is kept for its readers alone.
 bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue &&
-           (!inst->isKept || isJoint(inst)) && !writesMemory(opcode) && !isVision(inst) &&
-           !mayTouchArray(inst) && opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT &&
-           opcode != NUR_OP_RESTART && isPrivate(inst->dest) && !hidden.has(inst->dest);
+    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue && !writesMemory(opcode) &&
+           !mayTouchArray(inst) && !isVision(inst) && opcode != NUR_OP_INTRINSIC &&
+           (!inst->isKept || isJoint(inst)) && isPrivate(inst->dest) && !hidden.has(inst->dest);
 }
 
 }  // namespace

@@ -555,11 +555,15 @@ TEST(Expand, RefusesArgumentsThatWereNeverFilled) {
         {"TEXLD w, tex, a.xy, [lod, 0.0]",
          [](NUR_Inst* inst) { return inst->src[2]->texld[NUR_TEXLD_LOD]; },
          "TEXLD in the fragment stage has no value for its level"},
+        {"INTRINSIC w, image_store, [layers, ivec3(1, 2, 3), a]",
+         [&](auto* inst) { return argument(inst, 1, 2); },
+         "image_store in the fragment stage has no value for argument 2"},
     };
     for (const auto& [code, find, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
             vec4 in layout(location=0) a;
             sampler2D uniform layout(set=0 binding=1) tex;
+            image_2d_array uniform layout(set=0 binding=2) layers;
             vec4 global w;
             function @f(void)(vec4 inparm given, vec4 outparm result) {
                 MOV result, given
@@ -608,15 +612,49 @@ TEST(Expand, RefusesArraysAndStructsOfAnotherKindForAParameter) {
     }
 }
 
+// Texture modifiers may stand in a list of arguments.
+NUR_Operand*& levelInList(NUR_Inst* read) {
+    return read->src[1]->parameters->args[2]->texld[NUR_TEXLD_LOD];
+}
+
 TEST(Expand, RefusesAnOperandInTwoPlaces) {
-    const ShaderPtr shader = readShader(
-        inMain("vec4 in layout(location=0) a; vec4 global w;", "ADD w, a, a\n MUL w, w, a"));
-    NUR_Inst* first = firstInst(shader->mainFunction);
-    first->next->src[1] = first->src[0];
+    using Find = NUR_Operand*& (*)(NUR_Inst*);
+    const Find second = [](NUR_Inst * inst) -> auto& {
+        return inst->src[1];
+    };
+    const Find level = [](NUR_Inst * inst) -> auto& {
+        return inst->src[2]->texld[NUR_TEXLD_LOD];
+    };
+    for (const auto& [code, find] :
+         {std::pair{"MUL w, a, a", second},
+          {"TEXLD w, tex, a.xy, [lod, a.z]", level},
+          {"INTRINSIC w, texld, [tex, a.xy, [lod, a.z]]", levelInList}}) {
+        const ShaderPtr shader = readShader(
+            inMain("vec4 in layout(location=0) a; sampler2D uniform layout(set=0 binding=1) tex;"
+                   "vec4 global w;",
+                   std::string(code) + "\n" + code));
+        NUR_Inst* first = firstInst(shader->mainFunction);
+        find(first->next) = find(first);
+        hepTestCaptureConsole();
+        EXPECT_NE(Compiler(shader.get()).compileTo(2), "") << code;
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr("in the fragment stage has an operand that stands elsewhere "
+                                       "too"));
+    }
+}
+
+TEST(Expand, RefusesAModifierOfAnotherShader) {
+    const auto read = [] {
+        return readShader(
+            inMain("vec4 in layout(location=0) a; sampler2D uniform layout(set=0 binding=1) tex;"
+                   "vec4 global w;",
+                   "INTRINSIC w, texld, [tex, a.xy, [lod, a.z]]"));
+    };
+    const ShaderPtr shader = read(), other = read();
+    levelInList(firstInst(shader->mainFunction))->symbol = findSymbol(other.get(), "a");
     hepTestCaptureConsole();
     EXPECT_NE(Compiler(shader.get()).compileTo(2), "");
-    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("MUL in the fragment stage has an operand "
-                                                         "that stands elsewhere too"));
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("names 'a' of another shader"));
 }
 
 TEST(Expand, WarnsOfAVectorThatIsTooShort) {

@@ -317,7 +317,8 @@ ztSTATUS setSampler(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Source& sam
             number = codegen->lastSampler;
         TZC_TRY(findIndex(codegen, sampler, &relative));
     } else if (sampler.kind == ztSL_KIND_SAMPLER) {
-        number = sampler.samplerNumber() + (sampler.isIndexed() ? sampler.offset() : 0);
+        number = sampler.samplerNumber();  // which has the offset only without an index
+        if (sampler.isIndexed()) number += sampler.offset();
         TZC_TRY(findIndex(codegen, sampler, &relative));
     } else if (sampler.isConstant()) {
         number = sampler.bits();

@@ -48,7 +48,7 @@ struct Diamond {
     ztOPT_CODE* join;
 };
 
-// `JMP.c second; first arm; JMP join; second arm`, or with an equality also
+// `JMP.c second; first arm; JMP join; second arm`. An equality may come as a jump over a jump:
 // `JMP.EQ first; JMP second; first arm; JMP join; second arm`.
 std::optional<Diamond> diamondAt(const ztOPT_CODE* jump) {
     const ztSL_INSTRUCTION& inst = jump->instruction;
