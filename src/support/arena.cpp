@@ -2,6 +2,7 @@
 // once. As in a pool, the size asked for stands in the four bytes before each block.
 #include <algorithm>
 
+#include "support/block_size.h"
 #include "support/memory.h"
 #include "support/numeric.h"
 #include "support/poison.h"

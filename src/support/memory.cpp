@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "support/block_size.h"
 #include "support/chunk_store.h"
 #include "support/memory.h"
 #include "support/numeric.h"

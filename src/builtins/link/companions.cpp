@@ -50,7 +50,10 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
         if (index > start && sl::isSelectPair(shader_->code[index - 1], shader_->code[index]))
             return sl::give(origin, Origin{.way = Way::Select, .choice = index - 1});
         const sl::Source source = sl::sourceOf(shader_->code[index], 0);
-        *origin = {Way::Uniform, elementOf(shader_, source), source};
+        *origin = {.way = Way::Uniform,
+                   .element = elementOf(shader_, source),
+                   .source = source,
+                   .choice = index};
         if (origin->element.uniform) return ztSTATUS_OK;
         // The sampler's number lies in a temp, which was written before.
         if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed())
@@ -131,8 +134,16 @@ ztSTATUS OpaqueArguments::select(const Origin& origin, const Companion& companio
     return sl::give(out, selected.read());
 }
 
-// Reads the companion from an array of them, by the same index and at the same place, since the
-// index may change before the call.
+// Reads the companion from an array of them, by the index that has chosen the sampler or image.
+// That happens at the same place, since the index may change before the call.
+sl::Source OpaqueArguments::readElement(const Origin& origin, uint32_t enable,
+                                        const sl::Source& first) {
+    return code_.before(origin.choice)
+        .compute(ztSL_MOV, enable,
+                 first.indexedBy(origin.source.indexReg, origin.source.indexMode - ztSL_INDEXED_X));
+}
+
+// The array is one of temps, and so is that of the companions.
 ztSTATUS OpaqueArguments::choose(const Origin& origin, const Companion& companion,
                                  sl::Source* out) {
     const uint32_t first = origin.source.number() + origin.source.offset();
@@ -144,12 +155,8 @@ ztSTATUS OpaqueArguments::choose(const Origin& origin, const Companion& companio
         TZC_TRY(readCompanion(origin.choice, first + i, companion, &source));
         code_.before(origin.choice).mov(targetLike(companions, companions->tempIndex + i), source);
     }
-    const sl::Source chosen =
-        targetLike(companions, companions->tempIndex)
-            .read()
-            .indexedBy(origin.source.indexReg, origin.source.indexMode - ztSL_INDEXED_X);
-    return sl::give(out,
-                    code_.before(origin.choice).compute(ztSL_MOV, enableOf(companions), chosen));
+    return sl::give(out, readElement(origin, enableOf(companions),
+                                     targetLike(companions, companions->tempIndex).read()));
 }
 
 // The arguments for companions follow that of their sampler, and have names that begin alike, as
@@ -191,10 +198,11 @@ ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Comp
         return ztSTATUS_INVALID_INDEX;
     ztUNIFORM* uniform;
     TZC_TRY(companion.get(shader_, origin.element.uniform, &uniform));
-    sl::Source source = valueOf(uniform).as(ztTYPE_GetFormat(companion.argumentType));
-    if (origin.source.isIndexed())
-        source = source.indexedBy(origin.source.indexReg, origin.source.indexMode - ztSL_INDEXED_X);
-    return sl::give(out, source.atOffset(origin.element.index));
+    const sl::Source value = valueOf(uniform)
+                                 .as(ztTYPE_GetFormat(companion.argumentType))
+                                 .atOffset(origin.element.index);
+    return sl::give(
+        out, origin.source.isIndexed() ? readElement(origin, enableOf(uniform), value) : value);
 }
 
 ztSTATUS OpaqueArguments::passCompanion(uint32_t call, uint32_t temp, const Companion& companion,

@@ -45,7 +45,7 @@ class OpaqueArguments {
         Element element;       // Uniform: `source` may index it
         sl::Source source;     // Uniform, Array: what is read, the first of the array's temps
         uint32_t arrayLength;  // Array: its temps from there on
-        uint32_t choice;       // Select, Array: the instruction that chooses, the first of a select
+        uint32_t choice;       // not Argument: the instruction that chooses, the first of a select
         ztFUNCTION* function;  // Argument: whose it is
         uint32_t position;     // Argument
     };
@@ -53,6 +53,7 @@ class OpaqueArguments {
     ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;
     ztSTATUS findSelected(const Origin& origin, uint32_t (&temps)[2]) const;
     ztSTATUS select(const Origin& origin, const Companion& companion, sl::Source* source);
+    sl::Source readElement(const Origin& origin, uint32_t enable, const sl::Source& first);
     ztSTATUS choose(const Origin& origin, const Companion& companion, sl::Source* source);
     ztSTATUS receive(const Origin& origin, const Companion& companion, sl::Source* source);
 

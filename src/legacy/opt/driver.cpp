@@ -29,6 +29,7 @@ class Driver {
         adjustOptions();
         if (!isDebugged()) run(ztOpt_RemoveDeadCode);
         run([](ztOPTIMIZER* one) { return dumpIfAsked(one, "After preprocessing"); });
+        run(notePositionZ);
         run(ztOpt_ZeroUninitializedVariables);
         if (has(ztOPTIMIZE_SINGLE_PASS)) {
             runEachOnce();

@@ -70,7 +70,7 @@ constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
 
 inline constexpr uint32_t kVertexBufferBytes = 32 * 1024;
 
-// ztHINTS::vsOutputRate, by the room that the outputs leave.
+// ztHINTS::vsOutputRate, by the room that the outputs leave: 2048 / room, in tenths, rounded up.
 constexpr uint32_t outputRateFor(uint32_t room) {
     return room ? (20480 / room + 9) / 10 : 0;
 }

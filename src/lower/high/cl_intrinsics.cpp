@@ -104,7 +104,7 @@ TZC_ERR _tzcLOWER_MergeParamChain(NUR_Inst* link) {
     NUR_Function* function = functionOf(link);
     std::span<NUR_Operand*> first = argumentsIn(link->src[0]);
     std::span<NUR_Operand*> second = argumentsIn(link->src[1]);
-    // The argument list comes first, whichever source it is in.
+    // The link adds an argument behind those gathered so far, whichever source these are in.
     if (link->src[0]->kind != NUR_OPND_PARAMETERS && link->src[1]->kind == NUR_OPND_PARAMETERS) {
         std::swap(first, second);
     }

@@ -127,7 +127,7 @@ constexpr auto dividesUintByNumber =
     allOf<unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>,
           sourceIs<1, isKnownDivisor>>;
 constexpr auto isShortDivision =
-    allOf<meansPrecisions, unless<destIs<isHighp>>, destIs<fitsShort>, allSourcesAre<fitsShort>>;
+    allOf<meansPrecisions, destIs<fitsShort>, allSourcesAre<fitsShort>>;
 
 constexpr auto highpFloat = inTurn<asFloat, makeHighp>;
 constexpr auto highpUint = inTurn<asUint, readAsHighp>;
@@ -155,6 +155,7 @@ constexpr TZC_PATTERN kDivByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// Unlike a division, this is also split for the legacy generator.
 constexpr TZC_PATTERN kModByChannel[] = {
     {{match(NUR_OP_MOD, o1, o2, o3)
           .when(isVector, unless<chipHas<TZC_HW_INT_DIV>>, destIs<isIntOrBool>)},

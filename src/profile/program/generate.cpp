@@ -74,7 +74,7 @@ TZC_ERR generate(NUR_Shader* const* shaders, const TZC_HW_CONFIG* hw, Pep* pep) 
     return pep->clientKind == TZC_PEP_CLIENT_VK ? mapDescriptors(shaders, hw, pep) : TZC_OK;
 }
 
-// The profile outlives the shaders.
+// Earlier passes have lent the profile symbols, for mapDescriptors(). It outlives the shaders.
 void returnSymbols(Sep& sep) {
     const auto giveBack = [](auto& entry) {
         if (entry.dataIsBorrowed) dropData(entry);

@@ -154,7 +154,8 @@ TEST_F(Link, WhatTheLibraryLacksFailsAndIsAskedForAgain) {
               ztSTATUS_LIBRARY_FUNCTION_MISSING);
 }
 
-// The last query goes through two functions of the application, which take two samplers.
+// The index of the second query changes before the call. The last query goes through two functions
+// of the application, which take two samplers.
 const std::string kQueries = R"(fragment
     uniform sampler2D one
     uniform sampler2D many[3]
@@ -172,6 +173,7 @@ const std::string kQueries = R"(fragment
     MOV i5.y, which.x
     GET_SAMPLER_IDX i10.x, many[i5.y]
     MOV i11.x, 8
+    MOV i5.y, 0
     CALL sizes
     MOV i2, i12
     GET_SAMPLER_IDX i20.x, many[0]

@@ -843,6 +843,7 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
     for (const auto& [code, isZeroed, takesZFromW] : cases) {
         const LegacyShaderPtr shader =
             parseLegacy("vertex\nattribute float4 a\noutput float4 gl_Position = t1\n" + code);
+        runLegacyPass(shader.get(), sl::opt::notePositionZ);
         runLegacyPass(shader.get(), ztOpt_ZeroUninitializedVariables);
         EXPECT_EQ(sl::sourceOf(shader->code[0], 0).isConstant(), isZeroed) << code;
         EXPECT_EQ(shader->positionZFromW, takesZFromW) << code;

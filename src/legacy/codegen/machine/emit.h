@@ -7,7 +7,7 @@
 
 // Splits and emulates integer operations, then appends.
 ztSTATUS _ztCG_EmitInstruction(ztCODEGEN* codegen, TZC_MC_INST inst);
-// A branch or call goes to codegen->branchTarget.
+// For what needs no such splitting. A branch or call goes to codegen->branchTarget.
 ztSTATUS _ztCG_AppendInstruction(ztCODEGEN* codegen, TZC_MC_INST inst);
 
 // Lets the slot read a copy of its register, with the same swizzle and modifiers.

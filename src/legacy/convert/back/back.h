@@ -63,7 +63,7 @@ class BackWriter {
     ztSTATUS status = ztSTATUS_OK;
     uint32_t tempCount = 0;
     Vector<ztSL_INSTRUCTION> code{mm};
-    Vector<const NUR_Symbol*> indexedRegs{mm};
+    Vector<const NUR_Symbol*> indexedRegs{mm};  // from which an index leads on
 
   private:
     uint32_t _tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32_t* outNumber,
@@ -81,11 +81,11 @@ class BackWriter {
     void addInput(const NUR_Symbol* input);
 
     const NUR_Inst* inst_ = nullptr;
-    uint32_t samplerFormat_ = ztSL_INT;
+    uint32_t samplerFormat_ = ztSL_INT;               // of the number that stands for a sampler
     Map<const NUR_Symbol*, int32_t> attributes_{mm};  // -1: the input lies in a temp
     Vector<uint8_t> writtenAs_{mm};  // by register: as floats, as integers, or both
     Map<const NUR_Const*, ztUNIFORM*> constantUniforms_{mm};
-    Vector<uint32_t> sharedTemps_{mm};
+    Vector<uint32_t> sharedTemps_{mm};  // which each instruction may take anew
     uint32_t sharedTempsTaken_ = 0;
 };
 

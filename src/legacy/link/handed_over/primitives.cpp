@@ -193,6 +193,7 @@ void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input) {
 void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
     const ztSHADER *shader = handed.shader, *evaluation = handed.evaluation;
     if (shader->type != ztSHADER_TYPE_TCS || !evaluation) return;
+    // Of triangles, quads and isolines.
     constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
     const uint32_t mode = evaluation->layout.tes.primitiveMode;
     if (mode >= std::size(kOuter)) return;  // it comes from an earlier link

@@ -31,6 +31,9 @@ ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);
 
 namespace tzc::sl::opt {
 
+// Changes no code: sets ztSHADER::positionZFromW, which drivers read.
+ztSTATUS notePositionZ(ztOPTIMIZER* optimizer);
+
 // Several passes leave such a shader alone.
 inline bool isHuge(const ztOPTIMIZER* optimizer) {
     return codeOf(optimizer->shader).size() > 5000 && optimizer->jumpCount > 600;

@@ -1,5 +1,5 @@
-// Adapts the code to what later stages and some chips expect: no temp is read before it is written,
-// texture loads are repeated, and wide products are split.
+// No temp may be read before it is written. And where options ask for it, texture loads are
+// repeated, and products of vectors split.
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;
@@ -8,55 +8,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-constexpr uint32_t kZ = 2, kW = 3;
-constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
-
-// Whether the position gets its z from its w by this code, which writes z. Here it does, if t1 is
-// the position:
-//
-//     MOV t2.y, t1.w         MOV t1.z, t2.y    through a chain of MOVs
-//     MUL t2.y, t1.w, a.x    MOV t1.z, t2.y    which any instruction may begin that reads w
-//     MOV t1, t2.xyww                          since both get the same number
-//
-// No instruction reads its own target: the optimizer refuses such code.
-bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t position) {
-    const auto readsW = [&](const Source& source, uint32_t component) {
-        return source.isTemp() && isDirect(source) && source.index == position &&
-               componentAt(source.swizzle, component) == kW;
-    };
-    const bool writesW = code->instruction.target.enable & ztSL_ENABLE_W;
-    for (uint32_t step = 0, component = kZ; code && step < kLongestMoveChain; ++step) {
-        const Source source = sourceOf(code->instruction, 0);
-        if (code->instruction.opcode != ztSL_MOV || !source.isTemp())
-            return !writesW &&
-                   (readsW(source, component) || readsW(sourceOf(code->instruction, 1), component));
-        if (readsW(source, component)) return true;
-        // Only the first step comes here: no chain is followed from a MOV that writes w too.
-        if (writesW) return componentAt(source.swizzle, kZ) == componentAt(source.swizzle, kW);
-        component = componentAt(source.swizzle, component);
-        const Read* read = readAt(optimizer, code, Place::Source0);
-        code = read ? optimizer->flow.values[read->values[component]].code : nullptr;
-    }
-    return false;
-}
-
-// Tells the driver whether the position gets its z from its w. Of several writes of z, the last in
-// the code decides.
-ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
-    ztSHADER* shader = optimizer->shader;
-    const ztOUTPUT* position = outputsOf(shader).find(
-        [](const ztOUTPUT* one) { return sl::isBuiltin(one, ztBUILTIN_POSITION); });
-    if (shader->type != ztSHADER_TYPE_VERTEX || !position) return ztSTATUS_OK;
-    TZC_TRY(needReads(optimizer));
-    for (const ztOPT_CODE* code : optimizer->codes) {
-        const Target target = targetOf(code->instruction);
-        if (roleOf(code->instruction) == Role::Written && isDirect(target) &&
-            target.index == position->tempIndex && target.enable & ztSL_ENABLE_Z)
-            shader->positionZFromW = takesZFromW(optimizer, code, position->tempIndex);
-    }
-    return ztSTATUS_OK;
-}
 
 // Where a function sets a temp to 0 at its start.
 struct Zeroed {
@@ -95,7 +47,7 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
         if (temp.isInArray || source.isIndexed() || isPassed) continue;
         const uint32_t undefined = ztOpt_ListHasUndefined(optimizer, *read);
         if (!undefined) continue;
-        // The numbers of all written values are higher.
+        // All other values have higher numbers.
         const bool isNeverWritten = std::ranges::max(read->values) == kUndefined;
         hasChanged = true;
         if (!isNeverWritten ||
@@ -106,6 +58,8 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
     return ztSTATUS_OK;
 }
 
+// Whether the code reads the writer's target, or the array around it. From that an instruction may
+// read another element than it writes itself.
 bool readsTarget(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
                  const ztSL_INSTRUCTION& writer) {
     const Target target = targetOf(writer);
@@ -163,7 +117,6 @@ ztSTATUS splitDotProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
 }  // namespace
 
 ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
-    TZC_TRY(notePositionZ(optimizer));
     if (optimizer->usesFullLinker) return ztSTATUS_OK;  // TZC_VARINIT does it there
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     Scratch<Zeroed> zeroed;
