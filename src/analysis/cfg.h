@@ -91,8 +91,8 @@ TZC_ERR tzcCFG_ResetBBDfsOrders(NUR_Function* function);
 
 namespace tzc {
 
-inline constexpr uint32_t kNoDfsNumber = 0xffffffff;
-inline constexpr uint32_t kNoGlobalBlock = 0xffffffff;
+inline constexpr uint32_t kNoDfsNumber = 0xffffffff;    // until a walk gives one
+inline constexpr uint32_t kNoGlobalBlock = 0xffffffff;  // of a block that was removed
 
 // The flow kind of a block of code that ends in the instruction.
 uint32_t flowKindOf(const NUR_Inst* last);

@@ -44,7 +44,7 @@ class ChunkStore {
     ChunkHead* carve(size_t size);
 
     KeptChunk* kept_[kClassCount] = {};
-    uint32_t firstPoolId_;
+    uint32_t firstPoolId_;   // a pool with a lower one may outlive the store
     size_t takenBytes_ = 0;  // from the runtime
     ChunkRegion* region_ = nullptr;
     size_t regionUsed_ = 0;

@@ -7,6 +7,7 @@
 #include "bed/refusal.h"
 #include "hep.h"
 #include "hep_test.h"
+#include "nur/code/opcode_classes.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -1180,6 +1181,48 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+// Without a destination the value says what lies in memory.
+TEST(Mistakes, OfAtomicsWhoseResultNobodyWantsAreNamed) {
+    const struct {
+        const char* code;
+        ztSTATUS status;
+        const char* words;  // empty for none
+    } cases[] = {
+        {"ATOMADD u, b, 4u, 1u", ztSTATUS_OK, ""},
+        {"ATOMCMPXCHG u, b, 4u, pair", ztSTATUS_OK, ""},
+        {"ATOMXCHG u, b, 0u, 1.0", ztSTATUS_OK, ""},
+        {"ATOMADD u, b, 6u, 1u", ztSTATUS_INVALID_DATA, "ATOMADD .* offset 6 into 'b'"},
+        {"ATOMADD u, b, 4u, pair", ztSTATUS_INVALID_DATA, "ATOMADD .* types uint and uvec2"},
+        {"ATOMCMPXCHG u, b, 4u, 1u", ztSTATUS_INVALID_DATA, "ATOMCMPXCHG .* types uvec2 and uint"},
+        {"ATOMADD u, b, 0u, 1.0", ztSTATUS_OK, "ATOMADD .* works on floats"},
+        {"ATOMADD u, b, 0u, 1u", ztSTATUS_OK, "ATOMADD .* takes 'f' of 'b' for uint"},
+        {"ATOMADD u, s, 16u, 1u", ztSTATUS_OK, "ATOMADD .* reaches to byte 20 of 's'"},
+    };
+    for (const auto& [code, status, words] : cases) {
+        SCOPED_TRACE(code);
+        const ShaderPtr shader = readShader(std::string(R"(VK:compute
+            group_size 1 1 1
+            struct S { float f; uint u; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            uint buffer shared s size 16;
+            uint global u; uvec2 global pair;
+            function @main(void)() {
+                MOV pair, 1u
+                )") + code + "\n RET }");
+        for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+            if (tzc::isAtomic(inst->opcode)) {
+                ASSERT_EQ(NUR_Function_NewOperand(shader->mainFunction, &inst->dest), TZC_OK);
+                inst->dest->isDest = 1;
+            }
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile(status);
+        EXPECT_THAT(console, testing::ContainsRegex(words));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
     }
 }
 

@@ -9,7 +9,7 @@
 
 void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, uint32_t dual16,
                       uint32_t mode) {
-    *codec = {hwConfig, dual16, 1, mode};  // nothing asks for the mode
+    *codec = {.hwConfig = hwConfig, .dual16 = dual16, .inUse = 1, .mode = mode};
 }
 
 void tzcMC_EndCodec(TZC_MC_CODEC* codec) {

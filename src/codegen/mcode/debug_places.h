@@ -7,8 +7,8 @@
 
 namespace tzc {
 
-// Register allocation has told the debug information the places: with an end if the value is there
-// from the start. The context has just generated the code, so now they get their true pcs.
+// Tells the debug information from which pc on each place that register allocation has found holds
+// its variable. The context must have just generated the code.
 TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm);
 
 }  // namespace tzc

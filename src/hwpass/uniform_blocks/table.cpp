@@ -132,6 +132,7 @@ TZC_ERR refuseLocation(TZC_ERR err, const NUR_Shader* shader, const NUR_Symbol* 
 //     nothing                    none                       is new
 //
 // Without a location it joins what has its kind and name. In OpenCL nothing is at a location.
+// Nobody looks whether the uniform itself reaches over an item that starts further on.
 TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
                                   const NUR_Symbol* symbol, Item** outItem) {
     Item* own = belongsToOneStage(shader, symbol)

@@ -135,8 +135,8 @@ struct ztCODEGEN {
     uint32_t maxRegister;    // the highest that was taken
     tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;
     tzc::sl::Scratch<uint32_t> firstPreserver;  // by the first temp of a run; or empty
-    int32_t redirectRegister;                   // takes the loads of a kernel, or -1
-    bool writesSampleDepths;                    // with ztCG_PLACEHOLDER_REGISTER in the code
+    int32_t redirectRegister;  // takes the loads of a kernel (machine/integers.cpp), or -1
+    bool writesSampleDepths;   // with ztCG_PLACEHOLDER_REGISTER in the code
     uint32_t sampleDepthsTemp;
 
     // Inputs that a prologue prepares.
@@ -173,7 +173,7 @@ struct ztCODEGEN {
     // fragments whose colour is all but zero. The program counters behind each; 0 without them.
     uint32_t endBehindSum;
     uint32_t endBehindKill;
-    TZC_MC_INST colorEpilogue[2];  // the texkill, then the dp4
+    TZC_MC_INST colorEpilogue[2];  // these two
 
     ztCG_STATE_WRITER states;
 };

@@ -30,6 +30,7 @@ const char* _tzcConv_GetLastNameComponent(const char* name);
 uint32_t _tzcConv_ConvertTypeQualifier(uint32_t bits);
 uint32_t _tzcConv_ConvertBlockLayout(uint32_t bits);
 
+// Both sides have the same numbers. Any other counts as medium.
 inline uint32_t translatePrecision(uint32_t precision) {
     return precision <= ztPRECISION_ANY ? precision : uint32_t{NUR_PRECISION_MEDIUM};
 }

@@ -70,8 +70,10 @@ TZC_ERR moveWholeElement(NUR_Inst* inst);
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
 // Of an access to an image: whether the layout binds one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
-// Of an access to the block at a constant offset: whether it takes what the member there is.
-void warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block);
+// Of an access to the block at a constant offset: whether the member there is of the type that it
+// takes.
+void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+                       const NUR_Symbol* block);
 // Of a block whose members share bytes.
 void warnOfOverlap(const NUR_Symbol* block);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,

@@ -19,6 +19,13 @@ namespace tzc {
 namespace {
 
 // The members of the per-vertex block are known to the other stages by their plain names.
+//
+//     a leaf                                     becomes
+//     x.#gl_ClipDistance0 (distances.cpp)        #gl_ClipDistance0
+//     gl_in.gl_Position                          the same
+//     gl_PerVertex.gl_Position, x.gl_Position    gl_Position; of an input gl_in.gl_Position
+//     gl_PerVertex.y, gl_out.y                   y
+//     x.y                                        the same
 TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* nameId) {
     struct Builtin {
         const char* name;
@@ -33,13 +40,8 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     const char* name = textAt(shader, *nameId);
     const std::string_view view = name;
     const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
-    // Distances that could not stay one array have become members of a struct, whose names start
-    // with #gl_ (distances.cpp). Behind the dot is the name by which the other stage knows the
-    // member.
     if (const char* own = std::strstr(name, ".#gl_"))
         return addFormattedString(shader, nameId, "%s", own + 1);
-    // "gl_in.gl_Position" is the plain name already. The table is for inputs from a block with
-    // another name, such as "gl_PerVertex.gl_Position".
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
     for (const Builtin& builtin : kBuiltins) {
         const char* rest = std::strstr(name, builtin.name);
@@ -135,13 +137,17 @@ TZC_ERR _tzcHLEXPAND_FlattenArray(Flattening& leaves, const FlatMember& parent) 
     NUR_Shader* shader = leaves.shader;
     const NUR_Type* array = typeAt(shader, parent.typeId);
     const uint32_t length = std::min(arrayLengthOf(array), leaves.isInMemory ? 1 : UINT32_MAX);
+    const uint32_t stride = array->arrayStride ? array->arrayStride : parent.arrayStride;
     FlatMember element = parent;
     element.typeId = array->baseTypeId;
+    const NUR_Type* elementType = typeAt(shader, element.typeId);
+    if (elementType->kind == NUR_TYPEKIND_ARRAY)
+        element.arrayStride = stride / std::max(arrayLengthOf(elementType), 1u);
     for (uint32_t i = 0; i < length; ++i) {
         TZC_TRY(addFormattedString(shader, &element.nameId, "%s[%u]", textAt(shader, parent.nameId),
                                    i));
         TZC_TRY(flatten(leaves, element));
-        element.byteOffset += array->arrayStride ? array->arrayStride : parent.arrayStride;
+        element.byteOffset += stride;
     }
     return TZC_OK;
 }

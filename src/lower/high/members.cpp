@@ -172,8 +172,8 @@ void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
 
 }  // namespace
 
-void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_Symbol* block) {
-    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+                            const NUR_Symbol* block) {
     if (!(type.flags & NUR_BUILTIN_HAS_DATA) || isOpenClKernel(shaderOf(block))) return;
     Place place = placeIn(block, inst->src[1]->immediate);
     if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;

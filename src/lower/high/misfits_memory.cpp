@@ -19,6 +19,14 @@ TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
         type.name);
 }
 
+// What the access takes in memory. An atomic operation whose result nobody wants has no destination
+// to say it, but a value.
+const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
+    if (!isAtomic(inst->opcode) || inst->dest->kind != NUR_OPND_UNDEF)
+        return typeInfo(inst->dest->typeId);
+    return typeInfo(typeInfo(inst->src[2]->typeId).componentTypeId);
+}
+
 // The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
 // own, which goes by the resource layout, and a storage block may go on behind its members.
 uint32_t sizeOf(const NUR_Symbol* block) {
@@ -45,9 +53,11 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
                                     NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
                                     offset, nameOf(block));
     }
-    const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
+    const NUR_BuiltinTypeInfo& type = accessedType(inst);
+    const uint64_t end = uint64_t{inst->src[1]->immediate} + type.byteSize;
     const uint32_t size = sizeOf(block);
-    if (end <= size || (!size && !isEmpty(block))) return warnOfOtherMember(inst, block);
+    const bool isSizeKnown = size || isEmpty(block);
+    if (end <= size || !isSizeKnown) return warnOfOtherMember(inst, type, block);
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage reaches to byte %u of '%s', which has %u",
                          NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
@@ -61,7 +71,7 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
     const NUR_Operand* offset = inst->src[1];
     if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
         return TZC_OK;
-    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest->typeId);
+    const NUR_BuiltinTypeInfo& type = accessedType(inst);
     const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
     if (!size || offset->immediate % size == 0) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -87,21 +97,22 @@ void warnOfOtherSign(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
 // An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
 // with floats there.
 TZC_ERR checkAtomic(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
-    if (holdsFloats(result) && inst->opcode != NUR_OP_ATOMXCHG) {
+    const NUR_BuiltinTypeInfo& result = accessedType(inst);
+    if (!(result.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
+    if (holdsFloats(&result) && inst->opcode != NUR_OP_ATOMXCHG) {
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                              "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
                              NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
-    for (uint32_t i = 2; result && i < inst->srcCount; ++i) {
+    for (uint32_t i = 2; i < inst->srcCount; ++i) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
-        if (type && holdsFloats(type) != holdsFloats(result))
-            return refuseTypes(inst, *result, *type);
+        if (type && holdsFloats(type) != holdsFloats(&result))
+            return refuseTypes(inst, result, *type);
         // What to compare with, and what to store.
         const bool takesTwo = inst->opcode == NUR_OP_ATOMCMPXCHG;
         if (type && (type->componentCount > 1) != takesTwo)
-            return refuseTypes(inst, takesTwo ? builtinType(NUR_TYPE_UINT_X2) : *result, *type);
-        if (type) warnOfOtherSign(inst, *result, inst->src[i]);
+            return refuseTypes(inst, takesTwo ? builtinType(NUR_TYPE_UINT_X2) : result, *type);
+        if (type) warnOfOtherSign(inst, result, inst->src[i]);
     }
     return TZC_OK;
 }

@@ -34,6 +34,7 @@ void TZC_HL2ML_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->invalidatedAnalyses |= TZC_PASS_SPOILS_ALL;
 }
 
+// Converted legacy shaders come with the second of these levels.
 uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
     const uint32_t level = shaderOf(worker)->level;
     return level == NUR_LEVEL_HIGH_EXPANDED || level == NUR_LEVEL_HIGH_LOWERED;
@@ -47,6 +48,7 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(checkExpanded(shader));
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(removeUnreachableBlocks(function));
+        // Other clients write only the jumps that they need.
         if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(tidyJumps(function));
     }
     TZC_TRY(_tzcLOWER_RunH2MPatterns(worker));

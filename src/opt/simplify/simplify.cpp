@@ -35,7 +35,7 @@ struct TZC_SIMP_CONTEXT {
 // the same one, else of a constant with each number once, and a swizzle that hands them out.
 TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     const uint32_t scalar = scalarTypeOf(inst->dest->typeId);
-    if (scalar == NUR_TYPE_BOOL) return TZC_OK;
+    if (scalar == NUR_TYPE_BOOL) return TZC_OK;  // nobody computes with truth values
     context.trace.show(kTraceChanges, "before SIMP:\n", inst);
     LaneValues results = {};
     NUR_Inst_EvaluateConstResult(inst, results.data());
@@ -104,7 +104,7 @@ TZC_ERR TZC_SIMP_PerformOnFunction(TZC_SIMP_CONTEXT& context, const NUR_Function
     const char* name = nameOfFunction(function);
     trace.print(kAnyTrace, "%s\nSimplification starts for function %s(%d)\n%s\n", kStars, name,
                 number, kStars);
-    const bool hasWork = instCountOf(function) > 1;
+    const bool hasWork = instCountOf(function) > 1;  // a single one is mostly the RET
     if (!trace.has(kAnyTrace)) {
         for (NUR_Inst* inst : instsOf(function))
             if (hasWork) TZC_TRY(TZC_SIMP_SimplifyInst(context, inst));

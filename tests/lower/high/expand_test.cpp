@@ -997,6 +997,25 @@ TEST(Expand, LeavesOfAPushedStructureKeepTheirPlacesInMemory) {
     EXPECT_TRUE(findSymbol(shader.get(), "lights[1].size")->flags & NUR_UNIFLAG_USED);
 }
 
+// Only the whole array says how far apart its elements are.
+TEST(Expand, LeavesOfPushedArraysOfArraysKeepTheirPlacesInMemory) {
+    const ShaderPtr shader = withLooseUniform(R"(VK:vertex
+        struct Light { vec4 color; float size; }
+        struct Room { struct Light[2][3] lights; }
+        struct Room global stand_in;
+        struct Room uniform layout(std140 set=0 binding=0) block;
+        vec4 out layout(location=0) result;
+        function @main(void)() { MOV result, vec4 stand_in[2] })",
+                                              "room");
+    findSymbol(shader.get(), "room")->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+    for (int i = 0; i < 6; ++i) {
+        const std::string light =
+            "room.lights[" + std::to_string(i / 2) + "][" + std::to_string(i % 2) + "].color";
+        EXPECT_EQ(findSymbol(shader.get(), light.c_str())->offset, 32 * i) << light;
+    }
+}
+
 // The address leads to the range. A block that begins later in it counts from there.
 TEST(Expand, APushedBlockIsReadWhereItLiesInItsRange) {
     const ShaderPtr shader = readShader(R"(VK:vertex

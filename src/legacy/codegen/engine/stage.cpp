@@ -142,7 +142,7 @@ ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
     if (!color || outputsOf(shader).find(isOtherColor)) return ztSTATUS_OK;
     if (!_ztCG_GetCurrentPc(codegen)) TZC_TRY(emitNop(codegen));
 
-    auto& [kill, sum] = codegen->colorEpilogue;
+    auto& [sum, kill] = codegen->colorEpilogue;
     kill = instruction(MC_OP_TEXKILL);
     mcSet(kill, kCondition, MC_COND_LT);
     TZC_TRY(writeOutput(codegen, kill, color, ztSL_ENABLE_XYZW));

@@ -95,9 +95,8 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     hints.psEndPatch[2] = endAt(codegen->endBehindKill).second;
     const uint32_t firstOfTwo = codegen->endBehindSum - 1;
     hints.psEndPatch[3] = firstState + kStatesPerInst * firstOfTwo;
-    // The texkill, and the dp4 before it.
-    std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst2);
-    std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst1);
+    std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst1);
+    std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst2);
 }
 
 uint32_t areaOf(const StageStates& stage, const Pipe& pipe) {

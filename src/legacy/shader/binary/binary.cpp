@@ -213,11 +213,13 @@ void restore(ztSHADER* shader, Variant variant) {
         for (ztVARIABLE* local : localVariablesOf(routine)) flatten(local);
 }
 
-// Of a shader that does not hold together. Besides the bytes that may be the fault of whoever built
-// it: code names the arguments of kernels by numbers for which the program must have room.
+// Of a shader that does not hold together. Its bytes may be damaged. Or whoever built it has left a
+// kernel without an end, or without room for its arguments. Once a kernel is loaded, the arguments
+// have their places and the room is gone.
 ztSTATUS refuseUnsound(const ztSHADER* shader) {
+    const bool isLoaded = shader->flags & ztSHADER_FLAG_LOADED_KERNEL;
     for (const ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
-        if (shader->flags & ztSHADER_FLAG_LOADED_KERNEL) break;
+        if (isLoaded) break;
         if (kernel->function.codeLength) TZC_TRY(sl::checkBody(kernel));
         TZC_TRY(sl::checkRoom(shader, kernel));
     }
