@@ -1,10 +1,11 @@
-/* The parts of KD_OPTION that the option record keeps as lists: names and shader files. */
+/* The parts of KD_OPTION that are names or files. `words` are those of the option record, which
+ * keeps most of them in lists. */
 #ifndef CONFIG_OPTION_FILES_H
 #define CONFIG_OPTION_FILES_H
 
 #include <cstdint>
 
-void readOptionNames(uint32_t* words, const char* text);
-void readShaderFiles(uint32_t* words, const char* text);
+void readOptionNames(uint32_t* words, const char* text); /* -D -U -FORCEINLINE: -NOTINLINE: -LOG: */
+void readShaderFiles(uint32_t* words, const char* text); /* -SHADER: */
 
 #endif

@@ -17,7 +17,7 @@ void readFrom(NUR_Operand* source, const NUR_Symbol* reg) {
     source->symbol = const_cast<NUR_Symbol*>(reg);
     source->precision = reg->precision;
     source->indexWord = 0;
-    source->immediate = source->immediateHigh = 0;
+    source->immediate = source->immediateHigh = 0;  // if it was a number
 }
 
 Value withoutModifiers(const Value& value) {

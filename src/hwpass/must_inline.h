@@ -5,7 +5,7 @@
 
 namespace tzc {
 
-// Marks each function but main that holds such an instruction, and all that lead to it by calls.
+// Marks each function but main with an instruction that `needsIt`, and all that lead there.
 TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
                         bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
 

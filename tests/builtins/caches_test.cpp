@@ -361,8 +361,8 @@ TEST(Templates, RepeatChooseAndInclude) {
                        "$G\n+\n//@end\n$Gvec$N\n//@end\n//@end\n"),
               "vec1[i]+uvec3");
     for (const char* wrong :
-         {"$NOBODY", "//@if $ON\n", "//@end\n", "//@for t\n//@end\n", "//@include nothing",
-          "//@table t A B\n//@ 1\n//@end\n//@for t\n//@end\n"})
+         {"$NOBODY", "//@if $ON\n", "//@if $ON 1\n//@end\n", "//@end\n", "//@for t\n//@end\n",
+          "//@include nothing", "//@table t A B\n//@ 1\n//@end\n//@for t\n//@end\n"})
         EXPECT_EQ(expanded(wrong), "fault") << wrong;
 }
 

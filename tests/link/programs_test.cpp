@@ -789,6 +789,34 @@ TEST(Programs, AnEvaluationStageMayNameBuiltInsThatNobodyWrites) {
         "");
 }
 
+// The array cannot grow, since another member of the block follows it.
+TEST(Programs, TessellationStagesApartMayDeclareOtherNumbersOfDistances) {
+    const std::string control = stageText(
+        "VK:TC\ninput_vertices 3\noutput_vertices 3",
+        "struct Out { float[3] gl_ClipDistance; vec4 gl_Position; }"
+        "struct Out out per_vertex gl_out; vec4 in per_vertex layout(location=0) v;"
+        "int in gl_InvocationID; float[4] patch out gl_TessLevelOuter; vec4 global t;",
+        "ATTR_LD t, v, gl_InvocationID, 0\n" +
+            numbered(3,
+                     "MUL t.y, t.x, #.5\nATTR_ST float gl_out, gl_InvocationID, #, float t.y\n"
+                     "MOV gl_TessLevelOuter[#], 2.0"));
+    for (const auto& [length, last] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"float[1]", "0"}, {"float[2]", "1"}, {"float[6]", "2"}}) {
+        const std::string evaluation =
+            stageText("VK:TE\ntess triangles equal cw",
+                      std::string(length) +
+                          " in per_vertex \"gl_in.gl_ClipDistance\"; vec4 out gl_Position;"
+                          "float out layout(location=0) x; float global t;",
+                      std::string("ATTR_LD t, float \"gl_in.gl_ClipDistance\", 2, ") + last +
+                          "\nMOV x, t\nMOV gl_Position, t.xxxx");
+        EXPECT_EQ(meetRight({vertexText("vec4 out layout(location=0) v;", "ADD v, place, 1.0"),
+                             control, evaluation,
+                             fragmentText("float in layout(location=0) x;", "MOV color, x.xxxx")}),
+                  "")
+            << length;
+    }
+}
+
 // Code that asks how many vertices a patch has may name those of larger ones, and goes through them
 // all by a variable.
 TEST(Programs, AControlStageKnowsHowManyVerticesAPatchHas) {

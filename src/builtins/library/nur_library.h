@@ -4,9 +4,10 @@
 #include "tzc/compile.h"
 #include "tzc/nur/nur.h"
 
+// Of a driver's context. It stays empty: threads may share it, so the libraries are the process's.
 struct TZC_PRIVATE_DATA {
-    NUR_Shader* libraries[2];  // the driver's own
-    TZC_PMP pool;              // not for links, since threads may share the context
+    NUR_Shader* libraries[2];
+    TZC_PMP pool;
 };
 static_assert(sizeof(TZC_PRIVATE_DATA) == 128);
 

@@ -3,6 +3,7 @@
 #include "builtins/library/template.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "hep.h"
 #include "support/try.h"
@@ -131,7 +132,10 @@ class Expander {
         if (directive == "include") return include(takeWord(words));
         Block block;
         if (!takeBlock(rest, block)) return false;
-        if (directive == "if") return expand(holdAll(words) ? block.body : block.otherwise);
+        if (directive == "if") {
+            const std::optional<bool> hold = holdAll(words);
+            return hold && expand(*hold ? block.body : block.otherwise);
+        }
         if (directive == "for") return repeat(words, block.body);
         if (directive != "table" || tableCount_ == kMaxTables) return false;
         // What is read later cannot lie in the buffer, so its variables are left as they are.
@@ -154,15 +158,18 @@ class Expander {
         }
     }
 
-    static bool holdAll(Text words) {
+    static std::optional<bool> holdAll(Text words) {
+        bool hold = true;
         do {
-            if (!holds(takeFront(words, words.find("&&")))) return false;
+            const std::optional<bool> isHeld = holds(takeFront(words, words.find("&&")));
+            if (!isHeld) return {};
+            hold &= *isHeld;
         } while (takePrefix(words, "&&"));
-        return true;
+        return hold;
     }
 
-    // An empty value has left no word.
-    static bool holds(Text words) {
+    // Nothing when the relation is none. An empty value has left no word.
+    static std::optional<bool> holds(Text words) {
         Text value = takeWord(words);
         const bool isEmpty = value == "==" || value == "!=";
         const Text relation = isEmpty ? value : takeWord(words);
@@ -170,6 +177,7 @@ class Expander {
             const bool isNegated = takePrefix(value, "!");
             return (value.empty() || value == "0") == isNegated;
         }
+        if (relation != "==" && relation != "!=") return {};
         bool isListed = false;
         for (Text word; !(word = takeWord(words)).empty();)
             isListed |= word == (isEmpty ? "-" : value);

@@ -205,6 +205,7 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             if (dest.reg == kNoMcRegister) return 0;
             dest.highPrecision = isHighPrecision(ctx->shader, operand);
         }
+        // The last source of a SWIZZLE chooses what is written.
         dest.writeMask = inst->opcode == NUR_OP_SWIZZLE ? uint32_t{NUR_ENABLE_XYZW}
                                                         : operand->swizzle & NUR_ENABLE_XYZW;
         // A store's channels name those of its value, which moves along only in some stores.
@@ -235,6 +236,11 @@ static uint32_t repeatXy(uint32_t swizzle) {
     return xy | xy << 4;
 }
 
+static bool isNegativeInteger(const TZC_MC_SRC& immediate) {
+    if (immediate.immediateKind == MC_IMM_PACKED16) return immediate.value & kMcPacked16Sign;
+    return immediate.immediateKind == MC_IMM_SIGNED && static_cast<int32_t>(immediate.value) < 0;
+}
+
 static void takeAbsolute(TZC_MC_SRC* src, const NUR_Operand* operand) {
     if (src->type != MC_SRC_IMMEDIATE) {
         src->absolute = 1;
@@ -243,9 +249,7 @@ static void takeAbsolute(TZC_MC_SRC* src, const NUR_Operand* operand) {
         src->value &= ~kMcFloatSign;
     } else if (isFloat(operand)) {
         src->value &= ~kMcPacked16Sign;  // the bits of a half
-    } else if (src->immediateKind == MC_IMM_PACKED16
-                   ? src->value & kMcPacked16Sign
-                   : src->immediateKind == MC_IMM_SIGNED && static_cast<int32_t>(src->value) < 0) {
+    } else if (isNegativeInteger(*src)) {
         _tzcGEN_NegateSrc(src, operand);
     }
 }
@@ -329,7 +333,7 @@ static bool readsSource(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decoded
             break;
     }
     if (isConditional(decoded.opcode)) return index < compared || index + 1 == inst->srcCount;
-    if (isImageLoad(inst->opcode)) return index + 1 < inst->srcCount;
+    if (isImageLoad(inst->opcode)) return index + 1 < inst->srcCount;  // the last is a sampler
     return index != pairedSourceOf(inst) + 1;  // the first of a pair stands for both
 }
 
@@ -366,8 +370,9 @@ static void negateInteger(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
     decoded->sourceCount = 2;
 }
 
-static uint32_t samplerNumber(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
-                              TZC_MC_DECODED_INST* decoded) {
+// The slot of an element of a sampler array: the number of the first one, and the index.
+static uint32_t addSamplerNumber(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
+                                 TZC_MC_DECODED_INST* decoded) {
     // The number is known too late to become a constant register.
     if (!tzcHW_HasFeature(ctx->hwConfig, TZC_HW_IMMEDIATES)) return 0;
     if (inst->srcCount < 2 || decoded->sourceCount != 2) return 0;
@@ -417,7 +422,7 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             }
             return 1;
         case NUR_OP_DSX:
-        case NUR_OP_DSY:
+        case NUR_OP_DSY:  // the machine form names its source twice
             if (decoded->sourceCount == 1) sources[decoded->sourceCount++] = sources[0];
             return 1;
         case NUR_OP_MOVA:
@@ -429,7 +434,7 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             }
             return 1;
         case NUR_OP_GET_SAMPLER_IDX:
-            return samplerNumber(ctx, inst, decoded);
+            return addSamplerNumber(ctx, inst, decoded);
         case NUR_OP_TEXLD_PCF:
             // Without a reference value the shader compares the depth itself.
             if (decoded->sourceCount != 2) return 1;

@@ -94,7 +94,7 @@ class ResourceFinder {
         Reg& reg = regs_[firstRegOf(symbol)];
         if (reg.followedFor >> resOpType_ & 1) return TZC_OK;
         reg.followedFor |= 1u << resOpType_;
-        // With other writes, the load is taken to bring back what they wrote: it was spilled.
+        // A register that was spilled is loaded too, but has other writes, which say what it holds.
         if (isSampling_ && reg.isLoaded && reg.lastWrite == NUR_NONE) return followAllChoices();
         for (uint32_t write = reg.lastWrite; write != NUR_NONE; write = writes_[write].previous) {
             TZC_TRY(work_.push(writes_[write].inst));

@@ -1,6 +1,6 @@
 // Every integer and boolean symbol, value and operand becomes a float. A conversion between the two
-// has then nothing left to do, except that one to an integer still drops the fraction, if the chip
-// can do that.
+// has then nothing left to do, except that one to an integer still drops the fraction, as a
+// division of integers does.
 #include "hwpass/low/integers_as_floats.h"
 
 #include "hwpass/walks.h"
@@ -71,33 +71,52 @@ TZC_ERR _tzcHWP_ConvertOperandToFloat(NUR_Shader* shader, NUR_Operand* operand, 
     return TZC_OK;
 }
 
+// A new register for as many components as the instruction writes, and in the same channels.
+Emitter::Target temporary(Emitter& code, const NUR_Inst* inst,
+                          uint32_t componentTypeId = NUR_TYPE_FLOAT) {
+    const uint32_t typeId = vectorType(componentTypeId, typeInfo(inst->dest).componentCount);
+    const Dest whole = code.newRegister(vectorType(componentTypeId, 4));
+    return code.into(whole.as(typeId).only(inst->dest->swizzle));
+}
+
 // Turns a conversion of a float to an integer into one to the float of that integer. Some of these
 // chips can convert to an integer and back, though they compute with none.
 TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     const Value source = inst->src[0];
-    const uint32_t enable = inst->dest->swizzle;
     Emitter code = Emitter::before(inst);
-    code.setPrecision(NUR_Operand_GetPrecision(inst->dest));
-    const auto temporary = [&](uint32_t componentTypeId) {
-        const uint32_t typeId = vectorType(componentTypeId, typeInfo(inst->dest).componentCount);
-        return code.into(
-            Dest(code.newRegister(vectorType(componentTypeId, 4))).as(typeId).only(enable));
-    };
     if (tzcHW_HasFeature(hw, TZC_HW_INTEGER)) {
-        temporary(NUR_TYPE_INT).op(NUR_OP_F2I, {source}).storeIn(inst->src[0]);
+        code.setPrecision(NUR_Operand_GetPrecision(inst->dest));
+        temporary(code, inst, NUR_TYPE_INT).op(NUR_OP_F2I, {source}).storeIn(inst->src[0]);
         inst->opcode = NUR_OP_I2F;
-    } else if (tzcHW_HasFeature(hw, TZC_HW_FLOOR_CEIL_SIGN)) {
-        code.setPrecision(NUR_PRECISION_MEDIUM);
-        const Value sign = temporary(NUR_TYPE_FLOAT).op(NUR_OP_SIGN, {source});
-        code.setPrecision(NUR_Operand_GetPrecision(inst->src[0]));
-        const Value size = temporary(NUR_TYPE_FLOAT).op(NUR_OP_ABS, {source});
-        code.into(inst->dest).mul(sign, temporary(NUR_TYPE_FLOAT).op(NUR_OP_FLOOR, {size}));
-        TZC_TRY(code.finish());
-        return NUR_Function_DeleteInstruction(functionOf(inst), inst);
-    } else {
-        inst->opcode = NUR_OP_MOV;
+        return code.finish();
     }
-    return code.finish();
+    code.setPrecision(NUR_PRECISION_MEDIUM);
+    const Value sign = temporary(code, inst).op(NUR_OP_SIGN, {source});
+    code.setPrecision(NUR_Operand_GetPrecision(inst->src[0]));
+    const Value size = temporary(code, inst).op(NUR_OP_ABS, {source});
+    code.into(inst->dest).mul(sign, temporary(code, inst).op(NUR_OP_FLOOR, {size}));
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+// Of the floats of two integers, a / b or a % b as integers have it. The chip's quotient may come
+// out a little too small: the half that is added to |a| keeps it from the next lower number.
+TZC_ERR divideWhole(NUR_Inst* inst) {
+    const Value a = inst->src[0], b = inst->src[1];
+    Emitter code = Emitter::before(inst);
+    const auto compute = [&](uint32_t opcode, Sources sources) {
+        return temporary(code, inst).op(opcode, sources);
+    };
+    const Value more = compute(NUR_OP_ADD, {compute(NUR_OP_ABS, {a}), 0.5f});
+    const Value ratio = compute(NUR_OP_DIV, {more, compute(NUR_OP_ABS, {b})});
+    const Value sign = compute(NUR_OP_MUL, {compute(NUR_OP_SIGN, {a}), compute(NUR_OP_SIGN, {b})});
+    const Value quotient = compute(NUR_OP_MUL, {sign, compute(NUR_OP_FLOOR, {ratio})});
+    if (inst->opcode == NUR_OP_DIV)
+        code.into(inst->dest).mov(quotient);
+    else
+        code.into(inst->dest).sub(a, compute(NUR_OP_MUL, {b, quotient}));
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
 bool isBool(const NUR_Operand* operand) {
@@ -130,6 +149,8 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
         TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &wasDestWhole));
     if (wasDestWhole) inst->typeId = inst->dest->typeId;
     if (inst->opcode == NUR_OP_COMPARE && wasDestWhole && givesInteger) return negateResult(inst);
+    if ((inst->opcode == NUR_OP_DIV || inst->opcode == NUR_OP_MOD) && wasDestWhole)
+        return divideWhole(inst);
 
     if (inst->opcode != NUR_OP_CONVERT ||
         typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId) {

@@ -49,7 +49,7 @@ struct Title {
 ztSTATUS loadsWithLevels(const ztSHADER* shader, bool* does) {
     ztSHADER_INFO info{};
     TZC_TRY(ztSHADER_CollectShaderInfo(shader, &info));
-    *does |=
+    *does =
         info.opcodeCount[shader->type == ztSHADER_TYPE_VERTEX ? ztSL_TEXLOD : ztSL_TEXBIAS] != 0;
     return ztSTATUS_OK;
 }
@@ -211,12 +211,13 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
         TZC_TRY(ztLINKTREE_MergeJumpTails(shader));
     }
     if (takesNewLinker()) return ztSTATUS_OK;
+    // Whole MODs would do, as in kernels, and the generator makes shorter code of them.
     if (!isKernel_) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
-    if (isKernel_) return ztSTATUS_OK;
-    bool reserves = false;
-    if (isPair() && !chipHas(TZC_HW_NO_SHADER_CENSUS)) TZC_TRY(loadsWithLevels(shader, &reserves));
-    if (reserves) flags_ |= ztLINK_TEXTURE_REGISTERS;
+    if (!isPair() || chipHas(TZC_HW_NO_SHADER_CENSUS)) return ztSTATUS_OK;
+    bool hasLevels;
+    TZC_TRY(loadsWithLevels(shader, &hasLevels));
+    if (hasLevels) flags_ |= ztLINK_TEXTURE_REGISTERS;
     return ztSTATUS_OK;
 }
 
@@ -352,7 +353,7 @@ ztSTATUS Link::passThroughNur() {
     TZC_TRY(_ztLinkThroughNUR(stages_, isKernel_, flags_, nullptr));
     TZC_TRY(forEachStage([&](Slot slot) { return _ztBridgeRebuildTree(slot); }));
     if (stages_[kCompute] || has(ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
-    TZC_TRY(ztLINKTREE_LinkVaryings(trees_, true));
+    TZC_TRY(ztLINKTREE_LinkVaryings(trees_, /*packs=*/true));
     return forEachStage([&](Slot slot) {
         ztLINKTREE_RemoveUnusedAttributes(trees_[slot]);
         dump(slot, "Linked shader (after NUR pass)");
@@ -396,8 +397,9 @@ ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLas
                 Title("Final %s shader IR.", isKernel_ ? "kernel" : kStageNames[slot]).text,
                 nullptr, tree->shader, true);
         tree->runsFromVideoMemory = usesCache;
-        for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // as a first try has left it
+        for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // a first try has set it
         tree->uploadMode = uploadMode_;
+        // The samplers of a pipeline's stage lie where they do when it is linked alone.
         const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
         const ztSTATUS status = ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
         const bool isTriedAgain = status == ztSTATUS_TOO_MANY_INSTRUCTIONS && !isLastTry;

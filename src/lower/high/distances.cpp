@@ -20,9 +20,7 @@ bool isCullDistance(uint32_t nameId) {
 TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
     constexpr uint32_t kMaxDistances = 2 * NUR_CHANNEL_COUNT;
     NUR_Shader* shader = shaderOf(distances);
-    const NUR_Type* type = typeAt(shader, distances->typeId);
-    if (type->kind == NUR_TYPEKIND_STRUCT || outerLengthOf(distances) > kMaxDistances)
-        return TZC_OK;
+    if (outerLengthOf(distances) > kMaxDistances) return TZC_OK;  // no language has so many
     TZC_TRY(separateDistances(distances, producer));
     uint32_t count = 0;
     for (const uint32_t id : fieldsOf(typeAt(shader, distances->typeId))) {

@@ -1,5 +1,7 @@
 // Clip and cull distances. They come as arrays, which have a register for each element; as members
-// of a struct, four of them fit into one.
+// of a struct, four of them fit into one. Stages that are linked together keep the arrays where
+// they can (link/io/builtins.cpp). Those that are compiled apart never do, so that they need no
+// look at each other.
 #pragma once
 
 #include "nur/views.h"
@@ -36,8 +38,9 @@ TZC_ERR separateDistances(NUR_Symbol* array, const char* producer);
 // may change. So the input gets a type of its own.
 TZC_ERR giveOwnBlockType(NUR_Symbol* input);
 
-// Gives them their locations in a shader that is compiled apart.
+// Separates them in a shader that is compiled apart, and gives them their locations.
 TZC_ERR locateDistances(NUR_Shader* shader);
+// The same for the outputs of any shader: of one that is the last of its program and stores them.
 TZC_ERR locateWrittenDistances(NUR_Shader* shader);
 
 }  // namespace tzc

@@ -179,8 +179,9 @@ void NUR_ConstVec_MulComponents(uint32_t typeId, const void* a, const void* b, v
 uint32_t NUR_Const_AllComponentsEqual(uint32_t typeId, const void* values, uint32_t value) {
     if (!isBuiltinType(typeId)) return 0;
     const NUR_BuiltinTypeInfo* row = &builtinType(typeId);
+    if (!row->channels) return 1;
     const bool isFloat = row->flags & NUR_BUILTIN_FLOAT;
-    if (row->channels && !isFloat && !(row->flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return 0;
+    if (!isFloat && !(row->flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return 0;
     for (uint32_t i = 0; i < row->channels; ++i) {
         const uint64_t component = load(static_cast<const char*>(values) + size_t{i} * 4, 4);
         if (isFloat ? asFloat(component) != asFloat(value) : component != value) return 0;

@@ -159,7 +159,7 @@ class ParameterWalk {
     uint32_t firstReg_ = NUR_NONE;  // most operands name none from here
     uint32_t lastReg_ = 0;          // to here
     Set<const NUR_Symbol*>& shared_;
-    bool isTouched_ = false;
+    bool isTouched_ = false;  // since leaveStraightCode(), which has something to do then
 };
 
 }  // namespace

@@ -174,14 +174,15 @@ TEST(Roads, APipelineMovesNothing) {
             << chip;
 }
 
+// For the oldest chips. The code finds floats in t2, and leaves its result in t1.
+Texts textsWith(const std::string& code) {
+    const std::string head = " client(3) version(1, 1)\n";
+    return {"vertex" + head +
+                "attribute float4 a\noutput float4 gl_Position = t1\nMUL t2, a, 3.0\n" + code,
+            "fragment" + head + "output float4 gl_Color = t1\nMOV t1, 1.0"};
+}
+
 TEST(Roads, AChipWithoutIntegersTruncatesToWholeFloats) {
-    const auto textsWith = [](const std::string& code) {
-        const std::string head = " client(3) version(1, 1)\n";
-        return Texts{"vertex" + head +
-                         "attribute float4 a\noutput float4 gl_Position = t1\nMUL t2, a, 3.0\n" +
-                         code,
-                     "fragment" + head + "output float4 gl_Color = t1\nMOV t1, 1.0"};
-    };
     for (const char* chip : {"basic", "basic+9"}) {
         useChip(chip);
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
@@ -190,6 +191,18 @@ TEST(Roads, AChipWithoutIntegersTruncatesToWholeFloats) {
         LegacyProgram linked(textsWith("F2I t1, t2"));
         ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << chip;
         EXPECT_EQ(difference(sources, linked, {.runs = 8}), "") << chip;
+    }
+}
+
+TEST(Roads, AChipWithoutIntegersConvertsAndDividesThemAsOthersDo) {
+    for (const char* chip : {"basic", "basic+9"}) {
+        for (const char* code : {"MOV i3, i2", "DIV i3, i2, -3", "MOD i3, i2, 3",
+                                 "ABS i4, i2\nADD i4, i4, 1\nDIV i3, 60, i4"}) {
+            EXPECT_EQ(linksRight(textsWith(std::string("F2I i2, t2\n") + code + "\nI2F t1, i3"),
+                                 {.chip = chip, .level = ztNURCG_NUR, .runs = 8}),
+                      "")
+                << chip << ": " << code;
+        }
     }
 }
 

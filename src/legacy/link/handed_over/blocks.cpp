@@ -33,6 +33,7 @@ int32_t blockOf(const ztUNIFORM* member) {
 int32_t blockOf(const ztVARIABLE* member) {
     return member->ownerBlock;
 }
+// What has no type id is a structure.
 bool isOfBlock(const ztUNIFORM* member) {
     return member->category == ztUNIFORM_BLOCK_MEMBER || !sl::hasTypeId(member);
 }
@@ -181,11 +182,11 @@ bool needsNoList(const ztSHADER*, const ztUNIFORM_BLOCK* block) {
     return *block->name == '#';
 }
 bool needsNoList(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
+    const bool hasList = block->description.firstMember != -1;
     // A link refuses shared variables without a size when code reads them.
     if (isShared(block) && !block->byteSize) return true;
-    // But when shared variables are listed, they need their room.
-    const bool hasList = block->description.firstMember != -1;
-    if (*block->name == '#') return !isShared(block) || !hasList;
+    if (isShared(block) && hasList) return false;  // what is listed needs its room
+    if (*block->name == '#') return true;
     // The application may see nothing of the block.
     return !hasList && !variablesOf(shader).find([&](const ztVARIABLE* variable) {
         return variable->category == ztVARIABLE_BLOCK_MEMBER &&
