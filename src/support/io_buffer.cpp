@@ -3,20 +3,17 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <type_traits>
 
 #include "hep.h"
 #include "support/try.h"
 
 namespace {
 
-template <class Unsigned>
-TZC_ERR write(TZC_IO_BUFFER* buffer, Unsigned value) {
-    uint8_t bytes[sizeof(Unsigned)];
-    for (uint8_t& byte : bytes) {
-        byte = static_cast<uint8_t>(value);
-        value = static_cast<Unsigned>(uint64_t{value} >> 8);
-    }
+template <class Value>
+TZC_ERR write(TZC_IO_BUFFER* buffer, Value value) {
+    uint8_t bytes[sizeof(Value)];
+    std::memcpy(bytes, &value, sizeof bytes);
+    if constexpr (std::endian::native == std::endian::big) std::ranges::reverse(bytes);
     return tzcIO_WriteBlock(buffer, bytes, sizeof(bytes));
 }
 
@@ -61,7 +58,7 @@ TZC_ERR tzcIO_Grow(TZC_IO_BUFFER* buffer, uint64_t neededSize) {
         return TZC_OK;
     }
 
-    const uint64_t roomy = neededSize > 1 ? neededSize * 16 / 10 : 3;
+    const uint64_t roomy = std::max<uint64_t>(neededSize, 2) * 16 / 10;
     const auto capacity = static_cast<uint32_t>(std::min<uint64_t>(roomy, UINT32_MAX));
     void* data = nullptr;
     TZC_TRY(tzcIO_AllocateMem(capacity, &data));
@@ -81,13 +78,13 @@ TZC_ERR tzcIO_WriteBlock(TZC_IO_BUFFER* buffer, const void* source, uint32_t len
 }
 
 TZC_ERR tzcIO_WriteInt(TZC_IO_BUFFER* buffer, int32_t value) {
-    return write(buffer, static_cast<uint32_t>(value));
+    return write(buffer, value);
 }
 TZC_ERR tzcIO_WriteUint(TZC_IO_BUFFER* buffer, uint32_t value) {
     return write(buffer, value);
 }
 TZC_ERR tzcIO_WriteShort(TZC_IO_BUFFER* buffer, int16_t value) {
-    return write(buffer, static_cast<uint16_t>(value));
+    return write(buffer, value);
 }
 TZC_ERR tzcIO_WriteUshort(TZC_IO_BUFFER* buffer, uint16_t value) {
     return write(buffer, value);
@@ -96,7 +93,7 @@ TZC_ERR tzcIO_WriteUlong(TZC_IO_BUFFER* buffer, uint64_t value) {
     return write(buffer, value);
 }
 TZC_ERR tzcIO_WriteFloat(TZC_IO_BUFFER* buffer, float value) {
-    return write(buffer, std::bit_cast<uint32_t>(value));
+    return write(buffer, value);
 }
 TZC_ERR tzcIO_WriteChar(TZC_IO_BUFFER* buffer, uint8_t value) {
     return write(buffer, value);
@@ -117,10 +114,7 @@ TZC_ERR tzcIO_ReadUint(TZC_IO_BUFFER* buffer, uint32_t* value) {
     return read(buffer, value);
 }
 TZC_ERR tzcIO_ReadFloat(TZC_IO_BUFFER* buffer, float* value) {
-    uint32_t bits;
-    TZC_TRY(read(buffer, &bits));
-    *value = std::bit_cast<float>(bits);
-    return TZC_OK;
+    return read(buffer, value);
 }
 TZC_ERR tzcIO_ReadShort(TZC_IO_BUFFER* buffer, int16_t* value) {
     return read(buffer, value);

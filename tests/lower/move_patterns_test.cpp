@@ -136,6 +136,9 @@ TEST(Patterns, ComparisonsAndBranches) {
     EXPECT_RIGHT(judge, inKernel({{ifElse("JMPC.lt h.x, 0.5", "d, b", "d, c"), "hvec4 h"},
                                   {ifElse("JMPC.lt s.x, s.y", "k, i", "k, l"), "svec4 s"}}));
     EXPECT_RIGHT(judge, each("lt", {"JMPC.$ end, a.x, b.y; MOV d.sat, c; LABEL end:"}));
+    // An integer keeps the bits of the 1.0 that it gets.
+    EXPECT_RIGHT(judge, {{ifElse("JMPC.lt a.x, b.y", "k.x, 1.0", "k.x, 0")},
+                         {ifElse("JMPC.lt a.x, b.y", "k.x, 0", "k.x, 1.0")}});
     // One instruction would move the low words alone.
     EXPECT_RIGHT(
         judge, inKernel({{ifElse("JMPC.lt i.x, 0", "r, s", "r, t"), "int64 r; int64 s; int64 t"}}));
@@ -143,6 +146,7 @@ TEST(Patterns, ComparisonsAndBranches) {
                  {
                      {"JMPC.lt end, a.x, b.y; KILL; LABEL end:"},
                      {"JMPC.lt end, a.xy, b.xy; KILL; LABEL end:"},
+                     {"JMPC.ne end, a.xx, a.xy; KILL; LABEL end:"},
                      {"JMPC.lt yes, a.x, b.y; JMP end; LABEL yes:; KILL; LABEL end:"},
                      {"JMPC.lt yes, a.x, b.y; JMP end; LABEL yes:; KILL; RET; LABEL end:"},
                      {"JMPC.lt yes, a.x, 0.5; JMP end; LABEL yes:; KILL; JMP out; LABEL end:;"

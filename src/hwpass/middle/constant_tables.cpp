@@ -327,8 +327,9 @@ TZC_ERR TableMaker::readElement(const Table& table, NUR_Inst* load) {
     Value place = Value(index).x().as(NUR_TYPE_UINT);
     if (start) place = code.add(NUR_TYPE_UINT, place, start);
     place = code.op(NUR_OP_MIN, NUR_TYPE_UINT, {place, table.count() - 1});
-    if (place.symbol()) place.as(index->typeId).storeIn(index);
-    return code.finish();
+    TZC_TRY(code.finish());
+    place.as(index->typeId).storeIn(index);
+    return TZC_OK;
 }
 
 TZC_ERR TableMaker::rewrite(const Access& access) {
@@ -344,8 +345,9 @@ TZC_ERR TableMaker::rewrite(const Access& access) {
     const Value copy =
         code.mov(table.elementTypeId(),
                  Value(table.uniform, table.elementTypeId()).element(static_cast<int32_t>(reg)));
-    if (copy.symbol()) access.source->symbol = copy.symbol();
-    return code.finish();
+    TZC_TRY(code.finish());
+    access.source->symbol = copy.symbol();
+    return TZC_OK;
 }
 
 TZC_ERR TableMaker::run() {

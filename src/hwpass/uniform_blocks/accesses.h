@@ -10,7 +10,7 @@
 struct TZC_UBO_INDEX_KEY {
     const void* holder;  // the symbol that it is read from; null for a read without index
     uint32_t channel;
-    uint32_t version;  // how often the block has written that symbol before
+    uint32_t version;  // how often this basic block has written that symbol before
 };
 
 struct TZC_UBO_ACCESS {
@@ -39,8 +39,8 @@ class AccessFinder {
   public:
     explicit AccessFinder(const TZC_DUBO_STATE* state);
 
-    // Of the block that starts at `first`, in the order of the code; good until the next call.
-    // *outNext is the first instruction behind the block.
+    // Of the basic block that starts at `first`, in the order of the code; good until the next
+    // call. *outNext is the first instruction behind the block.
     TZC_ERR find(NUR_Inst* first, NUR_Inst** outNext);
     std::span<TZC_UBO_ACCESS> accesses() const { return accesses_; }
 
@@ -50,10 +50,12 @@ class AccessFinder {
         uint32_t count = 0;
         uint32_t sourceVersion = 0;  // of a MOVA: how often its source was written before
     };
+    // Reads of the same value have one key. Those that can share the computation of an address have
+    // another one, without a uniform, and with 1 for #ConstantUBO, or 0, in place of the offset.
     struct ValueKey {
         TZC_UBO_INDEX_KEY index;
-        const NUR_Symbol* uniform;  // null where only the index and the block count;
-        int32_t constOffset;        // then 1 for #ConstantUBO
+        const NUR_Symbol* uniform;
+        int32_t constOffset;
         uint32_t stride;
     };
 

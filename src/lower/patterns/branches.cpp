@@ -50,6 +50,13 @@ bool isUndefined(const NUR_Operand* operand) {
 // Of a KILL. Its row names no operands, and behind an undefined destination would take any sources.
 constexpr auto isUnconditional = allSourcesAre<isUndefined>;
 
+// A KILL acts where any channel passes. Reversed, that is just where a jump is not taken, which
+// asks for all channels. Only JMPC.ne asks for any, and so must compare a single one.
+bool invertsToKill(PatternContext* context, NUR_Inst* jump) {
+    return isReversible(context, jump) &&
+           (jump->condition != NUR_COND_NE || allSourcesAre<isOneValue>(context, jump));
+}
+
 // A conditional move takes the place of the branch and the move. It has the type of the comparison,
 // by which a modifier would mean something else, and writes one register.
 bool isPlainMove(PatternContext*, NUR_Inst* move) {
@@ -213,11 +220,11 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o4, o5).when(isPlainMove, mixesNoFloatWithInt),
       match(NUR_OP_LABEL, o6).when(isReachedByOneJump)},
      {emit(NUR_OP_CMOV, kSame, o4(reverseCondition), o2, o3, o5)}},
-    // x = c ? 1 : 0, and the other way round. SET gives the 1 of the type that it compares.
-    // Integers outside kernels take the selections below.
+    // x = c ? 1 : 0, and the other way round. SET gives the 1 of the type that it writes. Integers
+    // that are compared outside kernels take the selections below.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isFloat>, allSourcesAre<isOneValue>, jumpSkips<2>, isReversible),
-      match(NUR_OP_MOV, o4, o5).when(isPlainMove, sourceIs<0, isFloatValue<1.0f>>),
+      match(NUR_OP_MOV, o4, o5).when(isPlainMove, destIs<isFloat>, sourceIs<0, isFloatValue<1.0f>>),
       match(NUR_OP_JMP, o6).when(jumpSkips<2>),
       match(NUR_OP_LABEL, o7).when(isReachedByOneJump),
       match(NUR_OP_MOV, o4, o8).when(sourceIs<0, isZero>),
@@ -225,7 +232,7 @@ constexpr TZC_PATTERN kJump[] = {
      {emit(NUR_OP_SET, kSame, o4(reverseCondition), o2, o3)}},
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isFloat>, allSourcesAre<isOneValue>, jumpSkips<2>),
-      match(NUR_OP_MOV, o4, o5).when(isPlainMove, sourceIs<0, isZero>),
+      match(NUR_OP_MOV, o4, o5).when(isPlainMove, destIs<isFloat>, sourceIs<0, isZero>),
       match(NUR_OP_JMP, o6).when(jumpSkips<2>),
       match(NUR_OP_LABEL, o7).when(isReachedByOneJump),
       match(NUR_OP_MOV, o4, o8).when(sourceIs<0, isFloatValue<1.0f>>),
@@ -283,7 +290,7 @@ constexpr TZC_PATTERN kJump[] = {
      {emit(NUR_OP_COMPARE, kSame, t1(asInt), o2, o3).like(o2),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o4, t1, o8, o5)}},
     // if (c) discard. A comparison of integers keeps its jump.
-    {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isFloat>, jumpSkips<1>, isReversible),
+    {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isFloat>, jumpSkips<1>, invertsToKill),
       match(NUR_OP_KILL).when(isUnconditional),
       match(NUR_OP_LABEL, o4).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _(reverseCondition), o2, o3)}},

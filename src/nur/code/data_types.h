@@ -21,8 +21,8 @@ enum McDataType : uint32_t {
     MC_TYPE_UNORM8 = 15,
 };
 
-// CONV and I2I have a type as their second source: that which a CONV reads, or, from this bit on,
-// that which an I2I writes.
+// The second source of a CONV is the type that it reads, from bit 0 on. That of an I2I is the type
+// that it writes, from this bit on.
 inline constexpr uint32_t kI2ITypeShift = 4;
 
 // Of a number in an instruction, its sign included.

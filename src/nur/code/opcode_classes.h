@@ -50,7 +50,7 @@ inline bool queriesSampler(uint32_t opcode) {
 }
 // Whether the source must stay in a constant register, where the chip reads several at once.
 inline bool isWideUniformSource(uint32_t opcode, uint32_t index) {
-    return index && nurOpcodeWideUniformSource(&opcodeInfo(opcode)) == index;
+    return index && nurOpcodeWideUniformSource(&opcodeInfo(opcode)) == index;  // 0 is none
 }
 
 inline bool isVision(uint32_t opcode) {

@@ -7,6 +7,7 @@
 #include "tzc/compile.h"
 #include "tzc/exe_hints.h"
 #include "tzc/nur/shader.h"
+#include "tzc/program_profile.h"
 
 using namespace tzc;
 
@@ -65,7 +66,7 @@ uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader,
 void NUR_Shader_DecodeCompilerVersionToShVersion(const NUR_Shader* shader, uint32_t encoded,
                                                  uint32_t* outMajor, uint32_t* outVersion) {
     uint32_t version = encoded >> 16;
-    if (version == 0 && isOpenClKernel(shader)) version = 1;
+    if (version == 0 && isOpenClKernel(shader)) version = 1;  // it may name none
     if (outMajor) *outMajor = encoded >> 24;
     if (outVersion) *outVersion = version;
 }
@@ -97,21 +98,23 @@ uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32_t typeI
     return NUR_PRECISION_DEFAULT;
 }
 
+// Places the stages that a program can have together. A compute shader is alone in its program, and
+// takes the first place, not TZC_PEP_STAGE_COMPUTE.
 uint32_t NUR_ShaderKind_GetStageIndex(uint32_t kind) {
     switch (kind) {
         case NUR_SHADER_VERTEX:
         case NUR_SHADER_COMPUTE:
-            return 0;
+            return TZC_PEP_STAGE_VERTEX;
         case NUR_SHADER_TC:
-            return 1;
+            return TZC_PEP_STAGE_TESS_CONTROL;
         case NUR_SHADER_TE:
-            return 2;
+            return TZC_PEP_STAGE_TESS_EVALUATION;
         case NUR_SHADER_GEOMETRY:
-            return 3;
+            return TZC_PEP_STAGE_GEOMETRY;
         case NUR_SHADER_FRAGMENT:
-            return 4;
+            return TZC_PEP_STAGE_FRAGMENT;
         default:
-            return 5;
+            return 5;  // no place: a library or the like
     }
 }
 

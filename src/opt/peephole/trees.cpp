@@ -126,15 +126,15 @@ bool sumToDotProduct(const TZC_PH_CONTEXT& context, const Tree& tree, Result* ou
 }
 
 // The product of two constants, where it serves as well as one multiplication after the other. A
-// float must neither overflow nor vanish: the variable might keep them from doing so.
+// product of floats must neither overflow nor vanish: with the variable between them it might not.
 std::optional<uint32_t> productOf(uint32_t typeId, uint32_t a, uint32_t b) {
     const uint32_t product = NUR_Const_EvaluateBinaryOp(NUR_OP_MUL, a, typeId, b, typeId, nullptr);
     const auto isZero = [](uint32_t bits) { return std::bit_cast<float>(bits) == 0; };
-    const bool isExact = typeId == NUR_TYPE_FLOAT
-                             ? std::isnormal(std::bit_cast<float>(product)) ||
-                                   (isZero(product) && (isZero(a) || isZero(b)))
-                             : typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
-    return isExact ? std::optional(product) : std::nullopt;
+    const bool serves = typeId == NUR_TYPE_FLOAT
+                            ? std::isnormal(std::bit_cast<float>(product)) ||
+                                  (isZero(product) && (isZero(a) || isZero(b)))
+                            : typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
+    return serves ? std::optional(product) : std::nullopt;
 }
 
 bool joinFactors(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outResult) {

@@ -16,8 +16,8 @@ namespace {
 
 // ---------------------------------------------------------------- the address
 
-// Arrays of blocks have their addresses beside each other, and the driver puts the size of a
-// storage block behind its address.
+// An array of uniform blocks has one uniform with all addresses. Each storage block has one of its
+// own, beside that of the next; the driver puts the size of the block behind the address.
 void warnOfAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform,
                    const ztSTORAGE_BLOCK* storage) {
     const Source source = sl::sourceOf(inst, 0);
