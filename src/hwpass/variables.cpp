@@ -94,6 +94,7 @@ uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variab
 
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable) {
     return anyInst(shader, [variable](const NUR_Inst* inst) {
+        // The destination of a store only says the type.
         return variableIn(inst->dest) == variable && !isPlainStore(inst->opcode);
     });
 }

@@ -697,6 +697,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kControl, "patch out gl_TessLevelOuter", "out gl_TessLevelOuter", ztSTATUS_INVALID_DATA,
          "'gl_TessLevelOuter' .* NUR_STORAGE_PATCH_OUT"},
         {kControl, "float[4]", "int[4]", ztSTATUS_INVALID_DATA, "type int, and must be of floats"},
+        {kControl, "vec4 global t;", "vec4 global t;\nint out gl_Layer;", ztSTATUS_INVALID_DATA,
+         "tessellation control stage has no built-in output 'gl_Layer'"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 3", ztSTATUS_INVALID_DATA,
          "names vertex 3 of 'corner', which has 3"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,

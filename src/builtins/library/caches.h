@@ -43,7 +43,7 @@ namespace tzc {
 // Fills the one slot, for a kernel that may be null.
 ztSTATUS loadClPatch(const ztSHADER* kernel, uint32_t index);
 
-// One call of a front end, and the end of all that is left of it.
+// One call of a front end. Frees the log, and the shader unless that has moved on.
 class Compilation {
   public:
     Compilation() = default;

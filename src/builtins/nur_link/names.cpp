@@ -151,7 +151,7 @@ class NameBuilder {
 FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context,
                                    const LinkRequest& request) {
     if (request.inst->opcode == NUR_OP_INTRINSIC) return NameBuilder(context, request.inst).build();
-    FunctionName name;
+    FunctionName name;  // an EXTCALL says it itself
     (void)ztoOS_StrCopySafe(name.text, sizeof name.text,
                             textAt(context.shader, request.inst->src[0]->nameId));
     return name;

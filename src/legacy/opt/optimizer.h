@@ -71,7 +71,7 @@ struct ztOPT_TEMP {
     tzc::sl::TempRange range;       // that an index reaches from here
     uint32_t cell;                  // what stands for it in the data flow: itself, or its array
     uint8_t written;                // components, anywhere; of an array its cell alone knows
-    bool isGlobal;                  // likewise
+    bool isGlobal;                  // ztOpt_NoteTempUse() says when; of an array likewise
     bool isInArray;                 // that some operand reaches through an index register
     bool isOutput;
     bool isInRun;  // of temps that one operand reaches by an offset or by its width

@@ -38,8 +38,8 @@ uint32_t vectorOf(uint32_t scalar, int32_t components) {
     return scalar + (components >= 1 && components <= 4 ? components - 1 : 3);
 }
 
-// Takes the numbers as a matrix is written down. In ztSHADER_TYPE_INFO `rows` counts registers, and
-// these are columns.
+// A FLOAT_2X3 has two columns and three rows. In ztSHADER_TYPE_INFO its `rows` are 2, for there
+// they count registers, of which each column takes one.
 uint32_t matrixOf(int32_t columns, int32_t rows) {
     static constexpr uint32_t kMatrices[3][3] = {
         {ztTYPE_FLOAT_2X2, ztTYPE_FLOAT_2X3, ztTYPE_FLOAT_2X4},

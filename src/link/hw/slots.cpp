@@ -108,12 +108,14 @@ struct Passage {
     }
 };
 
-// Clip and cull distances may be read where nobody writes them. They are undefined then.
+// Whether the index belongs to clip or cull distances. In Vulkan only the last two of them do: see
+// kDistanceIndexCount.
 bool isOfDistances(const Passage& passage, uint32_t index) {
     constexpr uint32_t kEnd = kFirstDistanceIndex + kDistanceIndexCount, kPackedCount = 2;
     const bool arePacked = clientOf(passage.producer) == TZC_SEP_CLIENT_VK;
     return index < kEnd && index >= kEnd - (arePacked ? kPackedCount : kDistanceIndexCount);
 }
+// They may be read where nobody writes them, and are undefined then.
 bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
     return isOfDistances(passage, index) && !isUsed(passage.outputs, index);
 }

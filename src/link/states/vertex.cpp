@@ -34,12 +34,12 @@ uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
         if (record.inputLinks[index].slot == kSlotToName) namedReg = reg;
     }
 
-    // Ids alone have fewer inputs than slots when they stand behind the register that is kept. A
-    // chip with the feature does not count that one, should the profile be for a chip without.
+    // An id alone is one input with two slots: its own, and that of the register that is kept. No
+    // others have more slots than inputs, unless their profile is for a chip that keeps one.
     const bool countsIds = context.has(TZC_HW_VS_COUNT_IDS);
-    const bool keepsFirst = !countsIds && hasIds && inputs.count == 1;
-    uint32_t count = record.vsAttributeCount;
-    if (!keepsFirst) count = std::min(count, inputs.count);
+    const bool isBehindKept = !countsIds && hasIds && inputs.count == 1;
+    uint32_t count =
+        isBehindKept ? record.vsAttributeCount : std::min(record.vsAttributeCount, inputs.count);
     hasIds |= countsIds && count == 0;
     count = std::max(count, 1u);
     const uint32_t limit = context.caps->maxInputs + hasIds;

@@ -88,6 +88,8 @@ uint32_t stagesWithInput(const NUR_Symbol* input) {
         case NUR_NAME_GL_LOCAL_INVOCATION_ID:
         case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
         case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+        case NUR_NAME_GL_NUM_SUBGROUPS:
+        case NUR_NAME_GL_SUBGROUP_ID:
             return 1u << NUR_SHADER_COMPUTE;
         default:
             return kAllStages;
@@ -95,12 +97,13 @@ uint32_t stagesWithInput(const NUR_Symbol* input) {
 }
 
 // Where only some stages may read what has this name, none writes it. But the layer and the id of
-// the primitive come from a stage before the fragments.
+// the primitive come from the last stage before the fragments.
 uint32_t stagesWithOutput(const NUR_Symbol* output) {
     if (isOfFragment(output)) return kFragment;
-    if (isForRasterizer(output) || isDistance(output->nameId) ||
-        output->nameId == NUR_NAME_GL_LAYER || output->nameId == NUR_NAME_GL_PRIMITIVE_ID)
-        return ~kFragment;
+    if (isForRasterizer(output) || isDistance(output->nameId))
+        return kVertex | kTessellation | kGeometry;
+    if (output->nameId == NUR_NAME_GL_LAYER || output->nameId == NUR_NAME_GL_PRIMITIVE_ID)
+        return kVertex | 1u << NUR_SHADER_TE | kGeometry;
     return stagesWithInput(output) == kAllStages ? kAllStages : 0;
 }
 

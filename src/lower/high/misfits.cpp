@@ -368,7 +368,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     TZC_TRY(checkArgumentCount(inst));
     const uint32_t function = inst->src[0]->intrinsic;
     if (result && function == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
-    if (function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D)
+    if ((function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D) ||
+        function == NUR_INTRIN_IMAGE_FETCH || function == NUR_INTRIN_IMAGE_ADDR)
         return checkImageFunction(inst);
     if (!result || !argumentCountOf(function)) return TZC_OK;
     TZC_TRY(checkNumbers(inst, *result, numbersOf(function)));

@@ -65,7 +65,7 @@ TZC_ERR checkAccess(const NUR_Inst* inst);
 TZC_ERR checkTexture(const NUR_Inst* inst);
 TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
-// IMAGE_LOAD_3D.
+// IMAGE_LOAD_3D, IMAGE_FETCH and IMAGE_ADDR.
 TZC_ERR checkImage(const NUR_Inst* inst);
 TZC_ERR checkImageFunction(const NUR_Inst* inst);
 // The code does what it says whatever the qualifiers are, so one of the two is a mistake.

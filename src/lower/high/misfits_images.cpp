@@ -41,15 +41,17 @@ constexpr bool isFormatOfIntegers(uint32_t format) {
 }
 
 constexpr bool hasOneChannel(uint32_t format) {
-    const bool isOfRow = format >= NUR_IMAGE_RGBA32F && format <= NUR_IMAGE_R16UI;
-    return (isOfRow && format % 3 == 0) || format == NUR_IMAGE_R16 || format == NUR_IMAGE_R8 ||
+    // These go RGBA, RG, R, and again.
+    const bool isOfThree = format >= NUR_IMAGE_RGBA32F && format <= NUR_IMAGE_R16UI;
+    return (isOfThree && format % 3 == 0) || format == NUR_IMAGE_R16 || format == NUR_IMAGE_R8 ||
            format == NUR_IMAGE_R16_SNORM || format == NUR_IMAGE_R8_SNORM ||
            format == NUR_IMAGE_R8I || format == NUR_IMAGE_R8UI;
 }
 static_assert(hasOneChannel(NUR_IMAGE_R32F) && hasOneChannel(NUR_IMAGE_R16UI) &&
               !hasOneChannel(NUR_IMAGE_RG16I));
 
-// It goes into all channels. A number that the code has from somewhere may be the first of four.
+// It goes into all channels. One that stands in the code is meant so, but a variable's may have
+// been meant for the first.
 void warnOfOneNumber(const NUR_Inst* inst, const NUR_Symbol* image, const NUR_Operand* texel) {
     if (texel->kind != NUR_OPND_SYMBOL || !image->imageFormat || hasOneChannel(image->imageFormat))
         return;
@@ -83,7 +85,10 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     TZC_TRY(checkOwnType(inst, access.image));
     TZC_TRY(checkFormat(symbol, image));
     const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
-    const bool fits = !place || ((access.isRead || !holdsFloats(place)) &&
+    // Lowering makes integers of the floats that a load has there. A function gets them as they
+    // are.
+    const bool convertsPlace = access.isRead && inst->opcode != NUR_OP_INTRINSIC;
+    const bool fits = !place || ((convertsPlace || !holdsFloats(place)) &&
                                  place->componentCount >= coordinatesOf(image));
     if (!fits) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -136,7 +141,12 @@ TZC_ERR misfits::checkImageFunction(const NUR_Inst* inst) {
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
     const bool writes = function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D;
     if (args.size() < (writes ? 3u : 2u)) return TZC_OK;
-    return checkAccessTo(inst, {args[0], args[1], writes ? args[2] : nullptr, !writes});
+    if (function == NUR_INTRIN_IMAGE_FETCH) {  // of textures, too
+        const NUR_BuiltinTypeInfo* place = valueTypeOf(args[1]);
+        return holdsFloats(place) ? refuseTypes(inst, *place, builtinType(NUR_TYPE_INT)) : TZC_OK;
+    }
+    return checkAccessTo(inst, {args[0], args[1], writes ? args[2] : nullptr,
+                                !writes && function != NUR_INTRIN_IMAGE_ADDR});
 }
 
 // A texture has another description than an image, and a buffer of texels none of its rows.

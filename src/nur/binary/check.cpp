@@ -41,7 +41,7 @@ class TypeCheck {
         return TZC_OK;
     }
 
-    // As many registers as any value of the type takes.
+    // No value of the type takes more registers.
     uint32_t regCountOf(uint32_t typeId) const { return extents_[typeId].regCount; }
 
   private:

@@ -6,7 +6,9 @@
 //
 // The first two are TZC_PH_MergeLshiftIntoLS, the third is TZC_PH_FoldAddIntoAddress. Where an
 // offset is a product and a number, addDistanceToBase() takes the number out of it, so that the
-// first can follow.
+// first can follow. readBehindIndex() does the like for uniform arrays.
+//
+// convertToLocalAccess() gives accesses to the work group's memory their own opcodes.
 #include <cstring>
 
 #include "analysis/def_use/upkeep.h"

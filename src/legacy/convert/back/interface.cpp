@@ -386,7 +386,8 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         uniform->physical = record->hwReg;
         uniform->binding = -1;  // from now on `physical` holds
         uniform->swizzle = record->swizzle;
-        // An address may also fill one as a member of a group that is wider.
+        // With its bounds an address fills a register. Without them it does so too where its group
+        // has a uniform that wide, for all of a group get the same channels.
         const bool isAddress =
             uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
         if (linkFlags & ztLINK_ROBUST_ACCESS && isAddress && record->hwReg >= 0 &&

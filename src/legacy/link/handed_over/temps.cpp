@@ -128,6 +128,8 @@ void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& note
 //             ADD t1, t1, t2      its stretch ends at `on`:
 //     on:     MUL t2, t4, t4      this may run first
 //             JMP.L again, t3.x, 4.0
+//
+// 0 when nobody can say. Then no writer counts as too late.
 uint32_t Temps::endOfStretch(uint32_t index) const {
     if (jumpsNameLabels(shader_)) return 0;
     const std::span<const Inst> code = codeOf(shader_);
