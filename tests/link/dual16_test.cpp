@@ -198,6 +198,28 @@ TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
     }
 }
 
+// Also where the comparison picks something out of the register of one of them.
+TEST(Dual16Programs, EqualUniformsAreEqual) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    const uint32_t tenth = std::bit_cast<uint32_t>(0.1f), two = std::bit_cast<uint32_t>(2.0f);
+    CompileSetup setup = {.chip = useChip("full"), .tolerance = {0, 0}};
+    setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+    setChipFeature(setup.chip, TZC_HW_MANY_CONST_READS, false);
+    setup.input.values = {
+        {"a", {tenth, two, 0, 0}}, {"b", {tenth, two, 0, 0}}, {"c", {two, two, 0, 0}}};
+    for (const std::string picked : {"a", "b", "c"}) {
+        const LinkedProgram program(
+            {vertexText("", "", "ES32"),
+             stageText("ES32:fragment",
+                       "vec4 uniform mp a;\nvec4 uniform mp b;\nvec4 uniform mp c;\n"
+                       "vec4 out mp layout(location=0) color;\n",
+                       "MOV color, 0.5\nCMOV.eq color.x, a.x, b.x, " + picked + ".y")},
+            setup);
+        EXPECT_EQ(program.complaint + program.difference(), "") << program.listing();
+        EXPECT_TRUE(program.states.hints.dual16Hint);
+    }
+}
+
 // The type of what is picked tells the chip how to widen it, and whether half a mask has a top bit.
 // With few registers the same code runs one thread at a time after all, where no bits are lost.
 void expectNumbersPickedAndCompared(const std::string& options) {

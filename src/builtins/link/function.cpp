@@ -44,7 +44,8 @@ ztSTATUS addArguments(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* 
 ztSTATUS completeCalls(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function,
                        uint32_t kind) {
     if (kind <= ztFUNCTION_KIND_LIBRARY) return ztSTATUS_OK;
-    // Calls are followed back through the application's functions, which must come to an end.
+    // Calls are followed back through the application's functions, up to those that are marked here
+    // as recursive.
     TZC_TRY(ztSHADER_Pack(shader));
     TZC_TRY(ztSHADER_AnalyzeFunctions(shader, false));
     if (readsLevelSizes(kind)) return _ztLIB_PassLevelBaseSize(shader, function, kind);

@@ -82,6 +82,9 @@ class Rivals {
 //     floats that mustLoseSameBits   neither, or one that 16 bits hold as it is
 //     any others                     that of which a copy would serve the fewest
 //
+// What lies in the holder's register reads it too. So beside such floats, another source that would
+// take one of them along does not get the port.
+//
 // A temporary that names an image got it from an array of them. The register allocator lets the
 // access read the array instead, so even then no other source may have the port.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
@@ -89,10 +92,14 @@ const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
     const bool losesBits = mustLoseSameBits(inst);
     bool isBound = holder;
     const uint32_t firstToChoose = losesBits ? 2 : 0;  // behind the two that are compared
+    const auto takesOneAlong = [&](const NUR_Operand* source) {
+        return losesBits &&
+               (readSameRegister(source, inst->src[0]) || readSameRegister(source, inst->src[1]));
+    };
     for (uint32_t index = firstToChoose; index < inst->srcCount; ++index) {
         const NUR_Operand* source = inst->src[index];
         const NUR_Symbol* uniform = uniformIn(source);
-        if (!uniform) continue;
+        if (!uniform || takesOneAlong(source)) continue;
         const bool mustHold = isImage(uniform) || isWideUniformSource(inst->opcode, index);
         if (!holder || mustHold || (!isBound && rivals.of(source) < rivals.of(holder)))
             holder = source;

@@ -28,12 +28,13 @@ ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
         [](const ztATTRIBUTE* attribute) { return sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID); });
 }
 
-// Whether it reads the address in the uniform, and not the size behind it.
+// Whether it reads the address in the uniform, and not only the size behind it. One that reads
+// both, as a move of the whole register does, has no use for the size of shared variables.
 bool readsAddress(const ztSL_INSTRUCTION& inst, uint32_t which, uint32_t uniform) {
     const sl::Source source = sl::sourceOf(inst, which);
     const uint32_t read = sl::hasFlag(inst, sl::kPerComponent) ? sl::positionsRead(inst) : 1;
     return source.isUniform() && source.number() == uniform &&
-           sl::componentsRead(source.swizzle, read) == ztSL_ENABLE_X;
+           sl::componentsRead(source.swizzle, read) & ztSL_ENABLE_X;
 }
 
 uint32_t countReaders(const ztSHADER* shader, uint32_t uniform) {
@@ -60,7 +61,8 @@ ztSTATUS takeAddressOnce(ztSHADER* shader, uint32_t uniform) {
 }
 
 // Each work group that runs gets a part of the memory at the block's address: by its id, modulo the
-// number of groups that run at a time, which the register allocator will put in.
+// number of groups that run at a time, which the register allocator will put in
+// (nur/code/group_place.h).
 ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     ztATTRIBUTE* groupId = groupIdOf(shader);
     if (!groupId)
@@ -79,13 +81,14 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     const sl::Source id = sl::read(groupId), count = sl::read(groups);
     const sl::Source row = scalar(ztSL_ADD, scalar(ztSL_MUL, id.z(), count.y()), id.y());
     const sl::Source flat = scalar(ztSL_ADD, scalar(ztSL_MUL, row, count.x()), id.x());
-    // Some chips divide only integers of 16 bits.
+    // Some chips divide only integers of 16 bits. That will do, as the number is a power of two.
     const sl::Target part = code.newTemp(ztSL_UINT16, ztSL_ENABLE_X);
     code.emit(ztSL_MOD, part, flat.as(ztSL_UINT16),
               sl::constant(kGroupCountPlaceholder, ztSL_UINT16));
     code.check(ztSHADER_AddVariable(shader, kGroupPlace, ztTYPE_UINT, 1, part.index));
     ztSL_INSTRUCTION& address = shader->code[index];
     address.opcode = ztSL_ADD;
+    address.target.format = address.source[0].format = ztSL_UINT;  // a MOV may have any
     sl::setSource(address, 1, scalar(ztSL_MUL, part.read().as(ztSL_UINT), sl::constant(blockSize)));
     return code.finish();
 }

@@ -141,7 +141,8 @@ Block blockOf(const Sep& sep, TZC_PRIV_MEM_KIND kind) {
     return {};
 }
 
-// With robust access an address has its first and its last valid byte behind it.
+// With robust access an address has its first and its last valid byte behind it. What the fourth
+// component holds does not matter.
 void programAddress(StateContext& context, const StageRecord& record, const Unit& unit,
                     const Block& block, uint32_t address, uint32_t patch) {
     const bool hasBounds = hintOf(*record.sep, TZC_HINT_robustAddresses);

@@ -101,6 +101,7 @@ uint32_t NUR_TypeId_Conv2Swizzle(uint32_t typeId) {
     if (isSamplerOrImage(type)) return NUR_SWIZZLE_XYZW;
     if (type.flags & NUR_BUILTIN_PACKED) {
         if (type.byteSize <= 4) return NUR_SWIZZLE_XXXX;
+        // Three shorts have 6 bytes, and this swizzle although they lie in x and y.
         return type.byteSize == 8 ? NUR_SWIZZLE_XYYY : NUR_SWIZZLE_XYZW;
     }
     switch (type.channels) {

@@ -145,8 +145,8 @@ bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* i
     }
 }
 
-// An instruction that writes one of the registers between the move and its reader; null when there
-// is none.
+// An instruction that writes the register between the move and its reader; null when there is none.
+// Only a MOV gets here, which reads one: a COPY is of a uniform, which nobody writes.
 NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs,
                        const BlocksBetween& between) {
     for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {

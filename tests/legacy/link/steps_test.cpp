@@ -234,6 +234,13 @@ TEST(LegacyLinkSteps, EachWorkGroupHasItsOwnSharedVariables) {
     const char* const codes[] = {
         "MOV u2.x, Mine.x\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
         "LOAD u4.x, u2.x, 16u\n",
+        // A move keeps the bits, whatever the formats.
+        "MOV t2.x, Mine.x\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
+        "LOAD u4.x, u2.x, 16u\n",
+        "MOV u2, Mine\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
+        "LOAD u4.x, u2.x, 16u\n",
+        "MOV u2, Mine\n ADD u3, Mine, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
+        "LOAD u4.x, u2.x, 16u\n",
         "ADD u3.x, Mine.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n LOAD u4.x, Mine, 16u\n",
         "MOV u2.x, Mine.x\n ADD u3.x, u2.x, 16u\n STORE1 u0.x, u3.x, u8.x\n BARRIER\n"
         "MOV u5.x, Mine.x\n LOAD u4.x, u5.x, 16u\n",
@@ -246,6 +253,9 @@ TEST(LegacyLinkSteps, EachWorkGroupHasItsOwnSharedVariables) {
             const uint32_t flags = useLevel(level);
             for (const char* code : codes) {
                 const std::string text = head + code + "STORE u4.x, data.x, u7.x";
+                const LegacyShaderPtr alone = parseLegacy(text);
+                EXPECT_EQ(_ztLinkSharedInGlobalMemory(alone.get()), ztSTATUS_OK);
+                EXPECT_EQ(countOf(alone.get(), ztSL_MOD), 1u) << code;
                 LegacyProgram plain({text}), linked({text});
                 ztSHADER* shader = linked.shaders[0].get();
                 ASSERT_EQ(ztLinkProgram(1, &shader, flags, nullptr, nullptr), ztSTATUS_OK);

@@ -65,7 +65,9 @@ void programConstants(StageStates& stage) {
 
 // ---------------------------------------------------------------- code
 
-void markEndOfBlock(TZC_MC_INST& inst) {
+// Some chips must be told which instructions run on into the target of a jump. Every one that has
+// the bit says so here, as nobody looks for the targets.
+void markAsEndOfBlock(TZC_MC_INST& inst) {
     const uint32_t opcode = mcGetOpcode(&inst);
     if (mcIsAny(opcode, MC_OP_CALL, MC_OP_RET, MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_TEXKILL))
         return;
@@ -78,7 +80,7 @@ ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
     TZC_TRY(code.grow(stage.codegen->instructionCount));
     for (const ztCODEGEN_FUNCTION& function : stage.codegen->functions)
         std::ranges::copy(function.code.insts, code.begin() + function.startPC);
-    if (stage.has(TZC_HW_END_OF_BLOCK_BIT)) std::ranges::for_each(code, markEndOfBlock);
+    if (stage.has(TZC_HW_END_OF_BLOCK_BIT)) std::ranges::for_each(code, markAsEndOfBlock);
     return ztSTATUS_OK;
 }
 
@@ -99,7 +101,8 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst2);
 }
 
-uint32_t areaOf(const StageStates& stage, const Pipe& pipe) {
+// The first state of the area that holds the pipe's code.
+uint32_t areaStartOf(const StageStates& stage, const Pipe& pipe) {
     const uint32_t size = stage.tree->hwCaps.instStateAreaSize;
     if (size <= kSmallArea) return pipe.smallArea;
     if (size > kMediumArea) return kLargeInstBase;
@@ -107,7 +110,8 @@ uint32_t areaOf(const StageStates& stage, const Pipe& pipe) {
                                                                      : kMediumInstBase;
 }
 
-// In a shared area the vertex code lies at the start and the fragment code at the end.
+// In an area that the pipes share, the vertex code lies at the start and the fragment code at the
+// end. What computes has the area to itself.
 void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_INST> code) {
     const ztCODEGEN* codegen = stage.codegen;
     const uint32_t size = std::max(stage.tree->hwCaps.instStateAreaSize, kSmallArea);
@@ -117,8 +121,9 @@ void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
                         static_cast<int>(kStatesPerInst * code.size()), kStatesPerInst * size);
         return stage.fail(ztSTATUS_TOO_MANY_INSTRUCTIONS);
     }
-    const bool isShared = size > kSmallArea && !isOnVertexPipe(stage);
-    const uint32_t offset = isShared && !stage.computes() ? size - code.size() : 0;
+    const bool isShared = size > kSmallArea;
+    const bool isAtEnd = isShared && !isOnVertexPipe(stage) && !stage.computes();
+    const uint32_t offset = isAtEnd ? size - code.size() : 0;
     const auto endAt = [&](uint32_t limit) -> std::pair<uint32_t, uint32_t> {
         if (codegen->instructionCache) return {pipe.end, offset + limit - 1};
         if (size == kSmallArea) return {pipe.smallLimit, limit};
@@ -132,12 +137,14 @@ void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
         stage.set(STATE_CODE_SOURCE, pipe.flush);
         stage.set(pipe.codeAddress, 0);
     }
-    if (!isOnVertexPipe(stage)) stage.hints.codeInStates = isShared;
-    if (isShared) {
-        stage.hints.instStateAreaSize = size;
-        stage.hints.psInstStart = offset;
+    if (!isOnVertexPipe(stage)) {
+        stage.hints.codeInStates = isShared;
+        if (isShared) {
+            stage.hints.instStateAreaSize = size;
+            stage.hints.psInstStart = offset;
+        }
     }
-    uint32_t state = areaOf(stage, pipe) + kStatesPerInst * offset;
+    uint32_t state = areaStartOf(stage, pipe) + kStatesPerInst * offset;
     noteEpilogue(stage, state, endAt);
     for (const TZC_MC_INST& inst : code)
         for (const uint32_t word : inst.word) stage.set(state++, word);
@@ -170,7 +177,7 @@ void runFromMemory(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     const uint32_t patch = TZC_HW_PATCH_INSTRUCTIONS + slot;
     patchOffsets->stateBufferOffsets[patch] = codegen->states.stateOffset / 4 - 1;
     patchOffsets->stateDeltaOffsets[patch] = codegen->states.deltaIndex - 2;
-    noteEpilogue(stage, areaOf(stage, pipe), endAt);
+    noteEpilogue(stage, areaStartOf(stage, pipe), endAt);
     if (!stage.has(TZC_HW_LAST_INST_STATE)) return;
     stage.set(isV2 ? pipe.lastInstV2 : pipe.lastInst, code.size() - 1);
     std::ranges::fill(stage.hints.stageCodeSlots[pipe.codeSlotRow], UINT32_MAX);

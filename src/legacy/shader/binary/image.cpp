@@ -261,6 +261,7 @@ void Image::source() {
         letter ^= kSourceMask;
 }
 
+// A byte in front says whether there is any. Saving writes it too, but loading begins behind it.
 void Image::debugInfo() {
     if (io_.isWriting()) {
         uint8_t* cursor = io_.cursor();
