@@ -93,7 +93,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
             ztSTATUS_INVALID_ARGUMENT,
             "the request has something else for a shader, which tzcCreateShader makes");
     }
-    if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;
+    if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;  // the library has brought it there
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));
     return checkSymbols(shader, shader->symbalTable, 0);

@@ -38,8 +38,8 @@ struct TZC_SHADER_RES_ALLOC {
     TZC_RES_BINDING_ALLOC* bindings;
     uint32_t pushConstCount;
     TZC_PUSH_CONST_ALLOC* pushConsts;
-    uint32_t samplerSlotCount;  // side by side
-    int32_t lastSamplerSlot;
+    uint32_t samplerSlotCount;  // of those that the shader takes, side by side
+    int32_t lastSamplerSlot;    // the highest of them
 };
 
 namespace tzc {

@@ -243,8 +243,10 @@ ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32
         return status;
     };
     if (!ztGetCLCompiler()) return ztSTATUS_LIBRARY_UNAVAILABLE;
-    TZC_TRY(slot.fill(
-        [&](ztSHADER*& loaded) { return loadBuiltins(loaded, isForNur, type, true, compile); }));
+    // Its dump does not wait for ztOPTION_DUMP_LIBRARY, as that of the others does.
+    TZC_TRY(slot.fill([&](ztSHADER*& loaded) {
+        return loadBuiltins(loaded, isForNur, type, /*mayDump=*/true, compile);
+    }));
     return sl::give(library, slot.library());
 }
 

@@ -213,15 +213,15 @@ class Packer {
                std::ranges::none_of(sl::tempsOf(inst), readsOutput);
     }
 
-    // Whether the instruction can find the temp in other components. The enable of a STORE says
-    // where the value lies; that of an image write, where it goes.
+    // Whether the instruction can find the temp in other components. Its sources can. A target that
+    // is read cannot, but for that of a STORE: its enable says where the value lies, and that of an
+    // image write where it goes.
     bool canReadElsewhere(uint32_t index, uint32_t temp, uint32_t components) const {
         const ztSL_INSTRUCTION& inst = vertex_->shader->code[index];
-        return std::ranges::none_of(sl::tempsOf(inst), [&](const sl::TempUse& use) {
+        return std::ranges::all_of(sl::tempsOf(inst), [&](const sl::TempUse& use) {
             const bool isTargetRead =
                 use.temp == temp && use.place == sl::Place::Target && use.isRead();
-            const bool canMove = inst.opcode == ztSL_STORE && !(use.components & ~components);
-            return isTargetRead && !canMove;
+            return !isTargetRead || (inst.opcode == ztSL_STORE && !(use.components & ~components));
         });
     }
 

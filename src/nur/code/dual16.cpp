@@ -6,6 +6,7 @@
 #include "config/pass_options.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/dumper.h"
@@ -22,16 +23,11 @@ constexpr uint32_t kTraceReasons = 0x4;
 
 bool opcodeNeedsSingleT(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    if (isAtomic(opcode)) return true;
+    if (takesAddress(opcode) || loadsAttribute(opcode)) return true;
     switch (opcode) {
+        // accesses to memory, too
         case NUR_OP_ILOAD:
         case NUR_OP_ISTORE:
-        case NUR_OP_LOAD:
-        case NUR_OP_STORE:
-        case NUR_OP_LOAD_S:
-        case NUR_OP_STORE_S:
-        case NUR_OP_LOAD_L:
-        case NUR_OP_STORE_L:
         case NUR_OP_IMG_LOAD:
         case NUR_OP_IMG_LOAD_3D:
         case NUR_OP_IMG_STORE:
@@ -40,12 +36,11 @@ bool opcodeNeedsSingleT(const NUR_Inst* inst) {
         case NUR_OP_VX_IMG_LOAD_3D:
         case NUR_OP_VX_IMG_STORE:
         case NUR_OP_VX_IMG_STORE_3D:
-        case NUR_OP_LOAD_ATTR:
-        case NUR_OP_LOAD_ATTR_O:
-        case NUR_OP_ATTR_LD:
+        // the index of an array
         case NUR_OP_LDARR:
         case NUR_OP_STARR:
         case NUR_OP_MOVA:
+        // all 32 bits of a value count
         case NUR_OP_SWIZZLE:
         case NUR_OP_ARCTRIG:
         case NUR_OP_IMOD:
@@ -75,16 +70,17 @@ const NUR_Type* builtinTypeOf(const NUR_Shader* shader, uint32_t typeId) {
     }
 }
 
-// The image operands of an image access must not be registers: two threads would name two images.
-bool isImageOperandPlace(const NUR_Inst* inst, const NUR_Operand* operand) {
+// Whether the source says which image is accessed. It must not be a register: two threads would
+// name two images. In 3D the coordinate says so too, as it has the address of the slice.
+bool choosesImage(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t opcode = inst->opcode;
-    const bool isAccess = (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_ADDR_3D) ||
-                          (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
-    if (isAccess && inst->srcCount && operand == inst->src[0]) return true;
-    const bool hasTwo = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
-                        opcode == NUR_OP_VX_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_STORE_3D ||
-                        opcode == NUR_OP_IMG_ADDR_3D;
-    return hasTwo && inst->srcCount > 1 && operand == inst->src[1];
+    if (source == inst->src[1]) {
+        return opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
+               opcode == NUR_OP_VX_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_STORE_3D ||
+               opcode == NUR_OP_IMG_ADDR_3D;
+    }
+    return source == inst->src[0] &&
+           (isImageAccess(opcode) || opcode == NUR_OP_IMG_ADDR || opcode == NUR_OP_IMG_ADDR_3D);
 }
 
 TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t* outNotSupported) {
@@ -109,7 +105,7 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
         case NUR_SYM_IMAGE_T:
         case NUR_SYM_VIRREG:
             if (NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH) *needs = true;
-            if (isImageOperandPlace(inst, operand)) {
+            if (choosesImage(inst, operand)) {
                 NUR_OperandInfo info;
                 NUR_Operand_GetOperandInfo(inst, operand, &info);
                 if (info.flags & NUR_OPNDINFO_VIRREG) *outNotSupported = 1;
@@ -189,13 +185,10 @@ uint32_t NUR_Operand_ImmFits16Bit(const NUR_Operand* operand) {
     }
 }
 
+// ---- for drivers: nothing in the library asks these two
+
 uint32_t NUR_Symbol_IsFragDepth(const NUR_Symbol* symbol) {
-    if (symbol->kind == NUR_SYM_VIRREG) {
-        NUR_Operand reg{};
-        reg.kind = NUR_OPND_SYMBOL;
-        reg.symbol = const_cast<NUR_Symbol*>(symbol);
-        symbol = NUR_Operand_GetUnderlyingSymbol(&reg);
-    }
+    if (symbol->kind == NUR_SYM_VIRREG) symbol = variableOf(symbol);
     return symbol && symbol->kind == NUR_SYM_VARIABLE && symbol->nameId == NUR_NAME_GL_FRAG_DEPTH;
 }
 

@@ -101,15 +101,17 @@ bool sameMeaning(const NUR_Operand* a, const NUR_Operand* b) {
                                       : scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
 
-// The registers that an operand may touch: as many as its type has, from its constant index on. One
-// that is indexed at run time may touch all of its variable's.
+// The registers that an operand may touch: those of the whole array in an access to it, and else as
+// many as its type has, from its constant index on. One that is indexed at run time may touch all
+// of its variable's.
 struct RegRange {
     uint32_t first;
     uint32_t count;
 };
 RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
                      const NUR_OperandInfo& info) {
-    if (info.count != 1) return {info.first, info.count};
+    const bool isWholeArray = info.count != 1;
+    if (isWholeArray) return {info.first, info.count};
     if (hasRunTimeIndex(operand)) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
@@ -119,8 +121,7 @@ RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
     }
     const NUR_Type* type = typeAt(shader, operand->typeId);
     const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
-    const uint32_t index = operand->isImmediateIndex ? operand->index : 0;
-    return {info.indexedReg + operand->subIndex + index, std::max(count, 1u)};
+    return {info.indexedReg + constantOffsetOf(operand), std::max(count, 1u)};
 }
 
 uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA, NUR_Inst* instB,
@@ -128,7 +129,7 @@ uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA, NUR_Inst* i
     NUR_OperandInfo infoA, infoB;
     NUR_Operand_GetOperandInfo(instA, a, &infoA);
     NUR_Operand_GetOperandInfo(instB, b, &infoB);
-    if (infoA.regClass || infoB.regClass) return 1;  // an unknown sampler
+    if (infoA.regClass || infoB.regClass) return 1;  // any sampler of an array
     constexpr uint32_t kValues = NUR_OPNDINFO_IMMEDIATE | NUR_OPNDINFO_CONST;
     if ((infoA.flags | infoB.flags) & kValues) return 0;
     if (infoA.flags & infoB.flags & NUR_OPNDINFO_VIRREG) {
@@ -195,7 +196,7 @@ uint32_t NUR_Operand_Identical(const NUR_Operand* a, const NUR_Operand* b, NUR_S
 }
 
 uint32_t NUR_Operand_OverlapsSameSymbol(const NUR_Operand* a, const NUR_Operand* b) {
-    return NUR_Operand_IsSameSymbol(a, b) && b ? channelsOf(b) & a->swizzle : 0;
+    return a && NUR_Operand_IsSameSymbol(a, b) ? a->swizzle & channelsOf(b) : 0;
 }
 
 uint32_t NUR_Operand_Overlaps(NUR_Inst* instA, NUR_Operand* a, NUR_Inst* instB, NUR_Operand* b) {

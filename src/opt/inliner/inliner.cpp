@@ -68,7 +68,8 @@ TZC_ERR inlineFunction(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node) {
 // What has one call moves up before its own callees do, and the rest is copied with these inside:
 // so no code is copied more often than it must be.
 TZC_ERR carryOut(TZC_IL_CONTEXT& context, const Plan& plan) {
-    // Below a few functions there is little to look through.
+    // Without far names, no copy has to look through what its callee calls. Among a few functions
+    // that is little, and costs less than to find out.
     constexpr uint32_t kFew = 8;
     context.hasFarNames = plan.rows().size() <= kFew;
     if (!context.hasFarNames)

@@ -129,12 +129,16 @@ TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, uint32_t places, bool* outAreFr
     *outAreFree = false;
     vec.links.clear();
     for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, reg)) {
-        if (!canWriteElsewhere(def->inst, def->inst->dest->swizzle, places) ||
-            (isPlainLoad(def->inst->opcode) && !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD)))
+        if (!canWriteElsewhere(def->inst, def->inst->dest->swizzle, places)) return TZC_OK;
+        // A load can keep the whole register busy: see mayWritersMeet().
+        if (isPlainLoad(def->inst->opcode) && !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD))
             return TZC_OK;
         for (const TZC_DU_USAGE* usage : usagesOf(vec.chains.du, def)) {
             const Use use = {usage->inst, usage->operand};
-            if (!canReadElsewhere(use) || mayTouchArray(use.inst)) return TZC_OK;
+            if (!canReadElsewhere(use)) return TZC_OK;
+            // An access to an array may read it whole: it would lose its links to the other
+            // registers.
+            if (mayTouchArray(use.inst)) return TZC_OK;
             TZC_TRY(vec.links.push({use, def->inst, def->channel}));
         }
     }
@@ -260,9 +264,8 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
     // In one register a reader may read some of the rest too, which toA leads to itself.
     TZC_TRY(redirectReaders(vec, a, b, regOf(a->dest) == regOf(b->dest) ? old : alignment.channels,
                             alignment.toA));
-    for (NUR_Operand* source : sourcesOf(b)) {
-        if (rest) vec.chains.dropUnreadChannels(b, source);
-    }
+    if (!rest) return TZC_OK;  // B goes, with all that it reads
+    for (NUR_Operand* source : sourcesOf(b)) vec.chains.dropUnreadChannels(b, source);
     return TZC_OK;
 }
 

@@ -33,6 +33,8 @@ TZC_ERR ReachSearch::goTo(uint32_t channel, uint32_t stretch, bool isAtEnd, bool
 // To wherever the value at the start of a place comes from.
 TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
     const Place place = places_[step.place];  // a copy: goTo() may add places, and move this one
+    // A block that has got a jump behind its CALL no longer counts as one that calls: it has no
+    // callee.
     if (place.isReturn && flow_.callee(place.stretch)) return goBeforeCall(channel, step);
     if (place.isEntry) {
         // A summary has come in by certain calls, and goes back to these alone. Any other search

@@ -11,7 +11,7 @@ namespace tzc::tree {
 // again when the usage of the uniforms is worked out anew.
 inline constexpr uint32_t kMemberInMemory = ztUNIFORM_FLAG_USED_IN_SHADER;
 
-// How many constant registers a vertex shader may have, or one of any other type.
+// How many constant registers a shader of this type may have.
 uint32_t constantRegisterLimit(uint32_t shaderType);
 
 // What the searches below need to know of packed code. It stays true while instructions are changed
@@ -51,11 +51,11 @@ int32_t ztLINKTREE_MemberLayout(int32_t offset, uint32_t type, uint32_t layout, 
 int32_t ztLINKTREE_StructAlignment(const ztSHADER* shader, uint32_t layout,
                                    const ztUNIFORM* structure);
 // The member in which a register starts at that byte, or null; of a row-major matrix also a later
-// component. The first looks in an element of the array of blocks that the address stands for, the
-// second from one member on.
+// component. Looks in one element of the array of blocks that the address stands for.
 ztUNIFORM* ztLINKTREE_FindBlockMember(const ztSHADER* shader, const ztUNIFORM* address,
                                       uint32_t element, int32_t byteOffset, uint32_t* row,
                                       uint32_t* component);
+// The same from one member on.
 ztUNIFORM* ztLINKTREE_FindMemberAtOffset(const ztSHADER* shader, int32_t firstMember,
                                          int32_t byteOffset, uint32_t* row, uint32_t* component);
 

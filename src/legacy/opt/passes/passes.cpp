@@ -15,6 +15,8 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
         if (targetIsTemp(inst)) {
             const uint32_t temp = targetOf(inst).number();
             if (source.isTemp() && source.number() == temp) return false;
+            // One that stands alone reads its index before it writes the target. In a group another
+            // member may have written that by then.
             if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return false;
         }
         member = member->next;
