@@ -11,7 +11,7 @@ struct TZC_LINKLIB_PASS_DATA {
     uint32_t hasLinked;  // set by the pass, with reportsChanges
 };
 
-// Gets nothing, or a uint32_t that is 0 to leave out image functions.
+// TZC_LINKINTLIB gets nothing, or a uint32_t that is 0 to leave out image functions.
 
 // What the chip has no instruction for, such as reflect() or an access to some kinds of images,
 // becomes a call of a function from the compiler's own library, which is copied into the shader.

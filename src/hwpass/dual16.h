@@ -12,7 +12,8 @@ bool needsSingleThread(NUR_Inst* inst);
 bool comparesFloats(const NUR_Inst* inst);
 // Whether it compares floats, or gives 0 for equal ones. Both must then have lost the same bits.
 bool findsEqualFloats(const NUR_Inst* inst);
-// Whether the half of every number that the instruction reads is the number itself.
+// Whether all that the instruction reads of this uniform are known numbers, which a half holds as
+// they are.
 bool holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform);
 // What a source must hold in place of a known word, so that it equals a temporary that has only 16
 // bits of the same number.

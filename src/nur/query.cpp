@@ -1,13 +1,9 @@
 // Counts over a shader, and the gate of its dumps.
 #include "tzc/nur/query.h"
 
-#include <algorithm>
-
 #include "config/gates.h"
+#include "nur/symbol/texture_pairs.h"
 #include "nur/type/table.h"
-#include "nur/views.h"
-#include "tzc/nur/setters.h"
-#include "tzc/nur/symbol.h"
 
 using namespace tzc;
 
@@ -16,54 +12,52 @@ namespace {
 constexpr uint32_t kReadsSampler =
     NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
 
-// Whether the slots of one pair, a texture and a sampler that are bound apart, are among those of
-// another. Where registers choose both, there is a slot for each texture with each sampler:
-//
-//     t[0] s[0]    t[1] s[0]    t[2] s[0]
-//     t[0] s[1]    t[1] s[1]    t[2] s[1]
-//
-// So any texture with s[1] lies there in one piece, but t[1] with any sampler does not. When the
-// allocator places the pairs, codegen/uniforms/pairs.cpp goes by the same rule: both must agree.
-bool isPairIn(const NUR_Symbol* part, const NUR_Symbol* whole) {
-    const auto isAmong = [](uint16_t element, uint16_t elements) {
-        return element == elements || elements == NUR_ELEMENT_BY_REGISTER;
-    };
-    if (part->imageId != whole->imageId || !isAmong(part->imageIndex, whole->imageIndex))
+// Whether it is read through slots. A sampler that is bound apart has those of its textures.
+bool needsSlots(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
+        symbol->id == shader->baseSamplerId ||
+        !(symbol->flags & kReadsSampler || NUR_Symbol_IsFuncStatic(shader, symbol))) {
         return false;
-    if (part->samplerId == NUR_NONE) return true;
-    const bool isInOnePiece =
-        part->samplerIndex != NUR_ELEMENT_BY_REGISTER || part->imageIndex == whole->imageIndex;
-    return part->samplerId == whole->samplerId && isInOnePiece &&
-           isAmong(part->samplerIndex, whole->samplerIndex);
+    }
+    const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
+    return !type || type->typeId != NUR_TYPE_SAMPLER;
 }
 
-// Where two are in each other, they are the same: each pair has one variable.
-bool isInOtherPair(const NUR_Shader* shader, const NUR_Symbol* pair) {
-    return pair->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
-           std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
-               const NUR_Symbol* other = symbolAt(shader, id);
-               return other && other->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
-                      other->flags & kReadsSampler && isPairIn(pair, other) &&
-                      !isPairIn(other, pair);
-           });
+// Whether both name a descriptor of the resource layout, and the same.
+bool areOneDescriptor(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->descriptorSet == b->descriptorSet && a->binding == b->binding && a->binding != -1 &&
+           a->storageClass == NUR_UNIFORM_PLAIN && b->storageClass == NUR_UNIFORM_PLAIN &&
+           shaderOf(a)->clientKind == NUR_CLIENT_VK;
+}
+
+// Whether the uniform at the position has the slots of another one. When codegen/uniforms places
+// them, it goes by the same rules.
+bool sharesSlots(const NUR_Shader* shader, uint32_t position) {
+    const auto uniforms = idsOf(shader->uniforms);
+    const NUR_Symbol* symbol = symbolAt(shader, uniforms[position]);
+    const uint32_t count = elementCountOf(symbol);
+    for (uint32_t i = 0; i < uniforms.size(); ++i) {
+        const NUR_Symbol* other = symbolAt(shader, uniforms[i]);
+        if (i == position || !needsSlots(shader, other)) continue;
+        if (isTexturePair(symbol)) {
+            if (TexturePair(symbol, position).sharesSlotsOf(other, i)) return true;
+        } else if (areOneDescriptor(symbol, other)) {
+            // The longest name has the slots, or else the first.
+            const uint32_t otherCount = elementCountOf(other);
+            if (otherCount > count || (otherCount == count && i < position)) return true;
+        }
+    }
+    return false;
 }
 
 }  // namespace
 
 TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount) {
     uint32_t count = 0;
-    for (uint32_t id : idsOf(shader->uniforms)) {
-        const NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
-            symbol->id == shader->baseSamplerId ||
-            !(symbol->flags & kReadsSampler || NUR_Symbol_IsFuncStatic(shader, symbol))) {
-            continue;
-        }
-        const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
-        // A sampler that is bound apart has the slots of the textures that it reads.
-        if (type && type->typeId == NUR_TYPE_SAMPLER) continue;
-        if (isInOtherPair(shader, symbol)) continue;
-        count += elementCountOf(symbol);
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        const NUR_Symbol* symbol = symbolAt(shader, shader->uniforms.ids[position]);
+        if (needsSlots(shader, symbol) && !sharesSlots(shader, position))
+            count += elementCountOf(symbol);
     }
     if (outCount) *outCount = count;
     return TZC_OK;

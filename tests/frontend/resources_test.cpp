@@ -247,6 +247,19 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
                    "texture(sampler2D(t[int(at.x) & 15], s), at.xy) + texture(sampler2D(t[7], s), "
                    "at.yx) + texelFetch(t[5], ivec2(1), 0)",
                    {.flags = flags});
+        // A descriptor has one place under all its names.
+        std::string names, color = "vec4(0)";
+        for (int number = 0; number < 9; ++number) {
+            const std::string i = std::to_string(number);
+            for (const char* name : {"sampler2D whole", "sampler2DShadow compared", "texture2D t",
+                                     "texture2D again", "sampler s"})
+                names += binding(i) + name + i + ";";
+            for (const std::string& read : {"whole" + i + ", at.xy", "compared" + i + ", at.xyz",
+                                            "sampler2D(t" + i + ", s" + i + "), at.yx",
+                                            "sampler2D(again" + i + ", s" + i + "), at.yy"})
+                color += "+ texture(" + read + ")";
+        }
+        expectPair("", "place", names, color, {.flags = flags});
         // Those that nobody reads take no room.
         expectPair(
             "", "place",

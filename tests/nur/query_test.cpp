@@ -471,13 +471,17 @@ TEST(ShaderCounts, SamplersAndOpcodes) {
 
     // A texture and a sampler that are bound apart share the slots of a pair with all their
     // elements.
-    const auto pair = [&](const char* name, uint16_t imageIndex, uint16_t samplerIndex) {
+    const auto bound = [&](uint32_t kind, const char* name, uint32_t typeId, int32_t binding) {
+        NUR_Symbol* symbol = shader.add(kind, name, shader.arrayOf(typeId, 3));
+        nurSymbolSetBinding(symbol, 0, binding);
+        return symbol;
+    };
+    const NUR_Symbol* textures = bound(NUR_SYM_IMAGE, "textures", NUR_TYPE_IMAGE_2D, 0);
+    const NUR_Symbol* samplers = bound(NUR_SYM_SAMPLER, "samplers", NUR_TYPE_SAMPLER, 1);
+    const auto pair = [&](const char* name, uint32_t imageIndex, uint32_t samplerIndex) {
         NUR_Symbol* symbol = sampler(name, NUR_TYPE_SAMPLER_2D, NUR_UNIFLAG_USED);
         symbol->storageClass = NUR_UNIFORM_SAMPLED_IMAGE;
-        symbol->imageId = 1;
-        symbol->samplerId = 2;
-        symbol->imageIndex = imageIndex;
-        symbol->samplerIndex = samplerIndex;
+        nurSymbolSetSampledImage(symbol, textures, imageIndex, samplers, samplerIndex);
         return symbol;
     };
     const auto slots = [&] {
@@ -487,9 +491,9 @@ TEST(ShaderCounts, SamplersAndOpcodes) {
     pair("second", 1, 0);
     pair("third", 2, 0);
     EXPECT_EQ(slots(), 2u);
-    NUR_Symbol* whole = pair("whole", UINT16_MAX, UINT16_MAX);
+    NUR_Symbol* whole = pair("whole", NUR_ELEMENT_BY_REGISTER, NUR_ELEMENT_BY_REGISTER);
     EXPECT_EQ(slots(), 1u);
-    whole->imageId = 3;
+    whole->imageId = bound(NUR_SYM_IMAGE, "others", NUR_TYPE_IMAGE_2D, 2)->id;
     EXPECT_EQ(slots(), 3u);
 
     for (const char* name : {"a", "b"}) {

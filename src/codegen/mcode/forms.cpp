@@ -196,8 +196,8 @@ static uint32_t dataTypeOf(const NUR_BuiltinTypeInfo& type) {
     }
 }
 
-// The type in which two values are compared: the wider one if both are floats or both are integers,
-// else the first.
+// The type in which a selection compares its sources 0 and 1: the wider one if both are floats or
+// both are integers, else the first. So it is also where it tests source 0 alone, and picks 1.
 static const NUR_BuiltinTypeInfo& comparedType(const NUR_BuiltinTypeInfo& a,
                                                const NUR_BuiltinTypeInfo& b) {
     const bool isOneClass =

@@ -91,14 +91,14 @@ TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& cou
     return code.finish();
 }
 
-// Whether the chip itself says where a group's part of the local memory is, and nobody has asked it
-// yet. Into how many parts it divides the memory is a state that only the fragment unit has. The
-// flag is set when the chip's own local memory is in use.
+// Whether the chip itself says where a group's part of the local memory is. Into how many parts it
+// divides the memory is a state that only the fragment unit has. The flag is set when the chip's
+// own local memory is in use.
 bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) &&
-           shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY && !shader->state->isSharedMemoryRebased;
+           shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY;
 }
 
 // The chip puts the address of the group's memory into the w of gl_LocalInvocationID.

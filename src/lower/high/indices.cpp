@@ -25,22 +25,31 @@ bool isArray(const NUR_Symbol* symbol) {
     return isAggregate(symbol->typeId);
 }
 
-// What an index of the symbol counts: the blocks of an array, and else the registers, textures or
-// images of the symbol.
-uint32_t elementsOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
-    if (isBlock(symbol)) return elementCountOf(symbol);
+// An index counts the blocks of an array, and else textures, images or registers. So many of them
+// are in the symbol, and in one element.
+struct Extent {
+    uint32_t whole;
+    uint32_t element;
+};
+
+Extent extentOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
+    if (isBlock(symbol)) return {elementCountOf(symbol), 1};
     const NUR_Shader* shader = shaderOf(symbol);
-    const NUR_Type* type = typeAt(shader, symbol->typeId);
-    const bool isTexture = builtinType(elementTypeId).kind == NUR_TYPEKIND_SAMPLER;
-    const bool isImage = builtinType(elementTypeId).flags & NUR_BUILTIN_ANY_IMAGE;
-    return NUR_Type_GetRegCountByClass(shader, type, isTexture, isImage, false,
-                                       isTexture || isImage);
+    const NUR_Type* leaf = typeInsideArrays(shader, elementTypeId);
+    const NUR_BuiltinTypeInfo& info = typeInfo(leaf ? leaf->typeId : NUR_NONE);
+    const bool isTexture = info.kind == NUR_TYPEKIND_SAMPLER;
+    const bool isImage = info.flags & NUR_BUILTIN_ANY_IMAGE;
+    const auto countIn = [=](uint32_t typeId) {
+        return NUR_Type_GetRegCountByClass(shader, typeAt(shader, typeId), isTexture, isImage,
+                                           false, isTexture || isImage);
+    };
+    return {countIn(symbol->typeId), std::max(1u, countIn(elementTypeId))};
 }
 
 // The index leads into the midst of a matrix: somebody may have counted the matrices.
 void warnOfPlaceInMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
                          uint32_t index) {
-    const NUR_BuiltinTypeInfo& type = builtinType(elementTypeId);
+    const NUR_BuiltinTypeInfo& type = typeInfo(elementTypeId);
     if (type.kind != NUR_TYPEKIND_MATRIX ||
         typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId != elementTypeId)
         return;
@@ -62,9 +71,8 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
                               ? "one for each vertex: ATTR_LD and ATTR_ST name that"
                               : "no array");
     }
-    const uint32_t count = elementsOf(symbol, elementTypeId),
-                   size = isBlock(symbol) ? 1 : std::max(1u, builtinType(elementTypeId).regCount),
-                   last = count - std::min(count, size);
+    const auto [whole, size] = extentOf(symbol, elementTypeId);
+    const uint32_t last = whole - std::min(whole, size);
     if (const auto place = static_cast<uint32_t>(*index); *index >= 0 && place <= last) {
         if (size > 1 && place % size) warnOfPlaceInMatrix(inst, symbol, elementTypeId, place);
         return TZC_OK;
@@ -106,8 +114,7 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
         // Arrays of vertices may be declared without their length.
         const bool isKnown = symbol->kind != NUR_SYM_VIRREG &&
                              !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol));
-        const bool isElement = isBuiltinType(operand->typeId) || isBlock(symbol);
-        if (!isKnown || !isElement) return TZC_OK;
+        if (!isKnown) return TZC_OK;
         int32_t index = constantOffsetOf(operand);
         TZC_TRY(keepInside(inst, symbol, operand->typeId, &index));
         if (index != constantOffsetOf(operand)) NUR_Operand_SetRelIndexingImmed(operand, index);
@@ -125,8 +132,7 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
 TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
     const NUR_Symbol* symbol = operand->symbol;
     if (!(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || symbol->kind != NUR_SYM_VARIABLE ||
-        inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_ATTR_ST ||
-        !isBuiltinType(operand->typeId))
+        inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_ATTR_ST)
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage names no vertex of '%s', which ATTR_LD and ATTR_ST do",
@@ -137,7 +143,7 @@ TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
 TZC_ERR checkSourceIndex(const NUR_Inst* inst, const NUR_Operand* array, NUR_Operand* index,
                          const NUR_Operand* value) {
     if (array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
-        index->kind != NUR_OPND_IMMEDIATE || isFloat(index) || !isBuiltinType(value->typeId))
+        index->kind != NUR_OPND_IMMEDIATE || isFloat(index))
         return TZC_OK;
     int32_t number = static_cast<int32_t>(index->immediate);
     TZC_TRY(keepInside(inst, array->symbol, value->typeId, &number));
@@ -168,7 +174,8 @@ TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, dest, src[1], src[2]));
     const auto check = [inst](NUR_Operand* operand) {
         if (!operand || operand->kind != NUR_OPND_SYMBOL) return TZC_OK;
-        return operand->indexWord ? checkIndex(inst, operand) : checkVertex(inst, operand);
+        if (operand->indexWord) TZC_TRY(checkIndex(inst, operand));
+        return checkVertex(inst, operand);
     };
     for (NUR_Operand* source : AllSources(inst)) TZC_TRY(check(source));
     return check(inst->dest);

@@ -18,6 +18,8 @@ uint32_t regCountOfType(const NUR_Shader* shader, uint32_t typeId) {
     return type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
 }
 
+// Whether the operand names an array of which its instruction may touch any element. That hides
+// nothing: regsOfArrayAccess() and the chains count with all of them.
 bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {
     return inst->opcode == NUR_OP_COPY || (inst->opcode == NUR_OP_STARR && operand == inst->dest) ||
            (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]);
@@ -97,6 +99,7 @@ void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
         return;
     }
     hideVariable(operand->symbol);
+    // A value may also take several registers that belong to no variable.
     const uint32_t index = operand->isImmediateIndex ? static_cast<uint32_t>(operand->index) : 0;
     hide(first + index + operand->subIndex, count);
 }

@@ -192,7 +192,7 @@ TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR
 }
 
 bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
-    constexpr uint32_t kSmallFactors = 16;
+    constexpr uint32_t kSmallFactors = 16;  // such as scale the index of an array
     const Trace& trace = context.trace;
     if (inst->srcCount > 2)
         return trace.refuse(kTracePhVectors, "==> bail out, because of src2.\n");

@@ -682,6 +682,10 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
           {"MOV w, table[#]", 3, 2, "table"},
           {"MOV w.xyz, vec3 m[#].xyz", 7, 2, "m"},
           {"LDARR m, pair, #", 4, 3, "pair"},
+          {"MOV struct Inner list[#], one", 6, 4, "list"},
+          {"MOV one, struct Inner list[#]", -2, 4, "list"},
+          {"LDARR one, list, #", 5, 4, "list"},
+          {"MOV two, vec4[2] many[#]", 6, 4, "many"},
           {"TEXLD w, maps[#], vec2(0.5, 0.5)", 2, 1, "maps"},
           {"LOAD w, blocks[#], 0u", 4, 1, "blocks"}}) {
         const auto expandedWith = [code](int element) {
@@ -689,12 +693,17 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
             const ShaderPtr shader =
                 readShader(inMain(R"(
                 struct Block { vec4 a; }
+                struct Inner { vec4 p; float q; }
                 struct Block[2] uniform layout(std140 set=0 binding=0) blocks;
                 sampler2D[2] uniform layout(set=0 binding=1) maps;
                 vec4[3] uniform table;
                 vec4[4] global values;
                 mat3 global m;
                 mat3[2] global pair;
+                struct Inner[3] global list;
+                struct Inner global one;
+                vec4[3][2] global many;
+                vec4[2] global two;
                 vec4 global w;)",
                                   text.replace(text.find('#'), 1, std::to_string(element))));
             EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << text;
@@ -775,6 +784,24 @@ TEST(Expand, AConstantElementOfAVertexStaysInItsArray) {
         hepTestCaptureConsole();
         EXPECT_EQ(expandedWith("3"), last) << code;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("index 3 for 'corners'"));
+    }
+}
+
+TEST(Expand, RefusesWhatEachVertexHasWithoutAVertex) {
+    for (const char* code : {"MOV w, place", "MOV s, whole", "MOV two, many", "MOV w, many[1]"}) {
+        const ShaderPtr shader = readShader(std::string(R"(VK:geometry
+            geometry invocations 1 max_vertices 1 in 1 out 0
+            struct Inner { vec4 p; float q; }
+            vec4 in per_vertex layout(location=0) place;
+            struct Inner in per_vertex layout(location=1) whole;
+            vec4[2] in per_vertex layout(location=3) many;
+            struct Inner global s; vec4[2] global two; vec4 global w;
+            function @main(void)() {)") + code +
+                                            "}");
+        hepTestCaptureConsole();
+        EXPECT_NE(Compiler(shader.get()).compileTo(2), "") << code;
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr("MOV in the geometry stage names no vertex of"));
     }
 }
 

@@ -160,7 +160,8 @@ ztSTATUS Emission::saveOverwrittenSources() {
             ztCG_BINDING& binding = match_.operands[std::abs(reference)];
             if (binding.sourceRow < 0 || binding.scratch >= 0) continue;
             const sl::Source source = match_.sourceOf(binding);
-            // The two words of a 64-bit value never meet.
+            // What works on 64 bits does so word by word: a row reads the words that it writes, and
+            // no later one needs these.
             if (!source.isTemp() || runOf(codegen_->tree, source) != result ||
                 sl::isLong(source.format))
                 continue;

@@ -8,8 +8,9 @@ using namespace tzc;
 
 namespace {
 
-// The routine whose first instruction this is, or with mayBeLabel whose label. One without code
-// starts nowhere, though its codeStart may be the same, so it comes last.
+// The routine whose first instruction this is, or with mayBeLabel whose label. No number can mean
+// both: labels of functions count down from 0xffffffff. A routine without code starts nowhere,
+// though its codeStart may be the same, so it comes last.
 template <class Routines>
 ztFUNCTION* findByHead(Routines routines, uint32_t head, bool mayBeLabel) {
     ztFUNCTION* found = routines.find([&](const ztFUNCTION* routine) {
@@ -125,7 +126,8 @@ ztSTATUS CodeOwners::build(const ztSHADER* shader) {
 }
 
 ztFUNCTION* CodeOwners::calleeOf(const ztSL_INSTRUCTION& call) const {
-    // While a shader is built, calls name labels, whose numbers may lie beyond the code.
+    // While a shader is built, calls name labels. Their numbers lie beyond all code, and they know
+    // where the callee begins once it has.
     ztLABEL* label;
     const bool isDefined = call.target.index >= owners_.size() &&
                            ztSHADER_FindLabel(shader_, call.target.index, &label) &&
