@@ -50,7 +50,7 @@ TZC_ERR tzcDFA_DumpBBFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_F
 
 TZC_ERR tzcDFA_DumpCFGFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, TZC_BV_DFA* dfa,
                            const TZC_CFG* cfg) {
-    // Both records begin with their analysis.
+    // Neither analysis has its sets before somebody asks. Both records begin with their TZC_BV_DFA.
     TZC_TRY(dfa->dfa.flowKind == TZC_DFA_LIVENESS
                 ? solveLivenessSets(reinterpret_cast<TZC_LV_INFO*>(dfa))
                 : _tzcDU_BuildReachingDefs(reinterpret_cast<TZC_DU_INFO*>(dfa)));

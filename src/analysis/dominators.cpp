@@ -25,8 +25,7 @@ TZC_BIT_VECTOR& frontierOf(TZC_BASIC_BLOCK* block, bool isPost) {
     return isPost ? block->postDomFrontier : block->domFrontier;
 }
 auto blocksBefore(const TZC_BASIC_BLOCK* block, bool isPost) {
-    return EdgeRange<TZC_BASIC_BLOCK, true>(isPost ? block->node.successors
-                                                   : block->node.predecessors);
+    return isPost ? successorsOf<TZC_BASIC_BLOCK>(block) : predecessorsOf<TZC_BASIC_BLOCK>(block);
 }
 
 // The blocks that the root leads to, numbered from 1: each behind all that lead to it but for
@@ -68,8 +67,8 @@ TZC_ERR numberBlocks(TZC_CFG* cfg, bool isPost, Numbering& numbering) {
     return TZC_OK;
 }
 
-void findImmediateDominators(const Numbering& numbering, bool isPost) {
-    if (!numbering.count) return;  // nothing leads to the exit
+void findImmediateDominators(Numbering& numbering, bool isPost) {
+    if (!numbering.count) return;  // a function that never returns has no exit
     const std::span links(numbering.links.data(), numbering.count + 1);
     links[0] = DominatorLink::root(0);
     links[1] = DominatorLink::root(1);

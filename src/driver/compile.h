@@ -47,9 +47,9 @@ class CompileSession {
     TZC_OPTIONS options_;
 };
 
-// Brings all libraries of the request to one level: the highest at which one of them is to be
-// linked, or that of the shader or leastLevel, if that is higher. A library that is linked at just
-// that level is not compiled here: the driver must hand it over at that level.
+// The libraries of a request are all linked at once, and so need one level: the highest of the
+// shader's own, leastLevel, and the linkLevels of the libraries. Those whose linkLevel is lower are
+// compiled to that level here. One whose linkLevel it is must come from the driver at that level.
 TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel);
 
 }  // namespace tzc

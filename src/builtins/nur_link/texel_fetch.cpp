@@ -54,6 +54,16 @@ int32_t modifierClassOf(uint32_t resOpType) {
 
 int32_t operationOf(uint32_t resOpType, const TZC_HW_CONFIG* hw) {
     switch (resOpType) {
+        case NUR_RESOP_SAMPLE:
+        case NUR_RESOP_SAMPLE_BIAS:
+        case NUR_RESOP_SAMPLE_LOD:
+        case NUR_RESOP_SAMPLE_GRAD:
+            return kSample;
+        case NUR_RESOP_SAMPLE_PROJ:
+        case NUR_RESOP_SAMPLE_PROJ_GRAD:
+        case NUR_RESOP_SAMPLE_PROJ_BIAS:
+        case NUR_RESOP_SAMPLE_PROJ_LOD:
+            return kSampleProjected;
         case NUR_RESOP_FETCH:
             return tzcHW_HasFeature(hw, TZC_HW_TEXLD_U) &&
                            tzcHW_HasFeature(hw, TZC_HW_TEXLD_U_FETCH)
@@ -66,13 +76,12 @@ int32_t operationOf(uint32_t resOpType, const TZC_HW_CONFIG* hw) {
         case NUR_RESOP_GATHER_PCF:
             return kGatherCompared;
         default:
-            if (resOpType == NUR_RESOP_UNKNOWN || resOpType > NUR_RESOP_SAMPLE_PROJ_LOD)
-                return kOtherOperation;
-            return resOpType < NUR_RESOP_SAMPLE_PROJ ? kSample : kSampleProjected;
+            return kOtherOperation;
     }
 }
 
-// From the low level on it is a source of its own.
+// 0 when there is none. From the low level on the modifier is the third source itself, and no
+// longer a part of it.
 Value modifierOf(const NUR_Inst* inst, int32_t modifierClass) {
     constexpr uint32_t kSlots[] = {0, NUR_TEXLD_BIAS, NUR_TEXLD_LOD, NUR_TEXLD_GATHER_COMP};
     const NUR_Operand* part = modifierClass == kNoModifier ? nullptr : sourceAt(inst, 2);
@@ -80,7 +89,7 @@ Value modifierOf(const NUR_Inst* inst, int32_t modifierClass) {
     return part && part->kind > NUR_OPND_UNDEF ? Value(part) : Value(0.0f);
 }
 
-// The sampler itself, or a half of a pair that is bound apart.
+// The sampler itself, or either half of a pair that is bound apart, for which a variable stands.
 bool isBoundAt(const NUR_Shader* shader, const NUR_Symbol* sampler, uint32_t set,
                uint32_t binding) {
     const auto isIt = [&](const NUR_Symbol* symbol) {
@@ -101,7 +110,7 @@ TZC_ERR collect(const TZC_LIB_LINK_CONTEXT& context, Vector<LinkRequest>& reques
             functionOf(inst)->flags & NUR_FUNCFLAG_LINKED)
             continue;
         const NUR_Symbol* sampler = resourceIn(inst, inst->src[0]);
-        if (!sampler) sampler = symbolIn(inst->src[0]);
+        if (!sampler) sampler = symbolIn(inst->src[0]);  // such a variable
         TZC_TRY(NUR_Inst_UpdateResOpType(inst));
         if (sampler && isBoundAt(context.shader, sampler, wanted.set, wanted.binding) &&
             tzcPEP_GetResOpBit(inst->resOpType) & wanted.resOpMask)

@@ -63,7 +63,8 @@ bool hasPlace(NUR_Shader* shader, const TZC_RA_LR& lr) {
     return isSpilled(&lr) || (isInTemp && !(variable && isFlagInput(variable)));
 }
 
-// The code makes a boolean of gl_FrontFacing, which a debugger can read.
+// The register by which the debug information knows the range. What the code makes of
+// gl_FrontFacing, a boolean, passes for that input, which no debugger can read.
 uint32_t registerToShow(NUR_Shader* shader, const TZC_RA_LR& lr) {
     const NUR_Symbol* variable = variableIn(shader, lr);
     if (!variable || textAt(shader, variable->nameId) != std::string_view(kBooleanFrontFacing))

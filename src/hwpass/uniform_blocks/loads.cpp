@@ -36,8 +36,13 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// The instruction in front of which a load without index goes. What lowering has written for an
-// atomic must stay together, so there it is the first of that.
+// The instruction in front of which a load without index goes: the reader, or
+//
+//     LOAD, reader                if that is an atomic operation or a COMPARE: the LOAD
+//     LOAD, COMPARE, reader       if that is an ATOMCMPXCHG: the LOAD
+//
+// So the steps of an atomic operation stay together. No later pass asks for that: it only decides
+// which of two loads comes first.
 NUR_Inst* placeForLoads(NUR_Inst* reader) {
     const auto follows = [](const NUR_Inst* inst, uint32_t opcode) {
         return !startsBlock(inst) && inst->prev->opcode == opcode;
@@ -91,7 +96,7 @@ class LoadWriter {
     TZC_DUBO_STATE* state_;
     uint32_t stage_;
     NUR_Shader* shader_;
-    Map<int32_t, NUR_Symbol*> offsetAddresses_;
+    Map<int32_t, NUR_Symbol*> offsetAddresses_;         // by the offset in the default block
     Map<const NUR_Symbol*, NUR_Symbol*> plainIndexes_;  // by address register
     Set<const NUR_Symbol*> bypassed_;                   // address registers that have lost a reader
 };

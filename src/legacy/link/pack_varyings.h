@@ -3,6 +3,6 @@
 
 #include "legacy/tree/tree.h"
 
-// Packs the varyings of linked trees, whose lists it makes anew. A failure to allocate its own list
-// changes nothing.
+// Packs the varyings of linked trees, whose lists it makes anew. The caller has asked the options
+// whether to. A failure to allocate its own list changes nothing.
 extern "C" ztSTATUS ztLINKTREE_PackVaryingsNow(ztLINKTREE* vertex, ztLINKTREE* fragment);

@@ -44,6 +44,7 @@ void linkJumpsBack(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand
     (linkJumpAt(context, inst, operand, rows), ...);
 }
 
+// To the register behind its own.
 void toNextRegister(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Adds the absolute value to the operand's modifiers; on complex opcodes, that is the conjugate.
 void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand*);
@@ -67,12 +68,13 @@ bool keepsFirstSources(PatternContext*, NUR_Inst*);
 // ---------------------------------------------------------------- actions
 
 // Reads the coordinate without the reference value at its end. That of a cube array has no room for
-// one, and where another keeps it, the chip does not read it.
+// one, and that of a line or a rectangle keeps it, in a channel that the chip does not read.
 void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Makes the destination all four channels, and its register one of four.
 void writeAllOfVec4(PatternContext*, NUR_Inst*, NUR_Operand*);
 void negate(PatternContext*, NUR_Inst*, NUR_Operand*);
+// An integer of the same size, where asUint gives one of 32 bits.
 void makeUnsigned(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Reads the operand with high precision; makeHighp also gives this to the register that it names.
 void readAsHighp(PatternContext*, NUR_Inst*, NUR_Operand*);

@@ -47,7 +47,8 @@ void typeAsUnpackedPiece(PatternContext* context, NUR_Inst*, NUR_Operand* operan
     if (operand->isDest) operand->swizzle = leadingChannels(pieceSize(context));
 }
 
-// Ends the SWIZZLE that spreads a piece. A scalar is the same for all components, and is moved.
+// Ends the SWIZZLE that spreads a piece. It writes the first component of each channel, whichever
+// piece that is. A scalar is the same for all components, and is moved.
 void finishSpread(PatternContext* context, NUR_Inst* inst, NUR_Operand* mask) {
     piece<0, kNeighbours, false>(context, inst).storeMask(mask);
     inst->isFullDef = isPacked(inst->src[0]);

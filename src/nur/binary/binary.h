@@ -1,5 +1,9 @@
-// The binary form of a shader, in which a driver keeps compiled shaders, and what reads and writes
-// it piece by piece. Loading trusts nothing: what does not fit together gives a code.
+// The binary form of a shader, in which a driver keeps compiled shaders. Loading trusts nothing:
+// what does not fit together gives a code.
+//
+// io.h shows how a record is described, once for both directions; whoever changes one does it
+// there. The functions here that save or load a single piece go by the same descriptions. They are
+// mostly known outside this source, and few have a caller in it.
 #pragma once
 
 #include "support/io_buffer.h"
@@ -50,6 +54,7 @@ using NUR_ElementReader = TZC_ERR(TZC_NUR_SHADER_IO* io, void* element, uint32_t
 TZC_ERR tzcNUR_InitShaderIO(TZC_NUR_SHADER_IO* io);
 // The buffer stays: whoever gave it, or asked for a new one, has it.
 TZC_ERR tzcNUR_FinalizeShaderIO(TZC_NUR_SHADER_IO* io);
+// By which a file says what layout its records have.
 uint32_t tzcNUR_ComputeLayoutSignature();
 
 // ---- saving
@@ -114,6 +119,7 @@ TZC_ERR tzcNUR_SaveIdListRecordEntry(TZC_NUR_SHADER_IO* io, const void* entry, u
 // The shader is freshly constructed, of any kind.
 TZC_ERR tzcNUR_LoadShaderFromBuffer(NUR_Shader* shader, TZC_NUR_SHADER_IO* io, uint32_t mode);
 TZC_ERR tzcNUR_LoadShader(TZC_NUR_SHADER_IO* io, NUR_Shader* shader, uint32_t mode);
+// Frees the buffer's memory; without `release` it does nothing.
 void tzcNUR_LoadReleaseBuffer(TZC_NUR_SHADER_IO* io, uint32_t release);
 // Lists a local symbol, which has no owner until then.
 TZC_ERR tzcNUR_PostponeOwner(TZC_MM* mm, TZC_UNI_LIST* pendingSymbols, NUR_Symbol* symbol,

@@ -139,13 +139,13 @@ bool writeTheSame(const NUR_Inst* a, const NUR_Inst* b) {
 
 // The first one behind A in its block, or null. It is remembered, since many a B is tried with A.
 const NUR_Inst* firstReaderOf(TZC_VEC& vec, NUR_Inst* a) {
-    if (vec.waitedFor == a) return vec.firstReader;
+    if (vec.lastAsked == a) return vec.firstReader;
     const NUR_Inst* first = nullptr;
     vec.chains.allUses(a, [&](Use use) {
         if (comesBefore(a, use.inst) && (!first || comesBefore(use.inst, first))) first = use.inst;
         return true;
     });
-    vec.waitedFor = a;
+    vec.lastAsked = a;
     return vec.firstReader = first;
 }
 

@@ -27,20 +27,21 @@ struct TZC_VEC {
 
     void noteChange() {
         isChanged = true;
-        waitedFor = nullptr;
+        lastAsked = nullptr;
     }
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     Chains chains;
     Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
-    Vector<Use> uses;
-    Vector<Link> links;
-    Vector<bool> isCandidate;     // by instruction id, in the block at hand
-    Vector<uint8_t> readByIndex;  // by register, the channels that an LDARR may choose
+    Vector<Use> uses;                         // of B's result, while it moves
+    Vector<Link> links;                       // of B's register, while joinRegisters() runs
+    Vector<bool> isCandidate;                 // by instruction id, in the block at hand
+    Vector<uint8_t> readByIndex;              // by register, the channels that an LDARR may choose
     bool isChanged = false;
     bool movesWriters = false;  // what B reads is brought up to A: the last look at a block
-    const NUR_Inst* waitedFor = nullptr;    // whose first reader is known, until the next change
+    // What firstReaderOf() has found last, until the next change
+    const NUR_Inst* lastAsked = nullptr;
     const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
 };
 

@@ -5,9 +5,17 @@
 
 namespace tzc::cg {
 
+// 0 for what is no integer of at most a word.
+inline uint32_t widthOf(uint32_t format) {
+    return mcIsAny(format, ztSL_INT8, ztSL_UINT8)            ? 8
+           : mcIsAny(format, ztSL_INT16, ztSL_UINT16)        ? 16
+           : mcIsAny(format, ztSL_INT, ztSL_UINT, ztSL_BOOL) ? 32
+                                                             : 0;
+}
+
 inline ztSTATUS setIntegerType(Row& row, uint32_t format) {
     if (!promotesIntegers(row.codegen)) return setType(row, format);
-    if (format == ztSL_FLOAT || format > ztSL_UINT16) return ztSTATUS_FAILED;
+    if (!widthOf(format)) return ztSTATUS_FAILED;
     return _ztCG_SetTypeFromWord(row, format);
 }
 inline ztSTATUS _ztCG_SetIntTypeFromTarget(Row& row) {
@@ -32,16 +40,9 @@ inline ztSTATUS _ztCG_SetIntConvert(Row& row) {
 }
 inline ztSTATUS _ztCG_SetConvertFormats(Row& row) {
     TZC_TRY(_ztCG_SetTypeFromTarget(row));
+    // McRounding has no modes for up and down, so these round as by default.
     if (row.first().rounding <= ztSL_ROUND_RTNE) TZC_TRY(_ztCG_SetRoundingMode(row));
     return placeConstant(row.codegen, row.inst, 1, _ztCG_TypeOfFormat(row.sourceFormat()));
-}
-
-// 0 for what is no integer of at most a word.
-inline uint32_t widthOf(uint32_t format) {
-    return mcIsAny(format, ztSL_INT8, ztSL_UINT8)            ? 8
-           : mcIsAny(format, ztSL_INT16, ztSL_UINT16)        ? 16
-           : mcIsAny(format, ztSL_INT, ztSL_UINT, ztSL_BOOL) ? 32
-                                                             : 0;
 }
 
 // The bound of the target's format, in that of the source.
