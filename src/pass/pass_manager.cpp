@@ -19,6 +19,8 @@ constexpr uint32_t kProgramChunkSize = 512;
 constexpr uint32_t kArenaChunkSize = 1024;
 constexpr uint32_t kAlignment = 8;
 
+// The flags of passes for which an analysis is built: because they ask for it, or for another that
+// rests on it.
 constexpr uint32_t kNeedsLiveness = TZC_PASS_NEEDS_LIVENESS;
 constexpr uint32_t kNeedsWebs = TZC_PASS_NEEDS_WEBS;
 constexpr uint32_t kNeedsChains = TZC_PASS_NEEDS_DU_CHAINS | kNeedsWebs | kNeedsLiveness;

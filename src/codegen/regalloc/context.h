@@ -285,12 +285,12 @@ uint32_t tzcRA_GetSampleRegCount(const TZC_RA_CONTEXT* ctx);
 // Special registers are never marked, and always free.
 void tzcRA_MarkRegUsed(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg, uint32_t channels);
 void tzcRA_MarkRegFree(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg, uint32_t channels);
-inline bool tzcRA_IsRegUsed(const TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t reg,
+inline bool tzcRA_IsRegUsed(const TZC_RA_CONTEXT* ctx, TZC_RA_CLASS regClass, uint32_t reg,
                             uint32_t channels) {
     return ctx->usage[regClass].usedChannels[reg] & channels;
 }
 inline bool tzcRA_AreChannelsFree(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channels,
-                                  uint32_t regClass) {
+                                  TZC_RA_CLASS regClass) {
     return !tzcRA_IsRegUsed(ctx, regClass, reg, channels);
 }
 void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);

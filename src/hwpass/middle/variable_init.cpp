@@ -1,6 +1,7 @@
 // A register that may be read before anything has written it starts at 0, so that the allocator
 // finds a beginning for every value and the chip reads no leftovers. The zero is written before all
-// else, where it can overwrite nothing. gl_PointSize, which would be 0 too, is treated apart.
+// else, where it can overwrite nothing. An output that the code itself does not read gets none. Of
+// these only gl_PointSize needs a value, and that is 1.
 #include "analysis/def_use/def_use.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -70,7 +71,8 @@ bool isReadInVain(const TZC_DU_INFO* du, const NUR_Inst* reader) {
 }
 
 // The register that a usage reads, of an array the one that it names. Null for what gets its value
-// from outside: inputs, and the outputs of the other vertices of a patch.
+// from outside, as inputs and the outputs of the other vertices of a patch do, and for address
+// registers, which only a MOVA can write.
 NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
     const NUR_Operand* operand = usage.operand;
     NUR_Symbol* symbol = symbolIn(operand);
@@ -128,7 +130,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         NUR_Symbol* reg = registerOf(shader, usage);
         NUR_Function* home = reg ? homeOf(shader, reg, functionOf(usage.inst)) : nullptr;
         if (!home) continue;
-        // Zero has the same bits in every type.
+        // Any other type gives an unsigned integer, as zero has the same bits in all.
         const uint32_t read = typeInfo(usage.operand).componentTypeId;
         const bool isPlain =
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;

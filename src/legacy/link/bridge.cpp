@@ -85,6 +85,8 @@ class Bridge {
     }
 
     ztSTATUS createKernel() {
+        // For the functions that a kernel leaves to TZC_LINKINTLIB, which does nothing where only
+        // the code is wanted.
         if (result_) TZC_TRY(tzcCreatePrivateData(nullptr, &hw_.privateData));
         TZC_COMPILE_PARAM request{};
         request.clientApi = client_;

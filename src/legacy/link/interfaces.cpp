@@ -139,6 +139,7 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
         if (!match || failed(answer)) return refuseVarying(producer, match, consumer, input);
         isRead[match->index] = true;
     }
+    // Programs that are linked apart must agree on the whole interface, also on what nobody needs.
     for (const ztOUTPUT* output : outputsOf(producer))
         if (!sl::isBuiltin(output) && !output->arrayIndex && !isRead[output->index])
             return refuseVarying(producer, output, consumer, nullptr);
@@ -223,6 +224,7 @@ ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other
         for (ztSTORAGE_BLOCK* b : storageBlocksOf(other))
             if (haveOneName(a, b) && !linkBlocks(one, a, other, b))
                 return refuseBlock(one, other, a->name);
+    // A global name cannot stand for members of two blocks.
     for (const ztVARIABLE* a : variablesOf(one)) {
         const ztSTORAGE_BLOCK* block = openBlockOf(one, a);
         if (!block) continue;

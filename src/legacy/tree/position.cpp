@@ -109,8 +109,9 @@ ztATTRIBUTE* vectorAttribute(const ztLINKTREE* tree, const sl::Source& vector) {
 }
 
 // Goes back from the position through the products of a matrix and a vector that the front end has
-// listed, each time on to the vector. In the end that must be an attribute. The matrix that is
-// applied last gets number 1.
+// listed, each time on to the vector. In the end that must be an attribute. Only that product is
+// looked at closely: an attribute may be shorter than the vector that it stands for. The matrix
+// that is applied last gets number 1.
 void ztLINKTREE_FindPositionMatrixChain(ztLINKTREE* tree, uint32_t position) {
     const ztSHADER* shader = tree->shader;
     ztINDEX_LIST* const products = shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS];
@@ -153,7 +154,7 @@ void ztLINKTREE_NumberPositionMatrices(const ztLINKTREE* tree, const Sources& so
 }  // namespace
 
 ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree) {
-    if (tree->buildFlags & ztLINK_VALIDATED) return ztSTATUS_OK;
+    if (tree->buildFlags & ztLINK_VALIDATED) return ztSTATUS_OK;  // its records have the marks
     const ztOUTPUT* output = outputsOf(tree->shader).find([](const ztOUTPUT* candidate) {
         return sl::isBuiltin(candidate, ztBUILTIN_POSITION) && candidate->tempIndex != ztNO_TEMP;
     });
@@ -161,8 +162,9 @@ ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree) {
     if (isListed(kPositionAttributeApps, tree->patchId))
         markCopiedAttribute(tree, output->tempIndex);
     tree->positionWFromZ = takesWFromZ(tree, output->tempIndex);
-    if (!uniformsOf(tree->shader).find(isMatrix4x4)) return ztSTATUS_OK;
 
+    // Without a matrix, no attribute is marked either.
+    if (!uniformsOf(tree->shader).find(isMatrix4x4)) return ztSTATUS_OK;
     ztLINKTREE_FindPositionMatrixChain(tree, output->tempIndex);
     Sources sources(tree);
     TZC_TRY(sources.prepare());

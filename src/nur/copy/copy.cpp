@@ -94,8 +94,8 @@ TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
     return array ? copyElements(mm, uniform->constIds, arrayLengthOf(array)) : TZC_OK;
 }
 
-// `Block` is the record of a uniform or a storage block. The members of a uniform block are the
-// source's until findMembers.
+// `Block` is the record of a uniform, storage or I/O block. The members of a uniform block are
+// the source's until findMembers.
 template <class Block>
 TZC_ERR copyBlock(NUR_CopyContext* context, NUR_Symbol* symbol, Block* NUR_Symbol::*record) {
     const Block* source = symbol->*record;

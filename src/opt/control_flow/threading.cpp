@@ -277,7 +277,10 @@ class Facts {
   public:
     struct Fact {
         Place place;
-        bool isTrue;
+        bool wasTrue;  // what the test asked for
+
+        // What is in the place now, which may be the opposite of that.
+        bool isTrue() const { return wasTrue != place.isNegated; }
     };
 
     void add(const Fact& fact) {
@@ -327,7 +330,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
     const NUR_Inst* test = block->last;
     Place asked = placeTested(test);
     if (hidden_.isUnseen(test->src[0])) return Verdict::kUnknown;
-    // If what is in the place is true, or false.
+    // The outcome if what is in the place is true, or if it is false.
     const auto outcomeIfTrue = [&](bool isTrue) {
         return outcomeFor(test, isTrue != asked.isNegated);
     };
@@ -357,8 +360,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
                 return asked.isTruth ? outcomeIfTrue(value) : outcomeFor(test, value);
             }
             facts.goBackOver(inst, hidden_);
-            if (const Facts::Fact* fact = facts.find(asked))
-                return outcomeIfTrue(fact->isTrue != fact->place.isNegated);
+            if (const Facts::Fact* fact = facts.find(asked)) return outcomeIfTrue(fact->isTrue());
         }
         const TZC_BASIC_BLOCK* before = left ? way[--left] : onlyPredecessorOf(block);
         // One that jumps to the next block learns nothing from that.
@@ -371,7 +373,7 @@ Verdict Threader::outcomeOf(std::span<TZC_BASIC_BLOCK* const> way) const {
         if (isTest(inst) && asksForTruth(inst) && (asked.isTruth || asksForTruth(test)) &&
             !hidden_.isUnseen(inst->src[0])) {
             const Facts::Fact fact = {placeTested(inst), isTaken != holdsForZero(inst)};
-            if (fact.place.isSameAs(asked)) return outcomeIfTrue(fact.isTrue);
+            if (fact.place.isSameAs(asked)) return outcomeIfTrue(fact.isTrue());
             facts.add(fact);
         }
         block = before;
@@ -452,15 +454,15 @@ TZC_ERR Threader::mayPart(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_B
     if (!std::exchange(hasLooked_, true)) TZC_TRY(findMeetings());
     *outMay = meetings_.empty();
     if (*outMay) return TZC_OK;
-    const TZC_BASIC_BLOCK* meeting = skipped[0];
-    while (meeting && std::ranges::find(skipped, meeting) != skipped.end())
-        meeting = postDominators_[meeting->globalId];
-    if (!meeting) return TZC_OK;
+    const TZC_BASIC_BLOCK* end = skipped[0];  // where their ways meet
+    while (end && std::ranges::find(skipped, end) != skipped.end())
+        end = postDominators_[end->globalId];
+    if (!end) return TZC_OK;
     Set<TZC_BASIC_BLOCK*> seen(worker_->mm);
     TZC_TRY(seen.set(goal));
     for (uint32_t i = 0; i < seen.size(); ++i) {  // it grows on the way
         TZC_BASIC_BLOCK* block = seen.begin()[i].key;
-        if (block == meeting) continue;
+        if (block == end) continue;
         if (meetings_[block->globalId] || i == kMostBetween) return TZC_OK;
         for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) TZC_TRY(seen.set(next));
     }

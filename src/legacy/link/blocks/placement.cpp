@@ -71,10 +71,17 @@ class Placement {
         TZC_TRY(findNamedUniforms(shader_, isNamed));
         uint32_t plainVectors;
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &plainVectors));
-        // Each block but the first has a register set aside for its address. But the generator
-        // packs four addresses into one: those of five blocks take two of the four, and two are
-        // spare. Of four or eight blocks this leaves one unused. All could be given out at
-        // once, which would only change who gets registers.
+        // Each block but the first has a register set aside for its address. The generator packs
+        // four addresses into one, so some are spare, and releaseSpare() gives them out one by one.
+        // To do so at once would only change who gets registers.
+        //
+        //     blocks                       1   2   3   4   5   8
+        //     registers set aside          0   1   2   3   4   7
+        //     that the addresses take      1   1   1   1   2   2
+        //     spare                        0   0   1   1   2   4
+        //
+        // Of four or eight blocks one stays unused. A single one has none set aside, so a shader
+        // whose default block fills every register does not link.
         const int64_t forAddresses = int64_t{shader_->uniformBlockCount} - 1;
         left_ -= plainVectors + forAddresses;
         spare_ = forAddresses - (shader_->uniformBlockCount / 4 + 1);

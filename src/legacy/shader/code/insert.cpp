@@ -158,8 +158,12 @@ void moveIntoGap(ztSHADER* shader, uint32_t destination, uint32_t first, uint32_
     const auto follow = [&](uint32_t index) {
         return isMoved(index) ? index - first + destination : index;
     };
-    // A jump to the end of the stretch may land on a function. Main steps over that, and could so
-    // come to the moved stretch again: the jump has to go behind it.
+    // A jump to the end of the stretch may land on a function, which main steps over. If the
+    // stretch now lies behind that function, main would run it again. So the jump goes behind the
+    // stretch:
+    //
+    //     before    stretch  function  rest
+    //     after              function  stretch  rest
     const bool endsAtRoutine = routineStartingAt(shader, first + count);
     const auto followFrom = [&](uint32_t from, uint32_t target) {
         const bool leavesStretch = endsAtRoutine && isMoved(from) && target == first + count &&
