@@ -55,7 +55,7 @@ class Value {
     // register of the shader.
     Value element(int32_t index) const;
     Value indexedBy(const Value& index) const;
-    Value withSubIndex(uint32_t subIndex) const;
+    Value withSubIndex(uint32_t subIndex) const;  // up to 3 registers further, beside the others
 
     uint32_t typeId() const { return operand_.typeId; }
     NUR_Symbol* symbol() const { return namesSymbol(operand_.kind) ? operand_.symbol : nullptr; }

@@ -345,6 +345,7 @@ TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* 
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kOutputs, &lists));
     for (const IoList* outputs : {&lists.perVertex, &lists.perPatch}) {
+        // No reader is known here that could do without one.
         for (NUR_Symbol* output : *outputs) output->flags &= ~NUR_SYMFLAG_UNUSED;
         if (shader->kind == NUR_SHADER_FRAGMENT &&
             !locationsEndBy(*outputs, context.renderTargetLimit)) {

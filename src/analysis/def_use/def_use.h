@@ -405,7 +405,7 @@ inline UsagesOfDef usagesOf(const TZC_DU_INFO* du, const TZC_DU_DEF* def) {
 
 // What an instruction writes, in one piece.
 struct DefRange {
-    bool writesRegister = false;  // or could, were it not for its opcode
+    bool writesRegister = false;  // or, with a count of 0, only names one, as STORE_ATTR does
     uint32_t first = 0;
     uint32_t count = 0;
     uint32_t channelMask = 0;

@@ -162,7 +162,7 @@ static void _tzcMC_DumpModifiers(const TZC_MC_CODEC* codec, const TZC_MC_DECODED
     if (codec->dual16) print(dumper, kThreadNames[control.thread]);
     print(dumper, nameOf(kConditionNames, control.condition));
     print(dumper, nameOf(kRoundingNames, control.rounding));
-    if (!control.pack) print(dumper, ".pack");
+    if (!control.pack) print(dumper, ".pack");  // 1 is the normal form
     if (control.saturate) print(dumper, ".sat");
     if (control.skpHp) print(dumper, ".skpHp");
     if (control.denorm) print(dumper, ".denorm");

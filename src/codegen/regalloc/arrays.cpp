@@ -73,7 +73,7 @@ bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t p
     const TZC_RA_LR* array = tzcRA_GetLRByUse(ctx, load, load->src[0]);
     const TZC_RA_LR* index = tzcRA_GetLRByUse(ctx, load, load->src[1]);
     // The index of a sampler or image that lives in a general register goes through a MOVA of the
-    // load's own, behind which it may change. Its range may be that of a whole array.
+    // load's own, behind which it may change, as may the other elements of an array that it is in.
     if (isOpaque(load->src[0]) && index && index->flags & TZC_LR_NO_ADDRESS) index = nullptr;
     for (const NUR_Inst* inst = load->next; inst->id < point; inst = inst->next) {
         const TZC_RA_LR* written = tzcRA_GetLRByUse(ctx, inst, inst->dest);
@@ -152,6 +152,7 @@ uint32_t tzcRA_FindFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
     const uint32_t end = findLastReader(ctx, load);
     planOf(ctx, load).foldEnd = end;
     if (!end) return 0;
+    // In the array, each thread of a dual-16 shader has an index of its own.
     forEachElementReader(
         ctx, load, [&](const TZC_DU_USAGE* usage) { planOf(ctx, usage->inst).mayRunTwice = true; });
     return end;

@@ -5,11 +5,10 @@ using namespace tzc;
 using namespace tzc::ra;
 
 void tzcRA_ResetLRForFunction(TZC_RA_LR* lr) {
-    constexpr float kUnknownWeight = 5;
     lr->function = nullptr;
     lr->start = lr->end = 0;
     lr->holes = {};
-    lr->weight = kUnknownWeight;
+    lr->weight = 5;  // as dumps show it before tzcRA_ComputeLRWeights()
     lr->isPassing = false;
 }
 

@@ -1,8 +1,10 @@
 // Front ends say an instruction of the vision extension as a call of a function with a reserved
 // name, whose arguments are its operands.
-#include "nur/code/vision.h"
+#include <array>
+
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/code/calls.h"
+#include "lower/patterns/vision.h"
 #include "nur/code/questions.h"
 
 namespace tzc::convert {
@@ -17,27 +19,34 @@ constexpr Intrinsic kIntrinsics[] = {
 #include "legacy/convert/vision.inc"
 };
 
+// Behind such a name comes what tells the overloads of a function apart.
 const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
     for (const Intrinsic& intrinsic : kIntrinsics)
         if (name.starts_with(intrinsic.name)) return &intrinsic;
     return nullptr;
 }
 
-// Says what a dot product multiplies, which the call does not: the first five bins of one source
-// with those of the other. `DotProduct` in lower/patterns/vision_filters.cpp names the words. Here
-// 0x155 makes products of five terms, 0x76543210 takes bin n for term n, of either source, and
-// 0x55555555 takes the factors from the second. Why the result has 0xa, a shift, is not known.
+// What a dot product multiplies, since the call does not say it: bin n of one source with bin n of
+// the other, for the first five.
+constexpr DotProduct kFiveProducts = {.termKinds = 0x155,
+                                      .termSources = 0,
+                                      .binSelects = {0x76543210},
+                                      .factorSources = 0x55555555,
+                                      .factorBins = {0x76543210},
+                                      .result = 10};
+
 TZC_ERR addDotProductConstant(NUR_Shader* nur, NUR_Inst* inst, uint32_t componentType) {
     if (componentType != NUR_TYPE_UCHAR && componentType != NUR_TYPE_CHAR &&
         componentType != NUR_TYPE_USHORT && componentType != NUR_TYPE_SHORT &&
-        componentType != NUR_TYPE_HALF) {
-        return TZC_OK;
-    }
-    NUR_Const constant = {
-        NUR_NONE, NUR_TYPE_UINT_X16, {{0x155, 0, 0x76543210, 0, 0x55555555, 0x76543210, 0, 0xa}}};
-    if (componentType == NUR_TYPE_HALF &&
-        (inst->opcode == NUR_OP_VX_DP4X4 || inst->opcode == NUR_OP_VX_DP2X8))
-        constant.value = {};
+        componentType != NUR_TYPE_HALF)
+        return TZC_OK;  // none is known for components of 32 bits
+    // Why these two get no terms of halves is not known, nor why the others have a shift.
+    const bool isEmpty = componentType == NUR_TYPE_HALF &&
+                         (inst->opcode == NUR_OP_VX_DP4X4 || inst->opcode == NUR_OP_VX_DP2X8);
+    NUR_Const constant = {.id = NUR_NONE, .typeId = NUR_TYPE_UINT_X16};
+    if (!isEmpty)
+        std::ranges::copy(std::bit_cast<std::array<uint32_t, 16>>(kFiveProducts),
+                          constant.value.u32);
     NUR_Uniform* uniform;
     uint32_t swizzle;
     TZC_TRY(NUR_Shader_AddConstantUniform(nur, &constant, &uniform, &swizzle));

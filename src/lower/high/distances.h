@@ -9,21 +9,6 @@
 
 namespace tzc {
 
-// Calls visit(symbol) for the variables and blocks on one side of a shader: NUR_STORAGE_IN or OUT.
-template <class Visit>
-TZC_ERR forEachIo(const NUR_Shader* shader, uint32_t storageClass, const Visit& visit) {
-    const bool isInput = storageClass == NUR_STORAGE_IN;
-    for (const uint32_t id : idsOf(isInput ? shader->attributes : shader->outputs))
-        TZC_TRY(visit(symbolAt(shader, id)));
-    for (const uint32_t id : idsOf(shader->ioBlocks)) {
-        NUR_Symbol* block = symbolAt(shader, id);
-        const uint32_t ownClass =
-            block->storageClass ? block->storageClass : block->ioBlock->direction;
-        if (ownClass == storageClass) TZC_TRY(visit(block));
-    }
-    return TZC_OK;
-}
-
 // Between stages that are compiled apart, eight of them share two locations behind all others. The
 // last four are left to the built-ins that always have the last I/O indices, such as gl_Position.
 inline constexpr int32_t kFirstDistanceLocation = NUR_LOCATION_LIST_COUNT - 6;
@@ -42,5 +27,21 @@ TZC_ERR giveOwnBlockType(NUR_Symbol* input);
 TZC_ERR locateDistances(NUR_Shader* shader);
 // The same for the outputs of any shader: of one that is the last of its program and stores them.
 TZC_ERR locateWrittenDistances(NUR_Shader* shader);
+
+// Distances are variables of their own, or members of a block. This calls visit(symbol) for all
+// variables and blocks on one side of a shader: NUR_STORAGE_IN or OUT.
+template <class Visit>
+TZC_ERR forEachIo(const NUR_Shader* shader, uint32_t storageClass, const Visit& visit) {
+    const bool isInput = storageClass == NUR_STORAGE_IN;
+    for (const uint32_t id : idsOf(isInput ? shader->attributes : shader->outputs))
+        TZC_TRY(visit(symbolAt(shader, id)));
+    for (const uint32_t id : idsOf(shader->ioBlocks)) {
+        NUR_Symbol* block = symbolAt(shader, id);
+        const uint32_t ownClass =
+            block->storageClass ? block->storageClass : block->ioBlock->direction;
+        if (ownClass == storageClass) TZC_TRY(visit(block));
+    }
+    return TZC_OK;
+}
 
 }  // namespace tzc

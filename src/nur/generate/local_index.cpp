@@ -26,6 +26,7 @@ TZC_ERR addReg(NUR_Shader* shader, uint32_t typeId, NUR_Symbol* variable, NUR_Sy
     NUR_Symbol* reg = *outReg;
     reg->variableId = variable->id;
     variable->firstVirReg = reg->regNumber;
+    // An input that the chip delivers ends where its type says.
     if (NUR_Symbol_IsVirRegBacked(variable)) {
         variable->endVirReg = reg->endVirReg = reg->regNumber + 1;
     }
@@ -61,7 +62,7 @@ TZC_ERR findOrAddInvocationId(NUR_Shader* shader, const NUR_Symbol* indexVariabl
     NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED);
     if (withLocation) symbol->location = location;
     *outId = symbol;
-    NUR_Symbol* reg;
+    NUR_Symbol* reg;  // without the w, in which some chips deliver the address of shared memory
     return addReg(shader, NUR_TYPE_UINT_X3, symbol, &reg);
 }
 
@@ -87,6 +88,7 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
     NUR_Symbol_ClearFlag(indexVariable, NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED);
     NUR_Symbol_SetFlag(indexVariable, NUR_SYMFLAG_UNUSED);
 
+    // To whoever reuses the register, tzc/nur/query.h promises a location as well.
     NUR_Symbol* invocationId;
     TZC_TRY(findOrAddInvocationId(shader, indexVariable, /*withLocation=*/reuseRegister,
                                   &invocationId));

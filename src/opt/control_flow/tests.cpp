@@ -23,6 +23,7 @@ bool endsWalkBack(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LABEL || isCall(inst) || isEmit(inst);
 }
 
+//     CSELECT.selmsb  x, mask, 1, 0
 bool isBoolOfMask(const NUR_Inst* inst) {
     const auto isNumber = [](const NUR_Operand* source, uint32_t number) {
         return source->kind == NUR_OPND_IMMEDIATE && source->immediate == number;
@@ -94,6 +95,9 @@ bool holdsForZero(const NUR_Inst* inst) {
     return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NOT;
 }
 
+//     MOV     x, y        x is y
+//     SET.ne  x, y, 0     whether y is true
+//     SET.eq  x, y, 0     whether it is not, as LOGICAL_NOT x, y gives
 bool goBack(NUR_Inst* inst, Place& place, const NUR_Operand** outLiteral) {
     if (isCall(inst)) return false;
     if (!place.isWrittenBy(inst)) return true;
@@ -137,11 +141,10 @@ NUR_Inst* comparisonBehind(NUR_Inst* writer, Place& place) {
 }
 
 Verdict outcomeLike(const NUR_Inst* jump, bool isTaken, NUR_Inst* comparison, uint32_t channel) {
+    if (jump->srcCount != 2) return Verdict::kUnknown;
     for (const uint32_t i : {0, 1}) {
-        const NUR_Operand* read = jump->src[i];
         const Value compared = scalarOf(comparison->src[i], channel);
-        if (jump->srcCount != 2 ||
-            !NUR_Operand_Identical(read, &compared.operand(), functionOf(jump)->shader) ||
+        if (!NUR_Operand_Identical(jump->src[i], &compared.operand(), functionOf(jump)->shader) ||
             !isReadableAt(jump, comparison, comparison->src[i]))
             return Verdict::kUnknown;
     }

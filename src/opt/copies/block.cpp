@@ -2,7 +2,8 @@
 // and lets their readers read the originals. The moves stay for dead code elimination to find.
 //
 // A move of the result just computed becomes that computation itself, and the earlier result then
-// counts as the copy:
+// counts as the copy. So nobody need read that any more, even where v has other writers, as a loop
+// counter has:
 //
 //     ADD  t, a, b              ADD  t, a, b
 //     MOV  v, t                 ADD  v, a, b
@@ -217,9 +218,8 @@ TZC_ERR TZC_SCPP_PerformOnBB(TZC_SCPP& scpp, const TZC_BASIC_BLOCK* block) {
     scpp.trace.show(kTraceBlockInput, "bb before scpp from mov:\n", block);
     for (NUR_Inst* inst : instsOf(block)) {
         if (!scpp.copies.empty()) {
-            // The first two read whole arrays, and a copy is of one register.
-            const bool takesCopies =
-                inst->opcode != NUR_OP_LDARR && inst->opcode != NUR_OP_COPY && !isEmit(inst);
+            // These read whole arrays, and a copy is of one register.
+            const bool takesCopies = inst->opcode != NUR_OP_LDARR && inst->opcode != NUR_OP_COPY;
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (takesCopies) TZC_TRY(rewriteSource(scpp, inst, source));
             }

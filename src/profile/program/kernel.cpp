@@ -96,7 +96,7 @@ TZC_ERR tzcKEP_AddArgument(const NUR_Symbol* symbol, NUR_Shader* shader, Kep* ke
     kep->countOfImageArguments += argument.isImage;
     kep->countOfSamplerArguments += argument.isSampler;
 
-    char typeName[1000];
+    char typeName[1000];  // a longer one is left out
     if (NUR_Type_DumpToString(shader, declaredTypeOf(shader, symbol), typeName, sizeof typeName)) {
         return TZC_OK;
     }
@@ -159,7 +159,7 @@ TZC_ERR TZC_KEPGEN_Perform(TZC_PASS_WORKER* worker) {
     Kep* kep = static_cast<Kep*>(worker->passData);
     NUR_Shader* shader = shaderOf(worker);
     const NUR_Function* kernel = shader->kernelFunction;
-    if (!kep || !tzcIsValidSEP(&kep->sep)) return TZC_OK;
+    if (!kep || !tzcIsValidSEP(&kep->sep)) return TZC_OK;  // nothing to complete
     if (!kernel || !kernel->kernelInfo) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the shader has no kernelFunction, or that has no kernelInfo");

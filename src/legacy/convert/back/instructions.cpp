@@ -119,6 +119,7 @@ class Expansion {
     const NUR_Inst* inst_;
 };
 
+// The third source of CLAMP0MAX is always 0.
 void Expansion::writeTwin(uint32_t opcode) {
     if (opcode == kNoForm || (has(2) && opcode != ztSL_CLAMP0MAX)) return w_.refuse();
     const auto [a, b] = sources<2>();
@@ -206,7 +207,7 @@ void Expansion::writeControl(uint32_t opcode) {
 
 void Expansion::writeComparison() {
     const Test holds = test().withTwoSources();
-    const Source yes = inst_->opcode == NUR_OP_CMP ? source(inst_->srcCount - 1) : Source{};
+    const Source yes = inst_->opcode == NUR_OP_CMP ? source(2) : Source{};
     const Target target = dest();
     // Where its condition holds, a ztSL_CMP gives 1.0 or all ones. Any other value takes a select.
     const bool isMask =
@@ -297,7 +298,7 @@ Target Expansion::inPlace(const Source& value, uint32_t enable) {
 }
 
 // A chip that checks bounds finds them behind the base, where a sum would lose them. STORE adds the
-// offset by itself, but wants its value in place.
+// offset by itself, but wants its value in place. A STORE_L never has bounds.
 void Expansion::writeStore(uint32_t opcode) {
     const auto [base, offset, value] = sources<3>();
     const Target target = dest();

@@ -86,7 +86,7 @@ ztSTATUS mergeConstantMoves(Row& row) {
 namespace tzc::cg {
 
 ztSTATUS _ztCG_MergeMov(Row& row) {
-    row.placeChannels();
+    row.placeChannels();  // those of the last one are in their places
     const TZC_MC_INST& move = row.inst;
     const TZC_MC_SRC source = sourceIn(move, 2);
     if (readsInPlace(move, 2, move) && !source.negate && !source.absolute &&
