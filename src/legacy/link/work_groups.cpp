@@ -130,6 +130,11 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
         return ztSTATUS_OK;
     const uint32_t readers = countReaders(compute, shared->uniformIndex);
     if (!readers) return ztSTATUS_OK;
+    // The block lies in the driver's memory. TZC_PH finds anew what the chip's own can hold.
+    for (ztSL_INSTRUCTION& inst : codeOf(compute)) {
+        if (inst.opcode == ztSL_LOAD_L) inst.opcode = ztSL_LOAD;
+        if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
+    }
     if (keepsAddresses) {
         if (compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
@@ -165,10 +170,6 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
         TZC_TRY(takeAddressOnce(compute, shared->uniformIndex));
     const auto move = findMove();
     if (move == code().end()) return ztSTATUS_OK;
-    for (ztSL_INSTRUCTION& inst : code()) {
-        if (inst.opcode == ztSL_LOAD_L) inst.opcode = ztSL_LOAD;
-        if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
-    }
     return addGroupOffset(compute, move - code().begin(), shared->byteSize);
 }
 

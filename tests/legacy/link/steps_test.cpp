@@ -202,20 +202,23 @@ TEST(LegacyLinkSteps, WhatReadsTheBoundingBoxReadsZero) {
 
 // A front end may have written it for memory of the group's own.
 TEST(LegacyLinkSteps, SharedVariablesInGlobalMemoryAreReadAndWrittenThere) {
-    const auto text = [](const char* load, const char* store) {
-        return std::string(
-                   "compute flags(0x800) layout(1, 1, 1, 1)\n uniform uint n\n"
-                   "storageblock S size(32) shared { uint4 a offset(0)  uint4 b offset(16) }\n"
-                   "storageblock data size(16) { uint4 out offset(0) }\n"
-                   "MOV u2.x, S.x\n ADD u3.x, u2.x, 16u\n ") +
+    const auto text = [](const char* flags, const char* load, const char* store) {
+        return std::string("compute ") + flags +
+               " layout(1, 1, 1, 1)\n uniform uint n\n"
+               "storageblock S size(32) shared { uint4 a offset(0)  uint4 b offset(16) }\n"
+               "storageblock data size(16) { uint4 out offset(0) }\n"
+               "MOV u2.x, S.x\n ADD u3.x, u2.x, 16u\n " +
                store + " u0.x, u3.x, n.x\n " + load + " u4.x, u2.x, 16u\n STORE u4.x, data.x, 4u";
     };
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
         useChip("full");
         const uint32_t flags = useLevel(level);
-        LegacyProgram plain({text("LOAD", "STORE1")}), local({text("LOAD_L", "STORE_L")});
-        ASSERT_EQ(local.link(flags), ztSTATUS_OK) << level;
-        EXPECT_EQ(difference(plain, local), "") << level;
+        for (const char* shared : {"flags(0x800)", ""}) {  // in parts for each group, or not
+            LegacyProgram plain({text(shared, "LOAD", "STORE1")});
+            LegacyProgram local({text(shared, "LOAD_L", "STORE_L")});
+            ASSERT_EQ(local.link(flags), ztSTATUS_OK) << level;
+            EXPECT_EQ(difference(plain, local), "") << level << shared;
+        }
     }
     // Nobody takes the address of what nobody uses.
     const LegacyShaderPtr unused = parseLegacy(
