@@ -190,7 +190,7 @@ TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
         });
     }
     if (samples || readsImage(inst->opcode)) bitMoversNeed32_ |= isHighp(inst->src[0]);
-    // On older chips this goes for every texture that gives integers.
+    // On older chips this goes for every texture that gives integers, also those of low precision.
     if (samples && isWhole(inst->dest) && !isHighp(inst->dest) &&
         !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2)) {
         bitMoversNeed32_ = true;
@@ -257,7 +257,7 @@ bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
             (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
 }
 
-// Returns whether the precision was lower before.
+// Returns whether it did.
 bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
     const uint32_t precision = NUR_Operand_GetPrecision(operand);
     if (precision == NUR_PRECISION_HIGH || (precision == NUR_PRECISION_LOW && respectsLowp_)) {

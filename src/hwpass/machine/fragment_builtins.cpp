@@ -103,6 +103,7 @@ TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* h
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (symbolIn(inst->dest) == mask) TZC_TRY(mergeSampleBits(inst, whole, mask, hw));
     }
+    // A write with a condition may leave the mask as it was, which is what the chip has there.
     Emitter code = Emitter::atStart(shader->mainFunction);
     code.into(mask).op(NUR_OP_AND_BITWISE, {whole, kSampleBits});
     return code.finish();

@@ -35,6 +35,7 @@ void tzcHSP_AccountConstRegisters(const StageRecord& record, ztHINTS* hints, boo
     countUsage(mode, constants.maxHwConstRegIndex, &hints->constRegUsage);
     if (mode != TZC_ALLOC_PACK_FLOAT) return;
     if (nonFragment) {
+        // It begins at -1, and so becomes the highest register.
         hints->packedConstRegCount += constants.hwConstRegCount;
     } else {
         hints->packedPsConstBase = record.constRegBase;
@@ -134,6 +135,7 @@ void tzc::setSamplerBase(StateContext& context, const StageRecord& record, const
 uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved) {
     uint32_t mask = entry.validChannelMask & NUR_ENABLE_XYZW;
     if (entry.inMemory == 1) {
+        // There a value may begin at y, z or w, as the elements of the tessellation levels do.
         mask = reserved ? NUR_ENABLE_XYZW : NUR_ENABLE_NONE;
         for (const TZC_IO_CHANNEL_MAPPING& channel : entry.ioChannelMapping) {
             if (channel.flags & TZC_IO_CHANNEL_USED) mask |= 1u << (channel.hwChannel & 3);

@@ -117,7 +117,7 @@ constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
 // The angle of a vector takes ARCTRIG twice. The first step makes another vector of it, whose
 // length then becomes 1: (a, b). The second gives p and q, and the angle is p * b + q.
 constexpr uint32_t kFirstArcStep = 131, kSecondArcStep = 3;
-constexpr uint32_t kFullTurn = 0x40c90ff9;  // 2 * pi
+constexpr float kFullTurn = 6.2832f;  // 2 * pi
 
 // clang-format off
 // a + b + c, first a + b. Where c is 0, that is all. Sixteen bytes take two sums of eight bins
@@ -158,7 +158,7 @@ constexpr TZC_PATTERN kSumOfThree[] = {
     emit(NUR_OP_ARCTRIG, t10(writeTwoFloats), t9(readX), t9(readY), kUint<kSecondArcStep>),       \
     emit(NUR_OP_MAD, t11(writeChannel), t10(readX), t9(readY), t10(readY)),                       \
     emit(NUR_OP_JMPC, NUR_COND_GE, _, t11, kFloat<0.0f>),                                         \
-    emit(NUR_OP_ADD, t11(writeChannel), t11, _(setBits<NUR_TYPE_FLOAT, kFullTurn>)),              \
+    emit(NUR_OP_ADD, t11(writeChannel), t11, _(setFloat<kFullTurn>)),                             \
     emit(NUR_OP_LABEL, _(linkJumpsBack<2>)), /* from the JMPC GE */                               \
     emit(NUR_OP_LABEL, _(linkJumpsBack<11>)) /* from the JMP */
 

@@ -127,7 +127,7 @@ TZC_ERR NUR_Enable_Dump(TZC_DUMPER* dumper, uint32_t enable) {
 }
 
 TZC_ERR NUR_Swizzle_Dump(TZC_DUMPER* dumper, uint32_t swizzle) {
-    constexpr uint32_t kNoSwizzle = 0x7fffffff;
+    constexpr uint32_t kNoSwizzle = 0x7fffffff;  // only from callers outside the library
     if (swizzle == NUR_SWIZZLE_XYZW || swizzle == kNoSwizzle) return TZC_OK;
     // Channels that repeat the last one shown are left out.
     uint32_t count = NUR_CHANNEL_COUNT;

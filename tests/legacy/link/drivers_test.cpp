@@ -220,6 +220,7 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"MOV t1, a\n CALL f\n function f() {\n JMP.L out, a.x, 0.5\n MOV t1, u.xyyy\n out:\n "
          "RET\n }",
          ztSTATUS_OK, ""},
+        {"MOV t1, a\n CALL f\n function f() {\n MOV t9, 1.0\n RET t9\n }", ztSTATUS_OK, ""},
         {"MOV t1, a\n JMP.NZ end, a.x\n JMP end\n end:", ztSTATUS_OK, ""},
         {"SET.Z t1, a, 1.0\n SET.NZ t1, a, 0.5", ztSTATUS_OK, ""},
         {"TEXLD t1, s, pair.xyyy", ztSTATUS_OK, ""},
@@ -259,14 +260,19 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "JMP_ANY .* instruction 1000, and"),
               "");
 
-    const std::string indexed =
-        kVertexHead + "uniform float4 all[4]\n F2I i2.x, a.x\n MUL t1, a, all[i2.x]";
+    const std::string indexed = kVertexHead +
+                                "uniform float4 all[4]\n F2I i2.x, a.x\n MUL t1, a, all[i2.x]\n "
+                                "function f(in t9) {\n RET\n }";
     const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
         {[](ztSHADER* shader) { shader->uniforms[2]->arrayLength = 0; }, "'all', which has no el"},
         {[](ztSHADER* shader) { shader->uniforms[2]->type = ztTYPE_UNKNOWN; },
          "'all', whose type is ztTYPE_UNKNOWN"},
         {[](ztSHADER* shader) { shader->attributes[0]->type = ztTYPE_UNKNOWN; },
          "'a', whose type is ztTYPE_UNKNOWN"},
+        {[](ztSHADER* shader) { shader->functions[0]->arguments[0].temp = ztNO_TEMP; },
+         "argument of 'f' .* has the temp 0xffffffff"},
+        {[](ztSHADER* shader) { shader->functions[0]->arguments[0].enable = 0x1f; },
+         "argument of 'f' .* the enable 0x1f"},
     };
     for (const auto& [spoil, reason] : faults) {
         LegacyProgram spoilt({indexed});
@@ -282,6 +288,31 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     EXPECT_EQ(direct.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "reads 'm', which lies in a block"),
               "");
+}
+
+// It reaches all temps behind it, but the chip has chosen where the depth lies.
+TEST(LegacyLink, AnIndexIntoNoVariableLeavesTheDepthInItsRegister) {
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\n output float4 v = t2\n"
+        "MOV t1, a\n MOV t2, a";
+    const std::string head =
+        "fragment\n attribute float4 v\n uniform int which\n output float4 color = t1\n"
+        "output float gl_Depth = t12\n";
+    const std::string depth = "MOV t12.x, 0.25\n";
+    const std::string table =
+        "MOV t10, v\n MOV t11, 2.0\n AND_BITWISE i4.x, which.x, 1\n MOV t1, t10[i4.x]\n";
+    useChip("es3");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const std::string& code : {depth + table, table + depth}) {
+            LegacyProgram declared({vertex, head + "variable float4 both[2] = t10\n" + code});
+            LegacyProgram linked({vertex, head + code});
+            hepTestCaptureConsole();
+            EXPECT_EQ(linked.link(flags), ztSTATUS_OK);
+            EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("an index behind temp 10"));
+            EXPECT_EQ(difference(declared, linked), "") << level << code;
+        }
+    }
 }
 
 TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {

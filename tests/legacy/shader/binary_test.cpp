@@ -386,6 +386,8 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         [](ztSHADER& s) { s.outputs[0]->nameLength = -41; },
         [](ztSHADER& s) { s.outputs[0]->tempIndex = 1 << 21; },
         [](ztSHADER& s) { s.functions[0]->codeLength = 9; },
+        [](ztSHADER& s) { s.functions[0]->arguments[0].temp = ztNO_TEMP; },
+        [](ztSHADER& s) { s.functions[0]->arguments[0].enable = 0x1f; },
         [](ztSHADER& s) { s.code[0].opcode = 157; },
         [](ztSHADER& s) { s.code[0].target.index |= 1 << 22; },
         [](ztSHADER& s) { s.code[1].source[0].index = 3; },
@@ -502,6 +504,7 @@ TEST_F(LegacyBinary, ANameOfAVaryingThatEndsEarlyIsRefused) {
 }
 
 TEST_F(LegacyBinary, DamagedImagesFailOrGiveAUsableShader) {
+    useChip("es3");  // on which they link
     hepTestCaptureConsole();
     const std::string images[] = {saveLegacy(richVertexShader().get()),
                                   saveLegacy(richKernelProgram().get()),

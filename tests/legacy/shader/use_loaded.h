@@ -4,15 +4,28 @@
 #include "legacy/shader/samples.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "tzc/legacy/link.h"
 #include "tzc/legacy/merge.h"
 #include "tzc/legacy/optimizer.h"
+
+// It may be refused: a file can say anything.
+inline void tryToLink(ztSHADER* shader) {
+    constexpr uint32_t kFlags = ztLINK_DEAD_CODE | ztLINK_OPTIMIZE | ztLINK_LEGACY_CODEGEN;
+    ztPROGRAM_STATE state = {};
+    if (shader->type == ztSHADER_TYPE_CL)
+        (void)ztLinkKernel(shader, kFlags, &state);
+    else
+        (void)ztLinkProgram(1, &shader, kFlags, nullptr, &state);
+    require(ztFreeProgramState(&state));
+}
 
 // Whether its own image loads again.
 inline bool useLoaded(ztSHADER* shader) {
     using namespace tzc;
     dumpShader(shader);
     dumpShader(copyLegacy(shader).get());
-    const bool loadsAgain = loadLegacy(saveLegacy(shader)) != nullptr;
+    const LegacyShaderPtr again = loadLegacy(saveLegacy(shader));
+    if (again) tryToLink(again.get());
 
     // A damaged expression may have no value.
     (void)ztSHADER_EvaluateLTCValueWithinLinkTime(shader);
@@ -41,5 +54,5 @@ inline bool useLoaded(ztSHADER* shader) {
     require(ztSHADER_InsertNOP2BeforeCode(shader, shader->codeCount / 2, 2, true, false));
     if (shader->kernelFunctionCount)
         (void)ztSHADER_LoadKernel(shader, shader->kernelFunctions[0]->function.name);
-    return loadsAgain;
+    return again != nullptr;
 }

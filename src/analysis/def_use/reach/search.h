@@ -79,8 +79,8 @@ class ReachSearch {
     Map<uint64_t, Summary> summaries_;  // by channel and function, when first needed
 
     // the search at hand
-    uint32_t number_ = 0;
-    uint32_t lastNumber_ = 0;
+    uint32_t number_ = 0;      // marks the places that it has come to
+    uint32_t lastNumber_ = 0;  // a summary, a search within this one, has taken later ones
     Vector<Step> pending_;
     DefSet defs_;
 

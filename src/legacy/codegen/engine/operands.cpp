@@ -285,8 +285,10 @@ ztSTATUS _ztCG_SetDest(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Target& 
     *shift = place.shift;
     if (codegen->isPreallocated) return ztSTATUS_OK;
     // An index, a high word or a merged move may reach any of its run.
-    const ztLINKTREE_TEMP& run = codegen->tree->tempArray[runOf(codegen->tree, target)];
-    noteWritten(codegen, run.reg, run.runLength, run.runUsage << run.shift);
+    const ztLINKTREE_TEMP& first = codegen->tree->tempArray[runOf(codegen->tree, target)];
+    for (const ztLINKTREE_TEMP& temp :
+         tree::tempsOf(codegen->tree).subspan(first.runStart, first.runLength))
+        if (temp.reg >= 0) noteWritten(codegen, temp.reg, 1, temp.runUsage << temp.shift);
     return ztSTATUS_OK;
 }
 

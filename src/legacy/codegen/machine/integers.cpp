@@ -40,7 +40,7 @@ enum class Preparation {
     Repeated,    // in all parts of the word, to be rotated
     AtTheTop,    // with ones below it, to count its leading zeros
     ShiftCount,  // modulo the width
-    InChannelX,  // for the divider
+    InChannelX,  // where the divider reads narrow numbers
 };
 
 // What becomes of the operation's result.
@@ -267,6 +267,7 @@ ztSTATUS emitNarrowDivision(ztCODEGEN* codegen, TZC_MC_INST inst, IntegerType ty
         _ztCG_SetInstType(inst, type.isSigned ? MC_TYPE_S16 : MC_TYPE_U16);
     for (const uint32_t slot : {0, 1})
         TZC_TRY(_ztCG_NormalizeNarrowSource(codegen, inst, type, slot, Preparation::InChannelX));
+    // Of extended numbers that are not negative, quotient and remainder are extended too.
     if (!codegen->hasIntTypeField || !type.isSigned) return _ztCG_AppendInstruction(codegen, inst);
     return _ztCG_FinishNarrowInteger(codegen, inst, type, Finish::Cut);
 }

@@ -108,7 +108,10 @@ ztSTATUS _ztCG_AssignTempRegister(ztCODEGEN* codegen, ztLINKTREE_TEMP& temp, ztC
     TZC_TRY(_ztCG_AllocRegister(codegen->registerMap, request, &place));
     _ztCG_NoteRegisterUse(codegen, place.reg + temp.runLength - 1);
     for (ztLINKTREE_TEMP& member : run) {
-        member.reg = place.reg++;
+        const uint32_t reg = place.reg++;
+        // An index that belongs to no array reaches it, and the chip has chosen its register.
+        if (member.reg >= 0) continue;
+        member.reg = reg;
         member.swizzle = place.swizzle;
         member.shift = place.shift;
         if (ztSHADER_DumpCodeGenVerbose(tree->shader)) _ztCG_DumpTempRegister(member);

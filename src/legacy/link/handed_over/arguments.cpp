@@ -23,8 +23,10 @@ class Arguments {
 
     ztSTATUS check() {
         for (const ztFUNCTION* function : routinesOf(shader_))
-            for (const ztFUNCTION_ARGUMENT& record : argumentsOf(function))
+            for (const ztFUNCTION_ARGUMENT& record : argumentsOf(function)) {
+                TZC_TRY(checkHasPlace(function, record));
                 if (function->codeLength) TZC_TRY(all_.push({function, &record}));
+            }
         if (!all_.size()) return ztSTATUS_OK;
         TZC_TRY(numbers_.grow(shader_->tempRegCount));
         for (uint32_t i = 0; i < all_.size(); ++i)
@@ -36,6 +38,14 @@ class Arguments {
     }
 
   private:
+    ztSTATUS checkHasPlace(const ztFUNCTION* function, const ztFUNCTION_ARGUMENT& record) const {
+        if (record.temp < sl::kMostTemps && record.enable <= ztSL_ENABLE_XYZW) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "an argument of '%s' in the %s shader has the temp 0x%x and the enable "
+                          "0x%x: there is no such place",
+                          function->name, sl::stageName(shader_), record.temp, record.enable);
+    }
+
     // Null for any other temp. That of several functions is the last one's.
     Argument* argumentIn(uint32_t temp) const {
         const uint32_t number = temp < numbers_.size() ? numbers_[temp] : 0;

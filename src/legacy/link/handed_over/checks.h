@@ -245,7 +245,8 @@ class Temps {
     sl::Scratch<TempNotes> notes_;
     sl::TempRange lastArray_;  // the next index likely leads to the same
     bool mayAllBeWritten_ = false;
-    uint32_t readBehind_ = 0, writtenBehind_ = 0;  // a temp that the shader does not have
+    // The last ones of the temps beyond those that the shader has; 0 for none.
+    uint32_t readBehind_ = 0, writtenBehind_ = 0;
 };
 
 // ---- primitives.cpp
@@ -324,7 +325,7 @@ class Textures {
     HandedOver& handed_;
     const ztSHADER* shader_;
     sl::Scratch<Coordinate> inTemps_;
-    const Inst* modifier_ = nullptr;  // of the next instruction; the last one
+    const Inst* modifier_ = nullptr;  // the last instruction, if it modifies the next one
     const ztUNIFORM* modifiersSampler_ = nullptr;
     const ztUNIFORM* chosen_ = nullptr;
     uint32_t chosenBy_ = 0;  // a temp

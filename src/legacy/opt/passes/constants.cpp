@@ -178,6 +178,7 @@ class Propagation {
                                   ? truncateToInteger(std::bit_cast<float>(known.bits), false)
                                   : known.bits;
         const int64_t offset = int64_t{index} + source.offset();
+        // The field of the index register will hold it.
         if (offset < 0 || offset > kLastIndexRegister) return false;
         source.indexMode = ztSL_NOT_INDEXED;
         const uint32_t number = source.number() + offset;
@@ -196,7 +197,7 @@ class Propagation {
             source = read(sampler).atOffset(element);
         } else if (source.isUniform() && reaches(source.number(), offset)) {
             source = source.atOffset(offset);
-        } else {
+        } else {  // it lies behind the uniform; or an input or output keeps its index
             return false;
         }
         return tryReplaceSource(code, which, source);

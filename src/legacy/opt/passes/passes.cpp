@@ -7,7 +7,6 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
     ztSL_INSTRUCTION changed = code->instruction;
     // These name a place, and not a value.
     if (which == 0 && (hasFlag(changed, kAtomic) || changed.opcode == ztSL_ATTR_LD)) return false;
-    // There is always a next code: the last one of a function is a RET, which reads nothing.
     const ztOPT_CODE* member = code;
     while (member->joinsPrevious) member = member->prev;
     do {
@@ -20,11 +19,11 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
             if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return false;
         }
         member = member->next;
-    } while (member->joinsPrevious);
+    } while (member && member->joinsPrevious);  // a RET may be the last code, and have sources
 
     setSource(changed, which, source);
     // Two SETs or CMPs in a row are a select if they test the same source 0. A lone one must not
-    // become half of a select by what it reads now.
+    // become half of a select by what it reads now. There is a next code: a function ends in a RET.
     if (which == 0 && (changed.opcode == ztSL_SET || changed.opcode == ztSL_CMP)) {
         if (code->joinsPrevious) return false;
         if (code->next->joinsPrevious)

@@ -157,6 +157,7 @@ class Checker {
         const bool hasBlock = standsForStorageBlock(uniform)
                                   ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
                                   : isNoneOrIn(uniformBlocksOf(shader_), uniform->blockIndex);
+        // Elsewhere the offset counts in a block.
         const bool hasValueInMemory = variant_ == Variant::Kernel && uniform->offset >= 0 &&
                                       uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
                                       uniform->blockIndex == -1;
@@ -234,7 +235,7 @@ class Checker {
     }
     bool routine(const ztFUNCTION* routine) const {
         const auto isSound = [&](const ztFUNCTION_ARGUMENT& argument) {
-            return isTempOrNone(argument.temp) &&
+            return argument.temp < kMostRegisters && argument.enable <= ztSL_ENABLE_XYZW &&
                    isNoneOrIn(variablesOf(shader_), argument.variableIndex);
         };
         return uint64_t{routine->codeStart} + routine->codeLength <= shader_->codeCount &&
