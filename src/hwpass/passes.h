@@ -44,16 +44,18 @@ TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared: an address
 // that is computed from mediump integers, for example.
 TZC_DECLARE_PASS(TZC_ADJPRECISION);
-// For robust access, gives every access to memory its bounds, in the channels behind its address.
-// The chip checks them, or TZC_ROBUSTCHECK.
+// For robust access, gives every access to memory its bounds: beside the address, which is in x,
+// the lowest and the highest one that it may touch, in y and z. The chip checks them, or
+// TZC_ROBUSTCHECK.
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
 // Fits compute shaders to the chip. A thread finds its private memory by its number, and a work
-// group its local memory. Where there are only as many places as run at a time, the number is taken
-// modulo that many: those that share a place never run together. The id of the work group gets an
-// offset where several GPUs share a kernel, and what asks for a subgroup finds one of a single
-// invocation. All shaders get the uniform through which they find their spill memory.
+// group its local memory. Where the driver has fewer places than there are threads, the code takes
+// the number modulo their count, and the driver must see to it that two that share a place never
+// run together. The id of the work group gets an offset where several GPUs share a kernel, and what
+// asks for a subgroup finds one of a single invocation. All shaders get the uniform through which
+// they find their spill memory.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
@@ -115,6 +117,6 @@ TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Where a chip has no move of half floats, it moves a short with the same bits. In dual-16
 // mode a float of medium precision is a half float in its register: a conversion of it to an int is
-// told so here. Instructions get the bits by which some chips know the ends of blocks. Notes for
-// the driver what is done with each image.
+// told so here. Some chips want a mark on the instruction in front of the target of a jump. Notes
+// for the driver what is done with each image.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);
