@@ -50,7 +50,7 @@ static void printSearches(TZC_DUMPER* dumper, const TZC_HASH_STATISTICS& statist
 }
 
 void _tzcGEN_DumpHashTablePerf(TZC_DUMPER* dumper, const char* name, const TZC_HASH_TABLE* table) {
-    ztoOS_Print("Name : %s\n", name);
+    ztoOS_Print("Name : %s\n", name);  // on purpose not to the dumper
     if (!table->entryCount) {
         tzcDumper_PrintStrSafe(dumper, "This hash table no node.\n");
     } else {

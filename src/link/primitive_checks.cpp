@@ -3,9 +3,9 @@
 #include "config/chip.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
+#include "nur/shader/stage_layout.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
-#include "profile/stage_layout.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 

@@ -125,10 +125,12 @@ void forEachPiece(Emitter& code, NUR_Operand element, NUR_Symbol* reg, const Mov
     clearModifiers(&element);
     element.leftShift = 0;
     NUR_Operand_Change2Dest(&element);
-    if (type.regCount > step) element.typeId = type.rowTypeId;
+    // A single piece keeps the type that the place was named by, be it that of the whole array.
+    const bool isSingle = type.regCount <= step;
+    if (!isSingle) element.typeId = type.rowTypeId;
     NUR_Operand value = element;
     pointAt(&value, reg);
-    if (type.regCount <= step) value.typeId = reg->typeId;
+    if (isSingle) value.typeId = reg->typeId;
     move(&element, &value);
     for (uint32_t done = step; done < type.regCount; done += step) {
         code.check(advanceRegister(shader, &element, step));

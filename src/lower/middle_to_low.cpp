@@ -137,6 +137,7 @@ void TZC_LOWERM2LDIVMOD_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 }
 
 uint32_t TZC_LOWERM2LDIVMOD_NeedRun(TZC_PASS_WORKER* worker) {
+    // The shader keeps this level until the optimiser is through.
     return shaderOf(worker)->level == NUR_LEVEL_MIDDLE_LOWERED;
 }
 

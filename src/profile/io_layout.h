@@ -1,5 +1,6 @@
 // Where the inputs and outputs of one stage lie when no neighbour has a say: their I/O indices,
-// by which a profile lists them, and the offsets of those that live in memory.
+// by which a profile lists them, and the offsets of those that live in memory. The table at the top
+// of io_layout.cpp says who gives which index.
 #pragma once
 
 #include "nur/code/questions.h"

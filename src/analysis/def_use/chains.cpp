@@ -77,10 +77,7 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
     for (const uint32_t index : defs) {
         TZC_DU_DEF* def = defAt(du, index);
         TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
-        // TZC_DEF_USED_AS_INDEX becomes that of the newest usage, where the others gather what all
-        // usages do: _tzcDU_BuildWeb() comes next and asks whether this one is an index, which
-        // needs no web with the channels beside it.
-        def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
+        def->useProperties |= properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
     }

@@ -41,7 +41,7 @@ enum TZC_DU_DEF_FLAG : uint32_t {
 enum TZC_DU_USE_PROPERTY : uint32_t {
     TZC_DEF_USED_IN_FUNCTION = 0x1,  // and in no other one
     TZC_DEF_INDEXED_ARRAY = 0x2,     // in an array that is accessed through a register
-    TZC_DEF_USED_AS_INDEX = 0x4,     // by the usage that was added last; the build makes none such
+    TZC_DEF_USED_AS_INDEX = 0x4,     // by a usage with isIndex
     TZC_DEF_USED_BY_VISION = 0x8,    // as source 0; by a SWIZZLE as well
     TZC_DEF_STORED = 0x10,
 };
@@ -70,7 +70,7 @@ struct TZC_DU_USAGE {
         NUR_Operand* operand;
         uintptr_t outputReg;  // of a usage by an EMIT or OUTPUT_USAGE_INST
     };
-    uint32_t isIndex;  // for whoever records an index apart from its operand; the build does not
+    uint32_t isIndex;  // for whoever records an index apart from its operand; no pass does
 
     uint8_t channelMask;
     uint8_t halfMask;

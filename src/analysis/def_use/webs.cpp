@@ -154,13 +154,11 @@ static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seed
     return NUR_NONE;
 }
 
-// Adds what the instructions of the seeds write besides. What serves as an index may lie apart from
-// the other channels that its instruction writes, so such a seed brings none of them along.
+// Adds what the instructions of the seeds write besides.
 static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     const NUR_Inst* handled = nullptr;
     for (uint32_t i = 0, count = seeds.size(); i < count; ++i) {
         const TZC_DU_DEF* def = defAt(du, seeds[i]);
-        if (def->useProperties & TZC_DEF_USED_AS_INDEX) continue;
         if (isRealInst(def->inst) && def->inst == handled) continue;
         handled = def->inst;
         const RegRange regs = regsOfInst(def);
@@ -244,10 +242,7 @@ void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
         const TZC_DU_DEF* def = defAt(du, index);
         if (!def->inst) continue;
         const uint32_t mate = findInLine(du, def, regsOfInst(def), def->reg, def->channel + 1);
-        const bool isApart =
-            mate == NUR_NONE || (def->useProperties & TZC_DEF_USED_AS_INDEX &&
-                                 defAt(du, mate)->useProperties & TZC_DEF_USED_AS_INDEX);
-        if (!isApart) sets.unite(index, mate);
+        if (mate != NUR_NONE) sets.unite(index, mate);
         // A joint counts as tied. It makes no code (joints.h), so what it reads must lie where it
         // writes.
         if (def->flags & TZC_DEF_TIED && isJoint(def->inst)) {

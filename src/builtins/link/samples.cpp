@@ -64,7 +64,7 @@ ztSTATUS getInput(ztSHADER* shader, const char* name, uint32_t type, uint32_t pr
     return ztSTATUS_OK;
 }
 
-// The values of all arguments but the mode.
+// The values of all arguments but the mode, in the order of kSampleArguments.
 ztSTATUS getSampleState(ztSHADER* shader, uint32_t kind, sl::Scratch<sl::Source>& state) {
     ztUNIFORM *isMultisampled, *locations;
     TZC_TRY(getUniform(shader, "#EnableMultiSampleBuffer",

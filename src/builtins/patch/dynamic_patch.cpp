@@ -108,7 +108,8 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
     std::ranges::sort(steps, {}, &Step::turn);
     for (Step& step : steps) step.status = apply(shader, *step.directive);
 
-    // Of several failures, the first in the driver's order is reported.
+    // The first failure in the driver's order is reported, else the last status: a positive one is
+    // an answer.
     std::ranges::sort(steps, {}, &Step::order);
     ztSTATUS status = ztSTATUS_OK;
     for (const Step& step : steps) TZC_TRY(status = step.status);

@@ -1,6 +1,6 @@
-// Vision instructions cannot select the channels of a source. So the uniforms that they read are
-// marked to be placed from x on. Some chips are strict about the first source: there even the
-// address of the group's memory, which they deliver in the w of gl_LocalInvocationID, is copied.
+// Vision instructions read a register from its x on. So the uniforms that they read are marked to
+// be placed there. The address of the group's memory comes in the w of gl_LocalInvocationID: chips
+// that want a plain swizzle in source 0 get a copy of it.
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
@@ -17,7 +17,7 @@ static bool readsLocalAddress(const NUR_Operand* source) {
 
 void TZC_CLLOCALIDFIX_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
-    property->optionKind = TZC_OPTION_RA;
+    property->optionKind = TZC_OPTION_RA;  // without the register allocator it is of no use
 }
 
 uint32_t TZC_CLLOCALIDFIX_NeedRun(TZC_PASS_WORKER* worker) {

@@ -12,7 +12,7 @@
 #include "legacy/shader/temps.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/questions.h"
-#include "profile/stage_layout.h"
+#include "nur/shader/stage_layout.h"
 #include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/legacy/dump.h"

@@ -88,7 +88,7 @@ class Link {
     Stages stages_;
     uint32_t flags_;
     bool isKernel_;
-    uint32_t uploadMode_ = 0;
+    uint32_t uploadMode_ = 0;  // for ztLINKTREE::uploadMode
     Trees trees_ = {};
 };
 

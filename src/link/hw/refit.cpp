@@ -27,8 +27,7 @@ void tzc::loadFrom(uint32_t producer, Sep& geometry) {
     constexpr uint32_t kVertexBuffer = 0, kEvaluationBuffer = 2;
     const uint32_t buffer = producer == TZC_SEP_STAGE_DS ? kEvaluationBuffer : kVertexBuffer;
     for (TZC_MC_INST& inst : codeOf(geometry)) {
-        if (mcGetOpcode(&inst) == MC_OP_LOAD_ATTR && mcGet(inst, mcField::kStage) != buffer)
-            mcSet(inst, mcField::kStage, buffer);
+        if (mcGetOpcode(&inst) == MC_OP_LOAD_ATTR) mcSet(inst, mcField::kStage, buffer);
     }
 }
 

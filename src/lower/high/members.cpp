@@ -145,7 +145,8 @@ int64_t endOfMatrix(const NUR_Symbol* member, const NUR_Symbol* block, const NUR
                   count =
                       array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? UINT32_MAX : arrayLengthOf(array);
     for (int64_t part = 0; part < parts; ++part) {
-        // The next matrix whose first column or row does not end in front of the part.
+        // The next matrix whose first column or row does not end in front of the part. Where
+        // another one shares a byte, so does the first, with an earlier part.
         const int64_t place = part * partStride,
                       next = std::max<int64_t>((place - size) / stride + 1, 1);
         if (next < count && next * stride < place + size) return (parts - 1) * partStride + size;

@@ -34,7 +34,8 @@ void TZC_HL2ML_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->invalidatedAnalyses |= TZC_PASS_SPOILS_ALL;
 }
 
-// Converted legacy shaders come with the second of these levels.
+// A converted legacy shader may come with the second one, though its code is fit for the middle
+// level (legacy/convert/convert.cpp).
 uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
     const uint32_t level = shaderOf(worker)->level;
     return level == NUR_LEVEL_HIGH_EXPANDED || level == NUR_LEVEL_HIGH_LOWERED;
@@ -43,7 +44,7 @@ uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfAsked(shader, "Before HighLevel to MiddleLevel.");
-    // Those of Vulkan were checked when they were expanded.
+    // One of NUR_CLIENT_VK was checked when it was expanded. Those of other clients come expanded.
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
         TZC_TRY(checkExpanded(shader));
     for (NUR_Function* function : functionsOf(shader)) {

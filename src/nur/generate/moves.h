@@ -19,17 +19,17 @@ inline bool isNumber(uint32_t indexKind) {
     return indexKind == NUR_GENKIND_IMMEDIATE || indexKind == NUR_GENKIND_NONE;
 }
 
-// The types of a struct's fields, at the registers where they begin.
+// Calls visit(type, register) for each field of a struct that begins at firstRegister.
 template <class Visit>
-inline TZC_ERR forEachField(const NUR_Shader* shader, const NUR_Type* type, uint32_t index,
+inline TZC_ERR forEachField(const NUR_Shader* shader, const NUR_Type* type, uint32_t firstRegister,
                             Visit visit) {
     for (uint32_t id : fieldsOf(type)) {
         const NUR_Symbol* field = symbolAt(shader, id);
         const NUR_Type* fieldType = field ? typeAt(shader, field->typeId) : nullptr;
         if (!fieldType) return TZC_ERR_INVALID_DATA;
-        TZC_TRY(visit(fieldType, index));
+        TZC_TRY(visit(fieldType, firstRegister));
         const bool isUnion = type->flags & NUR_TYPEFLAG_UNION;
-        if (!isUnion) index += NUR_Type_GetDataRegCount(shader, fieldType, false);
+        if (!isUnion) firstRegister += NUR_Type_GetDataRegCount(shader, fieldType, false);
     }
     return TZC_OK;
 }

@@ -1,6 +1,7 @@
 // What the shader as a whole can be asked: its API and version, its stage, its functions.
 #include <cstring>
 
+#include "nur/shader/stage_layout.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/list.h"
@@ -145,12 +146,11 @@ uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_C
     }
 }
 
-// The shifts are those of the fields in profile/stage_layout.h.
 uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
-    const uint32_t domain = layoutCode & 0xf;
+    const uint32_t domain = tessField(layoutCode, kTessDomain);
     const bool isLines = domain > 1;  // 0 and 1 are triangles and quads
-    const uint32_t order = layoutCode >> 7 & 7;
-    const bool isPointMode = layoutCode >> 10 & 3;
+    const uint32_t order = tessField(layoutCode, kTessOrder);
+    const bool isPointMode = tessField(layoutCode, kTessPointMode);
     if (isPointMode) return TZC_TESS_OUTPUT_POINT;
     if (isLines) return TZC_TESS_OUTPUT_LINE;
     return order == 1 ? TZC_TESS_OUTPUT_TRIANGLE_CW : TZC_TESS_OUTPUT_TRIANGLE_CCW;

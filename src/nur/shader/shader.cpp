@@ -1,6 +1,7 @@
 // A shader's beginning and end.
 #include "tzc/nur/shader.h"
 
+#include "nur/shader/stage_layout.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/hash.h"
@@ -24,9 +25,6 @@ constexpr uint32_t kBlockCapacity = 10;  // of every table; they grow
 constexpr uint32_t kSmallBlock = 16384;
 constexpr uint32_t kBigBlock = 32768;
 constexpr uint32_t kFindsEntries = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
-
-// Each field holds what stands for nothing declared: see profile/stage_layout.h.
-constexpr uint16_t kDefaultTessLayout = 0x133;
 
 TZC_ERR initInstructions(NUR_Shader* shader) {
     TZC_MM* mm = &shader->pool.mm;
@@ -86,7 +84,7 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
     shader->baseSamplerReg = -1;
     shader->kernelNameId = NUR_NONE;
     if (kind == NUR_SHADER_TC || kind == NUR_SHADER_TE) {
-        shader->layout.tess.code = kDefaultTessLayout;
+        shader->layout.tess.code = kUnsetTessCode;
     }
     if (kind == NUR_SHADER_COMPUTE) {
         // Whoever makes an OpenCL kernel of it says afterwards whether it declares its size.

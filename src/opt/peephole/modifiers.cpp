@@ -18,6 +18,7 @@ struct TZC_PH_MODIFIER_ENTRY {
     bool (*fitsSource)(const NUR_Inst* inst, Use use);
 };
 
+// The texts are established outside this source, and so are their misspelt words.
 template <class... Things>
 bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
     return context.trace.refuse(kTraceModifiers, things...);
@@ -54,13 +55,17 @@ bool takesSign(const NUR_Inst* inst, Use use) {
            !(inst->opcode == NUR_OP_ABS && nurOpcodeIsComplex(user->opcode));
 }
 
+bool conjugatesSource1(uint32_t opcode) {
+    return opcode >= NUR_OP_CMADCJ && opcode <= NUR_OP_CSUBCJ;
+}
+
 // The modifier negates what the reader takes as the imaginary part, and cannot do so twice.
 bool takesConjugation(const NUR_Inst* inst, Use use) {
     const NUR_Inst* user = use.inst;
     if (inst->dest->swizzle != NUR_ENABLE_XY) return false;
     if (!nurOpcodeIsComplex(user->opcode)) return true;  // refused later, with a message
     if (user->opcode == NUR_OP_CONJ ||
-        (user->opcode >= NUR_OP_CMADCJ && use.operand == user->src[1]))
+        (conjugatesSource1(user->opcode) && use.operand == user->src[1]))
         return false;
     const auto isNumberAt = [&](uint32_t lane) {
         return !(user->dest->swizzle >> lane & NUR_ENABLE_XY) ||
@@ -160,6 +165,7 @@ TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
         }
         NUR_Operand dest = *inst->dest;
         dest.swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
+        // The definition's own type reaches up to its last channel. Moved ones may lie beyond.
         if (dest.swizzle == moved) dest.typeId = def->dest->typeId;
         if (def->opcode == NUR_OP_MOV) {
             def->opcode = row.opcode;  // the name of a move that saturates

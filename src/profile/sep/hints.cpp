@@ -1,6 +1,6 @@
 // The execution hints of a stage: what the passes found out about it, in the profile's own codes.
+#include "nur/shader/stage_layout.h"
 #include "profile/sep/generate.h"
-#include "profile/stage_layout.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"

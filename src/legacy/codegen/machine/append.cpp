@@ -150,7 +150,8 @@ ztSTATUS _ztCG_CopySourceToScratch(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32
     whole.relative = source.relative;
     uint32_t scratch;
     TZC_TRY(takeScratch(codegen, ztSL_ENABLE_XYZW, &scratch));
-    // Halving a value for dual-16 code must know what it is, and leaves nothing of an address.
+    // In dual-16 code a copy keeps 16 bits of each channel, and its type says how to cut it. An
+    // address needs all 32, so it goes to a high-precision register.
     const bool isAddress = codegen->isDual16 && slot < 2 && mcIsMemoryAccess(opcodeOf(inst));
     TZC_MC_INST move = helper(inst, MC_OP_MOV,
                               isAddress           ? MC_TYPE_U32

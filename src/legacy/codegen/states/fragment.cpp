@@ -39,7 +39,7 @@ Colors sortColors(StageStates& stage) {
                                           ? output->location
                                           : std::ranges::find(colors, nullptr) - colors.begin();
             // The application has as many as GLSL says, the compiler's own outputs as many as the
-            // chip. Only the older languages have built-in colours, and promise four of them.
+            // chip. Only languages older than ES 3 have built-in colours, and promise four of them.
             uint32_t limit = ztGetGLSLCaps()->words[ztGLSL_DRAW_BUFFERS];
             if (sl::nameOf(output).starts_with('#')) limit = stage.tree->hwCaps.renderTargetCount;
             if (sl::isBuiltin(output, ztBUILTIN_COLOR))
@@ -197,8 +197,8 @@ void programVaryings(StageStates& stage) {
         stage.set(STATE_VARYING_INTERPOLATION_3, packFields(varyings.interpolations, 2, 3));
 }
 
-// The state has a bit for a last input of at most two components. It stands for floats alone: an
-// integer counts as wide.
+// Bit 0 is always set. The state has another one for a last input of at most two components. It
+// stands for floats alone: an integer counts as wide.
 uint32_t specialInputsState(const StageStates& stage) {
     uint32_t type = ztTYPE_FLOAT_X4;
     for (const ztATTRIBUTE* attribute : attributesOf(stage.shader))

@@ -91,7 +91,7 @@ uint32_t componentsOf(const Record* record) {
 
 ztSTATUS checkTempCount(const ztSHADER* shader);
 ztSTATUS checkClient(const ztSHADER* shader);
-ztSTATUS checkKernelIsChosen(const ztSHADER* shader);
+ztSTATUS checkKernel(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
 void warnOfStructures(const ztSHADER* shader);

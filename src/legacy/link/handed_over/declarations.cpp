@@ -23,8 +23,9 @@ ztSTATUS checkClient(const ztSHADER* shader) {
                       sl::stageName(shader));
 }
 
-// The code names the arguments by their places in the room for those of one kernel.
-ztSTATUS checkKernelIsChosen(const ztSHADER* shader) {
+// The kernels of a program number their arguments alike, so one must have been chosen. It also
+// needs a language or a size of work groups.
+ztSTATUS checkKernel(const ztSHADER* shader) {
     if (shader->type != ztSHADER_TYPE_CL || !shader->kernelFunctionCount) return ztSTATUS_OK;
     if (!(shader->flags & ztSHADER_FLAG_LOADED_KERNEL))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -64,13 +65,17 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
     return checkTypesOf(uniformsOf(shader));
 }
 
+static bool holdsNumbers(const ztUNIFORM* uniform) {
+    return numbersOf(uniform) != Numbers::kAny;
+}
+
 // A sampler or image has children as well: the uniforms that tell its size and the like.
 void warnOfStructures(const ztSHADER* shader) {
     const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
         if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
-            numbersOf(uniform) != Numbers::kAny)
+            holdsNumbers(uniform))
             parent = uniform;
     }
     if (empty)

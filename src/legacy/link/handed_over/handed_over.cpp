@@ -33,7 +33,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     TZC_TRY(checkTempCount(shader));
     TZC_TRY(checkClient(shader));
-    TZC_TRY(checkKernelIsChosen(shader));
+    TZC_TRY(checkKernel(shader));
     TZC_TRY(checkFunctionEnds(shader));
     TZC_TRY(checkPosition(shader));
     TZC_TRY(checkLayout(shader));

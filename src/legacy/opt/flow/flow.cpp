@@ -100,7 +100,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // An emit reads all outputs. The summary of its function hands that on to the calls.
+    // Lists the accesses of an emit, which reads all outputs. The summary of its function hands
+    // that on to the calls.
     ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
 
     // Those of all qualifiers (in, out and both) but one.
@@ -382,7 +383,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // Takes back all that the block and those below it have defined.
+    // Frees the slots of what the block and those below it have defined: they hold again what they
+    // held before.
     ztSTATUS ztOpt_FreeDefinitionTable(const Block& block) {
         TZC_TRY(flow_.changes.makeRoomFor(undo_.size() - block.mark));
         Change* change = flow_.changes.end();

@@ -11,6 +11,7 @@ using namespace tzc;
 
 namespace {
 
+// A new plain field of ztSHADER has to be listed here.
 void copySettings(ztSHADER& to, const ztSHADER& from) {
     for (uint32_t ztSHADER::*word : {&ztSHADER::id,
                                      &ztSHADER::shaderId,

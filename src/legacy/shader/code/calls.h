@@ -27,7 +27,7 @@ class CodeOwners {
     Scratch<ztFUNCTION*> owners_;
 };
 
-// A function without code starts nowhere, so one with code is preferred.
+// A function without code may have the same codeStart as the one behind it, which is meant then.
 ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target);
 
 inline constexpr std::string_view kVisionPrefix = "kex_intrinsic_";

@@ -145,7 +145,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
     else
         TZC_TRY(addAddress(shader, block, count, ztTYPE_UINT, std::max<uint32_t>(addressCount, 1),
                            ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_USED_IN_SHADER));
-    block->auxHalf = element;
+    block->auxHalf = element;  // in an array of blocks
     block->linkedIndex = -1;
     if (special) *special = count;
     TZC_TRY(append(shader->uniformBlocks, count, block, description, storageKind, out));

@@ -1,4 +1,5 @@
-// From a program of kernels to the shader of one.
+// From a program of kernels to the shader of one. A kernel's code is its body, and behind that the
+// entry part, which moves the arguments into place and calls the body (tzc/legacy/function.h).
 #include "legacy/shader/merge/load_kernel.h"
 
 #include "config/gates.h"

@@ -78,7 +78,7 @@ inline constexpr Predicate
     _ztCG_IsKernelDivTrigPi = every<isKernel, _ztCG_HasDivTrigPi>;
 // clang-format on
 
-// Means any stage without neighbours from which a level could be found.
+// Means any stage without neighbouring pixels, from which a texture's level could be found.
 inline bool _ztCG_IsVertexShader(const Site& at) {
     return at.tree()->shader->type != ztSHADER_TYPE_FRAGMENT;
 }
@@ -245,7 +245,8 @@ inline bool _ztCG_IsCubeArrayShadow(const Site& at) {
     return at.codegen->hasTexLodBias && sampler &&
            sampler->type == ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW;
 }
-// That of a cube array is full. Only chips that take the bias beside it come here with those.
+// Whether the coordinate has no use for its w. That of a cube array has, but only chips that take
+// the bias beside the coordinate come here with one.
 inline bool coordinateLeavesW(const Site& at) {
     const ztUNIFORM* sampler = samplerOf(at.tree()->shader, at.source(0));
     return !at.codegen->hasTexLodBias || (sampler && !isCubeArray(sampler));

@@ -21,8 +21,12 @@ inline uint32_t tessField(uint32_t code, TessField field) {
 }
 
 // What a value adds to the code.
-inline uint32_t inTessField(uint32_t value, TessField field) {
+constexpr uint32_t inTessField(uint32_t value, TessField field) {
     return (value & field.mask) << field.shift;
 }
+
+inline constexpr uint16_t kUnsetTessCode =
+    inTessField(kTessDomain.unset, kTessDomain) | inTessField(kTessSpacing.unset, kTessSpacing) |
+    inTessField(kTessOrder.unset, kTessOrder) | inTessField(kTessPointMode.unset, kTessPointMode);
 
 }  // namespace tzc
