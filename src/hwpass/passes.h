@@ -36,10 +36,11 @@ TZC_DECLARE_PASS(TZC_TABLES);
 // or drop pixels.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // Settles what the optimisations rely on: one exit for each function, a precision for each value
-// that has none, and numbers as immediates. Refuses recursion, and makes floats of integers on
-// chips without them. Then finds the calls that TZC_IL must still replace: of functions that get a
-// texture from their caller, and all of them where TZC_CUTWGSIZE may have work, which can handle no
-// calls.
+// that has none, and scalar numbers as immediates, which stand in the instruction itself. Refuses
+// recursion, and makes floats of integers on chips without them. Then finds the calls that TZC_IL
+// must still replace: of functions that get a texture from their caller, as legacy shaders and
+// libraries may have brought some, and all of them where TZC_CUTWGSIZE may have work, which can
+// handle no calls.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared: an address
 // that is computed from mediump integers, for example.
@@ -91,11 +92,11 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // code.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Fits what is left to the chip before code is generated. A modifier that the chip lacks, such as
-// the absolute value of an integer, becomes an instruction. A vision instruction reads and writes
-// other types by itself, in place of the casts that front ends put around it. In dual-16 mode the
-// chip cuts values to 16 bits, or widens them, as an instruction reads them. Where one reads the
-// bits of a float as an integer, that would spoil them: a move brings the float to the right width
-// first.
+// the absolute value of an integer, becomes an instruction. The casts that front ends put around a
+// vision instruction go: it reads and writes the types that they made by itself. In dual-16 mode
+// the chip cuts values to 16 bits, or widens them, as an instruction reads them. Where one reads
+// the bits of a float as an integer, that would spoil them: a move brings the float to the right
+// width first.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
@@ -117,6 +118,7 @@ TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding. What runs for one thread at a time is written once for
 // each. Where a chip has no move of half floats, it moves a short with the same bits. In dual-16
 // mode a float of medium precision is a half float in its register: a conversion of it to an int is
-// told so here. Some chips want a mark on the instruction in front of the target of a jump. Notes
-// for the driver what is done with each image.
+// told so here. Some chips must know in advance that the next instruction is the target of a jump:
+// the one before it gets a mark. Notes for the driver how each texture and image is used: sampled,
+// loaded, stored, or asked for its size.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);
