@@ -191,11 +191,13 @@ static void printProgram(const Program* program) {
     ztATTRIBUTE* place;
     check(ztSHADER_GetAttributeByName(vertex, "place", 5, &place), "place");
     printf("place: r%d\n", place->inputIndex);
-    const int32_t reg = findUniform(vertex, "size")->physical;
-    if (reg < 0)
-        printf("size: read by no code, only by the driver\n");
+    const ztUNIFORM* size = findUniform(vertex, "size");
+    if (size->physical >= 0)
+        printf("size: c%d\n", size->physical);
+    else if (size->blockIndex >= 0)
+        printf("size: byte %d of #DefaultUBO\n", size->offset);
     else
-        printf("size: c%d\n", reg);
+        printf("size: read by no code, only by the driver\n");
     computeUniforms(vertex, program->state.hints->vsConstAddress / 4);
     const ztUNIFORM* picture = findUniform(program->shaders[ztHINTS_STAGE_FRAGMENT], "picture");
     printf("picture: sampler slot %d of the fragment stage\n", picture->physical);

@@ -422,11 +422,21 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
                  caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX];
          },
          "one stageConstStateBase for the vertex stage and for stage 4", 0},
+        {[](ztHW_CAPS& caps) {
+             caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] =
+                 caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX] + 4;
+         },
+         "stageConstStateBase[0] and [4] so close together", 0},
+        {[](ztHW_CAPS& caps) {
+             caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] =
+                 caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX] + 8;
+         },
+         nullptr, 0},
     };
     for (const auto& [forget, warning, firstTarget, hasVertices] : rows) {
         Pipeline pipeline("full");
         forget(pipeline.chip.caps);
-        if (hasVertices) pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
+        if (hasVertices) pipeline.add(TZC_SEP_STAGE_VS, 1, 1).constMapping.hwConstRegCount = 2;
         Sep& sep = pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
         sep.outputMapping.perVertex.usageMappings[TZC_IO_USAGE_COLOR].ioIndexMask = 1;
         sep.constMapping.hwConstRegCount = 1;

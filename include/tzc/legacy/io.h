@@ -282,7 +282,8 @@ TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, ui
                                                       uint32_t* type, uint32_t* isArray,
                                                       uint32_t* arrayLength);
 /* Adds to the offset of each buffer the bytes that one vertex takes there. Only "gl_NextBuffer"
- * ends one, so for ztFEEDBACK_SEPARATE the next function is the right one. */
+ * ends one, so for ztFEEDBACK_SEPARATE the next function is the right one. Where nothing is
+ * captured, both give ztSTATUS_INVALID_DATA, and no word of it. */
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader,
                                                             uint32_t* offsets);
 TZC_API ztSTATUS ztSHADER_GetTransformFeedbackVaryingStrideSeparate(const ztSHADER* shader,

@@ -63,6 +63,7 @@ enum {
     ztSHADER_FLAG_HAS_MAIN = 0x800000,          /* the front end's: ztSHADER_MergeShader needs it */
     ztSHADER_FLAG_GROUP_ID_OFFSET = 0x1000000,  /* an offset is added to the work group id */
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
+    ztSHADER_FLAG_LINKED_ALONE = 0x4000000, /* with ztLINK_SEPARATE_STAGES */
 };
 
 /* ztSHADER.clientApiVersion */
@@ -88,6 +89,7 @@ typedef enum ztLANGUAGE {
     ztLANGUAGE_VG = 'V' | 'G' << 8,
 } ztLANGUAGE;
 
+/* The version is that of the language: (3, 2) for ES 3.2, and (4, 4) for GLSL 4.40. */
 #define ztCOMPILER_TYPE(language, shaderType) ((uint32_t)(language) | (uint32_t)(shaderType) << 16)
 #define ztCOMPILER_VERSION(major, minor) ((uint32_t)(major) << 24 | (uint32_t)(minor) << 16)
 

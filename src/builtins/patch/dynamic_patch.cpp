@@ -6,6 +6,7 @@
 #include "builtins/patch/opencl/opencl.h"
 #include "config/gates.h"
 #include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/dump.h"
 
@@ -126,6 +127,7 @@ ztSTATUS ztSHADER_DynamicPatch(ztSHADER* shader, ztPATCH_DIRECTIVE* list) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkNotDestroyed(shader));
     dump(shader, "Before Dynamic Patche (recompile) Shader");
+    if (list) sl::warnIfTooLate(shader, "directives");
     shader->flags &= ~uint32_t{ztSHADER_FLAG_LONG_DIRECTIVE};
     const ztSTATUS status = applyAll(shader, list);
     const ztSTATUS packed = ztSHADER_Pack(shader);

@@ -235,6 +235,8 @@ ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* sta
     if (!state) return ztSTATUS_OK;
     TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
+    if (flags & ztLINK_SEPARATE_STAGES)
+        for (ztSHADER* shader : present(stages)) shader->flags |= ztSHADER_FLAG_LINKED_ALONE;
     return ztSTATUS_OK;
 }
 

@@ -35,4 +35,7 @@ const char* shownName(const Record* record) {
     return builtin ? builtin->canonicalName : record->name;
 }
 
+// Warns of what the caller gives a stage that only a link takes, if none will come any more.
+void warnIfTooLate(const ztSHADER* shader, const char* what);
+
 }  // namespace tzc::sl

@@ -3,6 +3,7 @@
 
 #include "config/chip.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 #include "tzc/options.h"
@@ -18,6 +19,16 @@ bool isES(const ztSHADER* shader, uint32_t major, uint32_t minor) {
 }
 
 }  // namespace
+
+// A pipeline takes it from a stage that was linked alone, and a kernel may be linked again.
+void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
+    if (!(shader->flags & ztSHADER_FLAG_LINKED) || shader->flags & ztSHADER_FLAG_LINKED_ALONE ||
+        shader->type == ztSHADER_TYPE_CL)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_REQUEST),
+                         "the %s shader gets %s after its link, and so in vain",
+                         sl::stageName(shader), what);
+}
 
 ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {
     if (!shader || !words) return ztSTATUS_INVALID_ARGUMENT;

@@ -168,7 +168,10 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     passage.giveSlot(index, input);
     // Stages that were compiled apart may keep it in different places.
     if (output.inMemory && input.inMemory && slotOf(output) != slotOf(input)) {
-        return TZC_ERR_INTERFACE_MISMATCH;
+        return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
+                          "the %s stage and the one behind it keep one of their varyings in "
+                          "different places",
+                          stageName(passage.producer));
     }
     linkChannels(input, &passage.outputLinks[index]);
     linkChannels(input, &passage.inputLinks[index]);

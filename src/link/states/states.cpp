@@ -50,6 +50,27 @@ void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
                              "the pipeline has a fragment stage, and no other before it");
 }
 
+// Of two stages whose constants have places of their own, but too close together. Where they have
+// one place, each stage tells.
+void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) {
+    const uint32_t* bases = caps.stageConstStateBase;
+    const auto sizeOf = [](const StageRecord& record) {
+        return record.sep ? 4 * record.sep->constMapping.hwConstRegCount : 0;
+    };
+    const auto reachesInto = [&](uint32_t one, uint32_t other) {
+        return sizeOf(records[other]) && bases[one] < bases[other] &&
+               bases[one] + sizeOf(records[one]) > bases[other];
+    };
+    for (uint32_t stage = 1; stage < records.size(); ++stage)
+        for (uint32_t other = 0; other < stage && !records[stage].constBaseState; ++other)
+            if (reachesInto(stage, other) || reachesInto(other, stage))
+                tzcERR_ReportWarning(__FILE_NAME__, __LINE__,
+                                     shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                                     "the chip's description has stageConstStateBase[%u] and [%u] "
+                                     "so close together that the constants of the stages overlap",
+                                     other, stage);
+}
+
 ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
     const Sep* before = nullptr;
     for (uint32_t place = 0; place < TZC_HW_STAGE_COUNT; ++place) {
@@ -139,6 +160,7 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
     // With link flags the stages are separate programs, and have no neighbour to be fitted to.
     if (!linkFlags) TZC_TRY(tzcERR_ErrToStatus(fragment.fit(&fitted)));
     TZC_TRY(tzcLinkHwShaders(&fitted, records, linkFlags));
+    if (!linkFlags) warnOfOverlap(request->systemContext->hwConfig->caps, records);
     TZC_TRY(tzcInitializeHwPipelineShadersStates(request->systemContext, states));
 
     StateContext context;

@@ -206,6 +206,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          "TEXBIAS .* stands behind TEXLOD: only one can modify"},
         {"uniform atomic_uint c\n ATOMADD u2.x, c, 1u\n MOV t1, a", kInvalid,
          "the atomic counter 'c' of the vertex shader has no counterBuffer"},
+        {"attribute sampler2D map\n MOV t1, map.x", kInvalid,
+         "reads the input 'map' of type sampler2D, which only a uniform can have"},
         {"attribute float gl_FrontFacing\n MOV t1, gl_FrontFacing.x", kInvalid,
          "reads 'gl_FrontFacing', which only a fragment shader has"},
         {"attribute uint3 #group_id\n I2F t1, #group_id.x", kInvalid,
@@ -548,6 +550,7 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
     const std::pair<void (*)(ztUNIFORM_BLOCK*, ztUNIFORM*), const char*> ofUniforms[] = {
         {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
         {[](auto* block, auto*) { ++block->description.firstMember; }, "has another before it"},
+        {[](auto* block, auto*) { block->auxHalf = 1; }, "element of an array, .* no prevBlock"},
         {[](auto*, auto* last) { last->category = ztUNIFORM_NORMAL; }, "of another category"},
         {[](auto*, auto* last) { last->blockIndex = 1; }, "a member with another blockIndex"},
         {[](auto*, auto* last) { last->parent = 0; }, "a member whose parent is not -1"},
@@ -699,6 +702,21 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
             (void)program.link(kFlags);
             EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
         }
+    }
+}
+
+TEST(LegacyLink, WarnsOfSharedVariablesThatAreNotMarked) {
+    useChip("full");
+    for (const char* mark : {"shared", ""}) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+             "storageblock #mine size(16) " +
+             std::string(mark) + "\n LOAD u2, #mine, 0u\n STORE u2, S, 0u"});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr(*mark ? "" : "work groups share the memory of '#mine'"));
     }
 }
 

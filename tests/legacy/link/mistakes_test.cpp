@@ -253,6 +253,25 @@ TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
     }
 }
 
+TEST(LegacyMistakes, ATexelIsWrittenWhole) {
+    const std::tuple<uint32_t, const char*, bool> rows[] = {
+        {ztIMAGE_RGBA8, "t1", true},
+        {ztIMAGE_RGBA8, "t1.x", false},
+        {ztIMAGE_R32F, "t1.x", true},
+        {ztIMAGE_DEFAULT, "t1.x", true},
+    };
+    useChip("full");
+    for (const auto& [format, texel, isRight] : rows) {
+        LegacyProgram program({std::string("compute layout(4, 1, 1, 1)\n uniform image2D flat\n"
+                                           "attribute uint3 #global_id\n MOV t1, 1.0\n"
+                                           "IMAGE_WR ") +
+                               texel + ", flat, #global_id"});
+        program.shaders[0]->uniforms[0]->imageTexelFormat = format;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, isRight ? "" : "'flat' a part of a texel"),
+                  "");
+    }
+}
+
 // Where a builder function takes no format, the operand is a float's.
 TEST(LegacyMistakes, ThePlaceOfATexelIsAnIntegerWhateverItsFormat) {
     for (const uint32_t level : kLevels)
@@ -318,7 +337,10 @@ TEST(LegacyMistakes, AnAtomicOperationChangesOneWord) {
         "compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n ";
     const std::pair<const char*, const char*> rows[] = {
         {"ATOMADD u2.x, S.x, 1u", ""},
-        {"ATOMADD t2.x, S.x, 1.0", ""},
+        {"ATOMADD t2.x, S.x, 1.0", "takes integers, and of floats only ATOMXCHG is sure"},
+        {"ATOMXCHG t2.x, S.x, 1.0", ""},
+        {"ATOMCMPXCHG u2.x, S.x, 0u", ""},
+        {"ATOMCMPXCHG u2.x, S.x, 7u", "expects the value that it writes"},
         {"ATOMADD u2.xy, S.x, 1u", "writes several components, and gives one"},
         {"ATOMADD t2.x, S.x, 1u", "the bits of an integer for a float"},
         {"ATOMADD temp.char(2).hp.x, S.x, 1u", "a target of less than 32 bits"},
@@ -334,32 +356,69 @@ TEST(LegacyMistakes, AnAtomicOperationChangesOneWord) {
               "");
 }
 
+// Nothing converts the value.
+TEST(LegacyMistakes, AShortStoreTakesTheLowBitsOfAnInteger) {
+    useChip("full");
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n"
+        "uniform float k\n SIN t3.x, k.x\n F2I i4.x, t3.x\n ";
+    for (const char* store :
+         {"STORE temp.char(%).hp.x, S.x, 0u", "STORE1 temp.char(5).hp.x, S.x, temp.char(%).hp.x"})
+        for (const char* temp : {"3", "4"}) {
+            LegacyProgram program({head + replaced(store, "%", temp)});
+            EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                              *temp == '3' ? "takes the floats in temp 3 for integers" : ""),
+                      "")
+                << store;
+        }
+}
+
 // An index reaches as far as the array around the structure, which only its records tell.
 TEST(LegacyMistakes, AnArrayOfStructuresHasARecordWithDimensions) {
-    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
-        {[](ztSHADER*) {}, ""},
+    const std::tuple<void (*)(ztSHADER*), const char*, ztSTATUS> rows[] = {
+        {[](ztSHADER*) {}, "", ztSTATUS_OK},
         {[](ztSHADER* shader) {
              shader->uniforms[0]->arrayDimCount = 0;
              shader->uniforms[0]->arrayLength = 1;
          },
-         "reads 'lights.0..color' through an index, and no record"},
+         "reads 'lights.0..color' through an index, and no record", ztSTATUS_OK},
         {[](ztSHADER* shader) {
              for (ztUNIFORM* uniform : tzc::uniformsOf(shader))
                  if (uniform->category == ztUNIFORM_NORMAL) uniform->parent = -1;
          },
-         "reads 'lights.0..color' through an index, and no record"},
+         "reads 'lights.0..color' through an index, and no record", ztSTATUS_OK},
         {[](ztSHADER* shader) { shader->uniforms[1]->category = ztUNIFORM_NORMAL; },
-         "'lights.0.' .* has members, and the category ztUNIFORM_NORMAL"},
+         "'lights.0.' .* has members, and the category ztUNIFORM_NORMAL", ztSTATUS_OK},
+        {[](ztSHADER* shader) { shader->uniforms[0]->arrayLength = 3; },
+         "'lights' .* has 3 elements, and records of 2", ztSTATUS_OK},
+        {[](ztSHADER* shader) { shader->uniforms[0]->arrayLength = 1; },
+         "'lights' .* has the length 1, and records of 2", ztSTATUS_INVALID_DATA},
     };
     useChip("full");
-    for (const auto& [spoil, reason] : rows) {
+    for (const auto& [spoil, reason, status] : rows) {
         LegacyProgram program(
             {kVertex,
              "fragment\n attribute float4 v location(0)\n output float4 o location(0) = t1\n"
              "uniform struct lights[2] { float4 place  float4 color }\n"
              "F2I i2.x, v.x\n MOV t1, uniform(3+i2.x)"});
         spoil(program.shaders[ztHINTS_STAGE_FRAGMENT].get());
-        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "");
+    }
+}
+
+// Longer values lie in constant memory.
+TEST(LegacyMistakes, AnInitializerHasRoomForSixteenWords) {
+    useChip("full");
+    for (const uint32_t length : {4, 5}) {
+        LegacyProgram program({"vertex\n uniform float4 w[" + std::to_string(length) +
+                               "]\n output float4 gl_Position = t1\n MOV t1, w[3]"});
+        ztUNIFORM* table = program.shaders[0]->uniforms[0];
+        table->flags |= ztUNIFORM_FLAG_INITIALIZED;
+        table->initializer[15] = 1;
+        const bool fits = length == 4;
+        EXPECT_EQ(faultOf(program, kFlags, fits ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
+                          fits ? "" : "'w' .* has 20 words, and its initializer room for 16"),
+                  "");
     }
 }
 
@@ -396,6 +455,26 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         directive.inputConversion = &conversion;
         return ztSHADER_DynamicPatch(vertex.get(), &directive);
     };
+    const auto linkBefore = [&](uint32_t flags, auto call) {
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+             "MOV t1, a"});
+        (void)program.link(kFlags | flags);
+        return call(program.shaders[0].get());
+    };
+    const auto captureLate = [](ztSHADER* linked) {
+        const char* name = "gl_Position";
+        return ztSHADER_SetTransformFeedbackVarying(linked, 1, &name, ztFEEDBACK_INTERLEAVED);
+    };
+    const auto patchLate = [](ztSHADER* linked) {
+        ztPATCH_DIRECTIVE directive = {};
+        directive.kind = ztPATCH_IGNORED;
+        return ztSHADER_DynamicPatch(linked, &directive);
+    };
+    const auto takeTemps = [&](uint32_t count) {
+        return ztSHADER_NewTempRegs(vertex.get(), count, ztTYPE_FLOAT_3X4) ? ztSTATUS_OK
+                                                                           : ztSTATUS_FAILED;
+    };
     const auto merge = [&](const std::string& other) {
         const LegacyShaderPtr main =
             parseLegacy("vertex flags(0x800000)\n CALL f\n function f() {\n RET\n }");
@@ -429,6 +508,13 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         {[&] { return merge("vertex\n function g() {\n RET\n }"); }, ztSTATUS_OK, ""},
         {[&] { return merge("vertex\n function f() {\n RET\n }"); }, ztSTATUS_OK,
          "define the function 'f'"},
+        {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, captureLate); }, ztSTATUS_OK, ""},
+        {[&] { return linkBefore(0, captureLate); }, ztSTATUS_OK,
+         "gets the names for transform feedback after its link, and so in vain"},
+        {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, patchLate); }, ztSTATUS_OK, ""},
+        {[&] { return linkBefore(0, patchLate); }, ztSTATUS_OK, "gets directives after its link"},
+        {[&] { return takeTemps(3); }, ztSTATUS_OK, ""},
+        {[&] { return takeTemps(1); }, ztSTATUS_OK, "takes 1 of the 3 temps that a matrix3x4"},
     };
     for (const auto& [call, status, reason] : rows) {
         hepTestCaptureConsole();
@@ -461,7 +547,11 @@ TEST(LegacyMistakes, AnAtomicCounterHasAPlaceInABuffer) {
         {[](ztUNIFORM* counter) { counter->offset = -1; }, kInvalid, "'hits' .* the offset -1"},
         {[](ztUNIFORM* counter) { counter->offset = 2; }, kInvalid, "'hits' .* the offset 2"},
         {[](ztUNIFORM* counter) { counter->counterBuffer = 1; }, kInvalid,
-         "counterBuffer of 'hits' .* is a counter"},
+         "counterBuffer of 'hits' .* is 'hits' of type atomic_uint"},
+        {[](ztUNIFORM* counter) { counter->counterBuffer = 2; }, kInvalid,
+         "counterBuffer of 'hits' .* is 'flat' of type image2D"},
+        {[](ztUNIFORM* counter) { counter->flags &= ~uint32_t{ztUNIFORM_FLAG_ATOMIC_COUNTER}; },
+         ztSTATUS_OK, "'hits' .* has no ztUNIFORM_FLAG_ATOMIC_COUNTER"},
         {[](ztUNIFORM* counter) { counter->type = ztTYPE_UINT; }, ztSTATUS_OK,
          "'hits' .* of type uint, and not ztTYPE_ATOMIC_UINT"},
     };
@@ -469,7 +559,7 @@ TEST(LegacyMistakes, AnAtomicCounterHasAPlaceInABuffer) {
     for (const auto& [change, status, reason] : rows) {
         LegacyProgram program(
             {"compute layout(4, 1, 1, 1)\n uniform uint buffer\n uniform atomic_uint hits "
-             "offset(4)\n"
+             "offset(4)\n uniform image2D flat\n"
              "ATOMADD u2.x, hits, 1u"});
         ztUNIFORM* counter = program.shaders[0]->uniforms[1];
         counter->flags |= ztUNIFORM_FLAG_ATOMIC_COUNTER;

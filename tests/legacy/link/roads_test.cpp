@@ -541,4 +541,18 @@ TEST(Roads, AListedApplicationGivesAUniformTwoPrecisions) {
     }
 }
 
+// The driver knows the uniforms with the answers by their records alone.
+TEST(Roads, ATextureTellsItsSizeAndItsLevels) {
+    for (const char* query : {"GET_SAMPLER_LBS i2, map", "GET_SAMPLER_LBS i2, maps[2]",
+                              "GET_SAMPLER_LMM i2, map", "GET_SAMPLER_LMM i2, maps[1]"})
+        EXPECT_EQ(legacyLinksRight({"vertex\n attribute float4 a\n"
+                                    "output float4 gl_Position = t1\n MOV t1, a",
+                                    std::string("fragment\n uniform sampler2D map\n"
+                                                "uniform sampler2D maps[3]\n"
+                                                "output float4 color location(0) = t1\n ") +
+                                        query + "\n I2F t1, i2.xyyy"}),
+                  "")
+            << query;
+}
+
 }  // namespace

@@ -253,14 +253,22 @@ ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sym
         for (const ztUNIFORM* child : childrenOf(shader, sampler))
             lastChild = sl::uniformPosition(shader, child->index);
     }
+    // The levels are floats or integers, as the first query wants them. An array of samplers has an
+    // element for each.
+    const bool isFloat = builtinType(elementType(nur, symbol->typeId)).flags & NUR_BUILTIN_FLOAT;
+    const NUR_Type* type = typeAt(nur, symbol->typeId);
+    const bool isArray = type->kind == NUR_TYPEKIND_ARRAY;
+    const int32_t length = isArray ? arrayLengthOf(type) : 1;
     symbol->uniform->physicalIndex = static_cast<uint16_t>(shader->uniformCount);
-    return sl::declareUniform(shader, textAt(nur, symbol->nameId),
-                              {.type = made->type,
-                               .precision = made->precision,
-                               .category = made->category,
-                               .parent = parent,
-                               .prevSibling = lastChild},
-                              nullptr);
+    return sl::declareUniform(
+        shader, textAt(nur, symbol->nameId),
+        {.type = kind == NUR_UNIFORM_LOD_MIN_MAX && !isFloat ? +ztTYPE_INT_X4 : made->type,
+         .precision = made->precision,
+         .arrayLengths = {&length, isArray},
+         .category = made->category,
+         .parent = parent,
+         .prevSibling = lastChild},
+        nullptr);
 }
 
 ztSTATUS addTable(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol* symbol, uint32_t type,

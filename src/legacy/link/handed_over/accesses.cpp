@@ -179,10 +179,7 @@ ztSTATUS checkConstantMemory(HandedOver& handed, const Inst& inst, const ztUNIFO
 
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
     const ztSHADER* shader = handed.shader;
-    const auto isCounter = [](const ztUNIFORM* uniform) {
-        return sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;
-    };
-    if (!isCounter(counter)) {
+    if (sl::typeInfoOf(counter).category != ztCATEGORY_ATOMIC) {
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "the atomic counter '%s' of the %s shader is of type %s, and not "
                       "ztTYPE_ATOMIC_UINT, so its offset does not count",
@@ -190,16 +187,24 @@ ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
         return ztSTATUS_OK;
     }
     const ztUNIFORM* buffer = uniformsOf(shader).at(counter->counterBuffer);
-    if (buffer && isCounter(buffer))
+    if (!buffer) return ztSTATUS_OK;  // whoever loads the counter refuses it
+    if (!isOfNumbers(buffer))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "the counterBuffer of '%s' in the %s shader is a counter, and not the "
-                          "uniform with the address of the buffer",
-                          counter->name, sl::stageName(shader));
-    if (counter->offset >= 0 && counter->offset % 4 == 0) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                      "the atomic counter '%s' of the %s shader has the offset %d, where no word "
-                      "of its buffer begins",
-                      counter->name, sl::stageName(shader), counter->offset);
+                          "the counterBuffer of '%s' in the %s shader is '%s' of type %s, and not "
+                          "the uniform with the address of the buffer",
+                          counter->name, sl::stageName(shader), buffer->name,
+                          sl::typeInfoOf(buffer).name);
+    if (counter->offset < 0 || counter->offset % 4 != 0)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the atomic counter '%s' of the %s shader has the offset %d, where no "
+                          "word of its buffer begins",
+                          counter->name, sl::stageName(shader), counter->offset);
+    if (!(counter->flags & ztUNIFORM_FLAG_ATOMIC_COUNTER))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "the atomic counter '%s' of the %s shader has no "
+                      "ztUNIFORM_FLAG_ATOMIC_COUNTER, and may take a register of its own",
+                      counter->name, sl::stageName(shader));
+    return ztSTATUS_OK;
 }
 
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,

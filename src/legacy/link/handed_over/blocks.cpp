@@ -44,12 +44,6 @@ bool isOfBlock(const ztVARIABLE* member) {
 // ---- What it is.
 
 template <class Member>
-bool isOfNumbers(const Member* member) {
-    const uint32_t category = sl::typeInfoOf(member).category;
-    return (category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED) ||
-           category >= ztCATEGORY_LONG;
-}
-template <class Member>
 bool isOfWords(const Member* member) {
     return sl::hasTypeId(member) && ztTYPE_GetFormat(member->type) <= ztSL_UINT;
 }
@@ -194,6 +188,14 @@ bool needsNoList(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
     });
 }
 
+// The code reaches all elements of an array of blocks through the first one, which the chain shows.
+bool isLostElement(const ztUNIFORM_BLOCK* block) {
+    return block->auxHalf > 0 && block->description.prevBlock == -1;
+}
+bool isLostElement(const ztSTORAGE_BLOCK*) {
+    return false;
+}
+
 template <class Block, class Member>
 void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blocks,
                         Members<Member> members) {
@@ -205,13 +207,30 @@ void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blo
             return (other->blockFlags ^ block->blockFlags) & ztBLOCK_FLAG_SHARED_VARIABLES &&
                    other->description.prevBlock == -1 && sl::haveOneName(other, block);
         });
-        const char* fault = twin                                ? "has the name of another one"
+        const char* fault = twin ? "has the name of another one"
+                            : isLostElement(block)
+                                ? "is an element of an array, not the first, and names no prevBlock"
                             : needsNoList(handed.shader, block) ? nullptr
                                                                 : faultOf(block, members);
         if (fault)
             TZC_WARN_ONCE(handed, Doubt::kBlockMembers, "the %s block '%s' of the %s shader %s",
                           kind, block->name, sl::stageName(handed.shader), fault);
     }
+}
+
+// The compiler's own storage block may be of any use, but only shared variables have the flag.
+void warnOfUnmarkedVariables(const ztSHADER* shader) {
+    if (!(shader->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY) ||
+        shader->type != ztSHADER_TYPE_COMPUTE || storageBlocksOf(shader).find(isShared))
+        return;
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
+        return *block->name == '#' && block->description.firstMember == -1 && block->byteSize;
+    });
+    if (block)
+        TZC_WARN(
+            "no storage block of the compute shader has ztBLOCK_FLAG_SHARED_VARIABLES, so all "
+            "work groups share the memory of '%s'",
+            block->name);
 }
 
 }  // namespace
@@ -224,6 +243,7 @@ void warnOfBlocks(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     warnOfBlocksOfKind(handed, "uniform", uniformBlocksOf(shader), uniformsOf(shader));
     warnOfBlocksOfKind(handed, "storage", storageBlocksOf(shader), variablesOf(shader));
+    warnOfUnmarkedVariables(shader);
 }
 
 }  // namespace tzc::tree

@@ -30,7 +30,7 @@ enum class Doubt : uint8_t {
     kIndex,              // it leads into no array
     kNoCondition,        // there are sources, and nothing to test them with
     kUntestedCondition,  // there is one, and the opcode tests none
-    kNoTarget,           // no component is written
+    kNoTarget,           // no component is written, or not all that are needed
     kOddConstant,        // a division by zero, or a shift by more bits than there are
     kExpectedValue,      // an exchange expects what it writes
     kWrongStage,         // there are no neighbours, or nobody waits
@@ -80,6 +80,13 @@ inline bool isOfWorkGroup(const ztSHADER* shader) {
 inline bool isShared(const ztSTORAGE_BLOCK* block) {
     return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
 }
+// Samplers, images and atomic counters have none.
+template <class Record>
+bool isOfNumbers(const Record* record) {
+    const uint32_t category = sl::typeInfoOf(record).category;
+    return (category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED) ||
+           category >= ztCATEGORY_LONG;
+}
 // All four where nobody can say, as for a packed vector.
 template <class Record>
 uint32_t componentsOf(const Record* record) {
@@ -94,7 +101,7 @@ ztSTATUS checkClient(const ztSHADER* shader);
 ztSTATUS checkKernel(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
-void warnOfStructures(const ztSHADER* shader);
+ztSTATUS checkStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);

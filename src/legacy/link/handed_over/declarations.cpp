@@ -65,18 +65,50 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
     return checkTypesOf(uniformsOf(shader));
 }
 
-static bool holdsNumbers(const ztUNIFORM* uniform) {
-    return numbersOf(uniform) != Numbers::kAny;
+namespace {
+
+// An index runs through the records of the elements.
+ztSTATUS checkElements(const ztSHADER* shader, const ztUNIFORM* array) {
+    int32_t count = 0;
+    for ([[maybe_unused]] const ztUNIFORM* element : childrenOf(shader, array)) ++count;
+    if (count > array->arrayLength)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the array of structures '%s' in the %s shader has the length %d, and "
+                          "records of %d elements",
+                          array->name, sl::stageName(shader), array->arrayLength, count);
+    if (count && count < array->arrayLength)
+        TZC_WARN("the array of structures '%s' in the %s shader has %d elements, and records of %d",
+                 array->name, sl::stageName(shader), array->arrayLength, count);
+    return ztSTATUS_OK;
 }
 
+// Longer ones lie in constant memory.
+ztSTATUS checkInitializer(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    const uint64_t words = uint64_t{type.components} * type.rows * uniform->arrayLength;
+    if (uniform->offset >= 0 || words <= ztUNIFORM_INITIALIZER_WORDS || !isOfNumbers(uniform) ||
+        std::ranges::none_of(uniform->initializer, std::identity()))
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the value of '%s' in the %s shader has %llu words, and its initializer room "
+                      "for %u: a longer table may be written into temps",
+                      uniform->name, sl::stageName(shader), static_cast<unsigned long long>(words),
+                      ztUNIFORM_INITIALIZER_WORDS);
+}
+
+}  // namespace
+
 // A sampler or image has children as well: the uniforms that tell its size and the like.
-void warnOfStructures(const ztSHADER* shader) {
+ztSTATUS checkStructures(const ztSHADER* shader) {
     const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
         if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
-            holdsNumbers(uniform))
+            isOfNumbers(uniform))
             parent = uniform;
+        if (sl::isStruct(uniform) && uniform->arrayDimCount == 1 && uniform->blockIndex == -1)
+            TZC_TRY(checkElements(shader, uniform));
+        if (uniform->flags & ztUNIFORM_FLAG_INITIALIZED) TZC_TRY(checkInitializer(shader, uniform));
     }
     if (empty)
         TZC_WARN("no uniform names the structure '%s' of the %s shader as its parent", empty->name,
@@ -86,6 +118,7 @@ void warnOfStructures(const ztSHADER* shader) {
             "the uniform '%s' of the %s shader has members, and the category ztUNIFORM_NORMAL: "
             "a structure has ztUNIFORM_STRUCT",
             parent->name, sl::stageName(shader));
+    return ztSTATUS_OK;
 }
 
 // Whoever asks for one of two by its name gets the first. A member's name counts only within its

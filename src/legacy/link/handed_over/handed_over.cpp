@@ -41,7 +41,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkJumps(shader));
     TZC_TRY(checkGroups(shader));
     TZC_TRY(checkTypes(shader));
-    warnOfStructures(shader);
+    TZC_TRY(checkStructures(shader));
     TZC_TRY(checkUniformNames(shader));
     warnOfBlocks(handed);
     warnOfUncalledKernel(shader);

@@ -59,6 +59,18 @@ void warnOfTexel(HandedOver& handed, const Inst& access, const ztUNIFORM* image)
                   image->name, isFloat ? "floats" : "integers");
 }
 
+// The chip writes whole texels, and nobody says what the rest gets.
+void warnOfPartOfTexel(HandedOver& handed, const Inst& write, const ztUNIFORM* image) {
+    const uint32_t format = sl::imageFormatOf(image);
+    const uint32_t enable = write.target.enable;
+    if (format == ztIMAGE_DEFAULT || format == ztIMAGE_R32F || format == ztIMAGE_R32I ||
+        format == ztIMAGE_R32UI || !enable || enable == ztSL_ENABLE_XYZW)
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kNoTarget,
+                  "%s in the %s shader gives '%s' a part of a texel, which has four components",
+                  nameOf(write), sl::stageName(handed.shader), image->name);
+}
+
 void warnOfQualifier(HandedOver& handed, const Inst& access, const ztUNIFORM* image) {
     const bool writes = sl::hasFlag(access, sl::kWritesMemory);
     const uint32_t forbidden = writes                                  ? ztQUALIFIER_READ_ONLY
@@ -88,6 +100,7 @@ ztSTATUS checkAccessedImage(HandedOver& handed, const Inst& access, const ztUNIF
                           sl::typeInfoOf(image).name);
     if (sl::hasFlag(access, sl::kReadsMemory | sl::kWritesMemory))
         warnOfTexel(handed, access, image);
+    if (sl::hasFlag(access, sl::kWritesMemory)) warnOfPartOfTexel(handed, access, image);
     warnOfQualifier(handed, access, image);
     return ztSTATUS_OK;
 }

@@ -188,12 +188,13 @@ void warnOfConstant(HandedOver& handed, const Inst& inst) {
 
 namespace {
 
-// A constant is both at once, as in an exchange that only reads.
+// One that only reads may do so with a zero for both.
 void warnOfExpectedValue(HandedOver& handed, const Inst& exchange) {
     const Source values = sl::sourceOf(exchange, 1);
-    if (values.isConstant() ||
-        sl::componentAt(values.swizzle, 0) != sl::componentAt(values.swizzle, 1))
-        return;
+    const bool isSame = values.isConstant() ? values.longBits() != 0
+                                            : sl::componentAt(values.swizzle, 0) ==
+                                                  sl::componentAt(values.swizzle, 1);
+    if (!isSame) return;
     TZC_WARN_ONCE(handed, Doubt::kExpectedValue,
                   "%s in the %s shader expects the value that it writes: the second source has one "
                   "in x and the other in y",
@@ -211,6 +212,11 @@ void warnOfAtomic(HandedOver& handed, const Inst& atomic) {
     else if (format >= ztSL_INT8 && format <= ztSL_UINT16)
         TZC_WARN_ONCE(handed, Doubt::kNumbers,
                       "%s in the %s shader has a target of less than 32 bits: it takes words",
+                      nameOf(atomic), sl::stageName(handed.shader));
+    else if (sl::isFloat(format) && atomic.opcode != ztSL_ATOMXCHG && chipHas(TZC_HW_INTEGER))
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader has a target of floats: it takes integers, and of "
+                      "floats only ATOMXCHG is sure",
                       nameOf(atomic), sl::stageName(handed.shader));
     else if (atomic.opcode == ztSL_ATOMCMPXCHG)
         warnOfExpectedValue(handed, atomic);

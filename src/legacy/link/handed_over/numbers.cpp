@@ -59,6 +59,11 @@ bool takesOffset(const Inst& inst) {
     return inst.opcode == ztSL_LOAD || inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE;
 }
 
+bool storesLowBits(const Inst& inst) {
+    return takesAddress(inst) && sl::hasFlag(inst, sl::kWritesMemory) &&
+           inst.target.format >= ztSL_INT8 && inst.target.format <= ztSL_UINT16;
+}
+
 bool isOfFloatsAlone(const Inst& inst) {
     switch (inst.opcode) {
         case ztSL_NORM:
@@ -114,7 +119,8 @@ Numbers numbersOfType(const ztSHADER_TYPE_INFO& type) {
 Numbers numbersTaken(const Inst& inst, uint32_t which) {
     if (takesAddress(inst)) {
         if (!which || takesOffset(inst)) return Numbers::kIntegers;
-        return computesInMemory(inst) ? numbersOfFormat(inst.target.format) : Numbers::kAny;
+        return computesInMemory(inst) || storesLowBits(inst) ? numbersOfFormat(inst.target.format)
+                                                             : Numbers::kAny;
     }
     if (inst.opcode == ztSL_I2F || (which && (isShift(inst) || sl::namesVertex(inst))))
         return Numbers::kIntegers;

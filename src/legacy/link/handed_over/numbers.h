@@ -33,6 +33,8 @@ bool isOfFloatsAlone(const ztSL_INSTRUCTION& inst);
 bool isOfIntegersAlone(const ztSL_INSTRUCTION& inst);
 
 Numbers numbersOfFormat(uint32_t format);
+// Whether it writes 8 or 16 bits to memory, the low ones of an integer.
+bool storesLowBits(const ztSL_INSTRUCTION& inst);
 // kAny for what is no number, such as a sampler.
 Numbers numbersOfType(const ztSHADER_TYPE_INFO& type);
 // As it is declared. A record may be null.

@@ -147,7 +147,9 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
     TZC_TRY(checkImage(handed, inst, which, uniform));
     TZC_TRY(checkAccess(handed, inst, which, uniform));
-    if (uniform->flags & ztUNIFORM_FLAG_ATOMIC_COUNTER) TZC_TRY(checkCounter(handed, uniform));
+    if (uniform->flags & ztUNIFORM_FLAG_ATOMIC_COUNTER ||
+        sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC)
+        TZC_TRY(checkCounter(handed, uniform));
     if ((isSampler || sl::isBufferSampler(uniform)) && !which &&
         sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
         TZC_TRY(textures.check(inst, uniform));
@@ -178,6 +180,12 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     if (!input) return ztSTATUS_OK;
     TZC_TRY(checkType(shader, inst, input));
     if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
+    if (!isOfNumbers(input))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads the input '%s' of type %s, which only a "
+                          "uniform can have",
+                          nameOf(inst), sl::stageName(shader), sl::shownName(input),
+                          sl::typeInfoOf(input).name);
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
     TZC_TRY(checkOwner(shader, inst, which, input));

@@ -32,7 +32,8 @@ Numbers numbersTakenAt(std::span<const Inst> code, const Inst& inst, sl::Place p
         sl::hasFlag(*load, sl::kTextureLoad))
         return numbersTaken(*load, 1);
     const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
-    return isSource ? numbersTaken(inst, place == sl::Place::Source1) : Numbers::kAny;
+    if (!isSource) return storesLowBits(inst) ? Numbers::kIntegers : Numbers::kAny;
+    return numbersTaken(inst, place == sl::Place::Source1);
 }
 
 // A bit for the kind of numbers that it writes; none for a zero, which is one of all.

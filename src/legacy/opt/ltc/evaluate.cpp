@@ -242,8 +242,10 @@ bool needsNoUniform(const ztSL_INSTRUCTION& inst, const Scratch<Record>& table) 
 ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t which,
                                 const Record* table, ztUNIFORM** uniform, int32_t* elementOffset,
                                 int32_t* constantOffset, int32_t* indexValue, Record* value) {
-    if (!shader || which > 1 || !uniform || !elementOffset || !constantOffset || !indexValue ||
-        !value)
+    if (which > 1)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "an expression has the sources 0 and 1, and not %u", which);
+    if (!shader || !uniform || !elementOffset || !constantOffset || !indexValue || !value)
         return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkExpression(shader, expression));
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];

@@ -257,8 +257,14 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
     shader->tempRegCount = std::max(shader->tempRegCount, temp + 1);
 }
 
-uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t) {
+uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
     if (!shader) return 0;
+    // What lies in the temps behind would overwrite the other columns.
+    const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
+    if (count && count < info.rows && info.category == ztCATEGORY_FLOAT)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "the %s shader takes %u of the %u temps that a %s needs",
+                             sl::stageName(shader), count, info.rows, info.name);
     // With one more than operands can name, a link refuses the shader.
     count = std::min(count, sl::kMostTemps + 1);
     uint32_t first = std::max(shader->tempRegCount, 1u);

@@ -251,6 +251,7 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
     if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "transform feedback captures nothing from the fragment shader");
+    if (count) sl::warnIfTooLate(shader, "the names for transform feedback");
     if (mode > ztFEEDBACK_SEPARATE)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "the mode 0x%x of transform feedback is neither "
