@@ -69,8 +69,9 @@ typedef struct TZC_PROG_FRAGOUT_ENTRY {
 typedef struct TZC_PROG_VK_ENTRY {
     TZC_PROG_VK_BINDING binding; /* identifies the entry */
     uint32_t ordinal;
-    uint32_t stageMask;       /* stages that declare it */
-    uint32_t activeStageMask; /* stages that use it */
+    uint32_t stageMask; /* stages that declare it */
+    /* Stages that use it. Another one may have in place of a slot a register that is kept free. */
+    uint32_t activeStageMask;
 } TZC_PROG_VK_ENTRY;
 
 typedef struct TZC_PROG_VK_ORDINALS {

@@ -19,7 +19,7 @@ ztSTATUS checkRequest(const Request* request) {
 ztSTATUS checkShader(const NUR_Shader* shader);
 // Whether the shader has the outputs that transform feedback is to capture.
 TZC_ERR checkFeedback(const NUR_Shader* shader);
-// Of a resource layout, or the libraries.
+// Refuses a count without a list, of a resource layout or the libraries.
 TZC_ERR checkList(const void* list, uint32_t count, const char* name);
 
 // Of one binding of a resource layout: whether there are such a type and such a set.

@@ -13,7 +13,7 @@ enum TZC_RES_BINDING_FLAG : uint32_t {
 struct TZC_RES_BINDING_ALLOC {
     TZC_PROG_VK_BINDING binding;
     uint32_t flags;
-    uint32_t isUsed;  // by this shader; else the registers are only kept free
+    uint32_t isUsed;  // by this shader; else hwReg is a constant register that is only kept free
     uint32_t hwReg;   // constant register or sampler slot; 0xffffffff none
     uint32_t hwRegCount;
     uint32_t swizzle;

@@ -152,8 +152,8 @@ typedef struct ztOUTPUT {
     uint32_t arrayIndex; /* the element that this record is */
     uint32_t shaderMode;
     int32_t location;
-    uint32_t renderTarget;
-    uint32_t fieldIndex; /* this and the next four as in an attribute */
+    uint32_t renderTarget; /* of a linked colour: its number among them */
+    uint32_t fieldIndex;   /* this and the next four as in an attribute */
     int32_t ioBlockIndex;
     uint32_t linkWord;
     ztMEMBER_LINKS memberLinks;

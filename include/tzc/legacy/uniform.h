@@ -83,18 +83,18 @@ enum {
     ztUNIFORM_FLAG_FORCED_ACTIVE = 0x2000,  /* a pipeline must keep the place of an earlier link */
     ztUNIFORM_FLAG_HAS_COMPANIONS = 0x8000, /* a sampler whose sizes are asked for */
     ztUNIFORM_FLAG_READ_DIRECTLY = 0x10000, /* without an index */
-    ztUNIFORM_FLAG_IN_DEFAULT_BLOCK = 0x20000,
-    ztUNIFORM_FLAG_GATHERED = 0x40000, /* a sampler that a TEXGATHER reads */
+    ztUNIFORM_FLAG_IN_DEFAULT_BLOCK = 0x20000, /* a link has put it into "#DefaultUBO" */
+    ztUNIFORM_FLAG_GATHERED = 0x40000,         /* a sampler that a TEXGATHER reads */
     ztUNIFORM_FLAG_ATOMIC_COUNTER = 0x80000,
     ztUNIFORM_FLAG_BUILTIN = 0x100000,
     ztUNIFORM_FLAG_COMPILER_MADE = 0x200000,
-    ztUNIFORM_FLAG_POINTER = 0x400000,
-    ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED = 0x800000,
-    ztUNIFORM_FLAG_TEXTURE_LAYER = 0x1000000, /* a further layer of its parent */
+    ztUNIFORM_FLAG_POINTER = 0x400000,               /* the source declares it as one */
+    ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED = 0x800000, /* by ztPATCH_DEPTH_COMPARISON */
+    ztUNIFORM_FLAG_TEXTURE_LAYER = 0x1000000,        /* a further layer of its parent */
     ztUNIFORM_FLAG_STATICALLY_USED = 0x2000000,
     ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
     ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address, from a link with ztLINK_ROBUST_ACCESS */
-    ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
+    ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,     /* of texels in a buffer: read as a constant */
     ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000, /* and keeps it even when nobody reads it */
 
     /* A vector that the optimiser took out of the code, and a uniform that gets the value of a

@@ -311,9 +311,9 @@ struct NUR_Inst {
             uint32_t srcCount : 3;
             uint32_t threadMode : 3; /* NUR_ThreadMode */
             uint32_t inBlock : 1;
-            uint32_t resOpType : 6; /* NUR_ResOpType */
-            uint32_t isFromPattern : 1;
-            uint32_t isHoisted : 1; /* only copied and saved */
+            uint32_t resOpType : 6;     /* NUR_ResOpType */
+            uint32_t isFromPattern : 1; /* a lowering has made it */
+            uint32_t isHoisted : 1;     /* only copied and saved */
             uint32_t isEndOfBlock : 1;
             uint32_t isUnaligned : 1;
             /* IMOD: finds a work group's part of the shared memory. Its divisor is how many run at
@@ -370,9 +370,9 @@ typedef enum NUR_FunctionFlag {
 
 /* A sampler with which a kernel reads an image. */
 typedef struct NUR_KernelImageSampler {
-    uint8_t imageNumber;
+    uint8_t imageNumber; /* of the ztUNIFORM */
     uint8_t isConstSampler;
-    uint32_t sampler;
+    uint32_t sampler; /* the constant, or the number of a ztUNIFORM */
 } NUR_KernelImageSampler;
 
 typedef struct NUR_KernelProperty {

@@ -73,7 +73,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* has a barrier: all of a work group runs at a time */
     NUR_SHADERFLAG_SSA = 0x800,              /* the library's own, with PHI */
     NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,   /* has SPV_PHI; whoever gives one its values sets it */
-    NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000,
+    NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000, /* a geometry shader begins new ones */
     NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
     NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
@@ -82,11 +82,11 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000, /* the driver gives inputVertexCount, not code */
     NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
     NUR_SHADERFLAG_LOCAL_MEMORY = 0x400000,     /* shared variables lie in the chip's own memory */
-    NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
+    NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,    /* atomics on these, which not every chip has */
     NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,    /* skipMiddleLevelCleanups of the compile */
     NUR_SHADERFLAG_KERNEL_REQUEST = 0x4000000,        /* compiled with TZC_COMPILE_KERNEL_FLAG */
     NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* its private memory asks for the same */
-    NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,
+    NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,    /* attributes share locations: attrLocLists */
 } NUR_ShaderFlag;
 
 typedef enum NUR_ShaderFlag2 {
@@ -127,9 +127,9 @@ typedef union NUR_StageLayout {
     struct {
         uint32_t groupSize[3];
         uint32_t isGroupSizeDeclared;
-        uint32_t isGroupSizeAdjusted;
-        uint32_t defaultGroupSize;
-        uint16_t cutFactors[3]; /* by which the work group was made smaller */
+        uint32_t isGroupSizeAdjusted; /* a compile has chosen defaultGroupSize */
+        uint32_t defaultGroupSize;    /* items of a group whose size is not declared */
+        uint16_t cutFactors[3];       /* by which the work group was made smaller */
         uint16_t reserved;
     } compute;
     struct {
@@ -161,13 +161,13 @@ typedef struct NUR_InstGroup {
 
 /* What the passes of one compile tell each other. Nothing here is saved. */
 typedef struct NUR_CompileState {
-    uint32_t isNewRegAlloc;
+    uint32_t isNewRegAlloc; /* registers are allocated in NUR, not by the legacy generator */
     uint32_t patchId;
     uint32_t previousKind; /* NUR_ShaderKind of the stages that it is linked to; 0 none */
     uint32_t nextKind;
     uint32_t isIoLaidOut; /* inputs and outputs have their indices and their places in memory */
     uint32_t inputVerticesRead; /* by a geometry shader: the highest constant index + 1 */
-    uint32_t addressRegId;
+    uint32_t addressRegId;      /* not used */
     uint32_t isSharedMemoryRebased;
     uint32_t concurrentItems;
     uint32_t nextDuplicate; /* numbers the copies of variables */

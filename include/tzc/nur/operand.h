@@ -10,7 +10,8 @@ TZC_BEGIN_DECLS
  * instruction is null: to set that does nothing, and says so on the console. */
 
 /* Takes the symbol's type and precision. An id that names no symbol changes nothing,
- * and is said on the console. */
+ * and is said on the console. Where the symbol leaves the precision open, this makes it any, and
+ * the next two leave the operand its own. */
 TZC_API void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId);
 TZC_API void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
                                            uint32_t symbolId, uint32_t typeId);

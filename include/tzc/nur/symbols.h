@@ -285,9 +285,11 @@ typedef enum NUR_SymbolFlag {
      * there, and CUBO the one for constants. */
     NUR_UNIFLAG_MOVED_TO_DUB = 0x200000,
     NUR_UNIFLAG_USED_IN_TEXTURE_SIZE = 0x400000,
-    NUR_UNIFLAG_IMPLICITLY_USED = 0x800000, /* needs its place though no code names it */
+    /* Code need not read these. The first has a place all the same. The second has one only if it
+     * is USED too, but is never INACTIVE: the driver needs its value. */
+    NUR_UNIFLAG_IMPLICITLY_USED = 0x800000,
     NUR_UNIFLAG_FORCED_ACTIVE = 0x1000000,
-    NUR_UNIFLAG_MOVING_TO_DUBO = 0x2000000,
+    NUR_UNIFLAG_MOVING_TO_DUBO = 0x2000000, /* goes there even if registers are free */
     NUR_UNIFLAG_ALWAYS_IN_DUB = 0x4000000,
     NUR_UNIFLAG_MOVED_TO_DUBO = 0x8000000,
     NUR_UNIFLAG_MOVED_TO_CUBO = 0x10000000,
@@ -394,8 +396,8 @@ struct NUR_Symbol {
     uint32_t declaredPrecision : 3; /* NUR_Precision */
     uint32_t qualifier : 9;         /* NUR_Qualifier */
     uint32_t spareBits : 3;
-    /* the hardware location after allocation, and the channel map of a uniform or image */
-    uint32_t componentMap : 8;
+    uint32_t componentMap : 8; /* not read */
+    /* where an input or a register lies in the chip; High for the second thread of dual-16 */
     uint32_t hwRegister : 10;
     uint32_t hwChannel : 2;
     uint32_t hwHighRegister : 10;
@@ -474,11 +476,11 @@ typedef struct TZC_IMAGE_DESC {
 /* The record of a uniform, sampler or image symbol. */
 struct NUR_Uniform {
     uint32_t symbolId;
-    uint16_t index;           /* place in the shader's list of uniforms */
-    uint16_t physicalIndex;   /* 0xffff none */
-    uint32_t bindingKey : 12; /* 0xfff none */
-    uint32_t imageClass : 2;
-    uint32_t samplerClass : 2;
+    uint16_t index;            /* place in the shader's list of uniforms */
+    uint16_t physicalIndex;    /* position of the ztUNIFORM that it came from; 0xffff none */
+    uint32_t bindingKey : 12;  /* its number among a kernel's arguments; 0xfff none */
+    uint32_t imageClass : 2;   /* 1 for an image */
+    uint32_t samplerClass : 2; /* 1 for a sampler; not read */
     uint32_t spareBits : 16;
     uint32_t flags;     /* NUR_UniformRecordFlag */
     uint16_t groupEnd;  /* an index reaches on to the one with this physicalIndex; 0xffff none */
@@ -487,13 +489,13 @@ struct NUR_Uniform {
     int32_t usedCount;  /* elements in use; -1 not computed */
     uint32_t address;   /* of its constant register, in bytes */
     /* constant registers or sampler slots; all ones = none */
-    int32_t requestedReg : 10;
+    int32_t requestedReg : 10; /* what the ztUNIFORM had */
     int32_t hwReg : 10;
     int32_t hwRegHigh : 10;
-    uint32_t isPointer : 2;
-    uint32_t swizzle;
-    uint32_t typeId;       /* when the symbol has none */
-    uint32_t linkedSymbol; /* the symbol that this uniform serves; NUR_NONE */
+    uint32_t isPointer : 2; /* bit 0: holds an address; bit 1: declared as a pointer */
+    uint32_t swizzle;       /* its channels in the register */
+    uint32_t typeId;        /* when the symbol has none */
+    uint32_t linkedSymbol;  /* the symbol that this uniform serves; NUR_NONE */
     union {
         uint32_t constId;
         uint32_t* constIds; /* one for each element of an array */
@@ -516,7 +518,7 @@ struct NUR_Uniform {
             uint32_t levelBaseSizeId;
             uint32_t levelsSamplesId;
             uint32_t reserved;
-            uint32_t texelBufferSamplerId; /* the image that a texel buffer is read through */
+            uint32_t texelBufferSamplerId; /* not a sampler: the image of NUR_UNIREC_BUFFER */
             uint32_t boundValue;           /* NUR_SAMPLER_UNBOUND */
             uint32_t firstEntry;           /* in the profile's sampler mappings */
         } sampler;
@@ -535,15 +537,15 @@ struct NUR_Uniform {
 #define NUR_SAMPLER_UNBOUND 0x7fffffffu
 
 typedef enum NUR_UniformRecordFlag {
-    NUR_UNIREC_BUFFER = 0x2,
+    NUR_UNIREC_BUFFER = 0x2,        /* a sampler, read from a buffer through an image */
     NUR_UNIREC_BUFFER_ACCESS = 0x4, /* push constants read from memory */
 } NUR_UniformRecordFlag;
 
 typedef enum NUR_BlockFlag {
-    NUR_BLOCK_UNSIZED = 0x1, /* the last member is sized at run time: see nurTypeSetUnsized */
-    NUR_BLOCK_SHARED = 0x2,  /* shared memory; a storage block with an address uniform */
-    NUR_BLOCK_MATCHED = 0x4, /* compared when the blocks of two stages are matched */
-    NUR_BLOCK_CONSTANTS = 0x8,
+    NUR_BLOCK_UNSIZED = 0x1,   /* the last member is sized at run time: see nurTypeSetUnsized */
+    NUR_BLOCK_SHARED = 0x2,    /* shared memory; a storage block with an address uniform */
+    NUR_BLOCK_MATCHED = 0x4,   /* names may differ between stages, which all have the flag */
+    NUR_BLOCK_CONSTANTS = 0x8, /* the library's own, of NUR_UBOFLAG_CONSTANT_BLOCK */
     NUR_BLOCK_PUSH_CONSTANT = 0x10,
 } NUR_BlockFlag;
 

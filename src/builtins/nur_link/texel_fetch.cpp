@@ -110,7 +110,7 @@ TZC_ERR collect(const TZC_LIB_LINK_CONTEXT& context, Vector<LinkRequest>& reques
             functionOf(inst)->flags & NUR_FUNCFLAG_LINKED)
             continue;
         const NUR_Symbol* sampler = resourceIn(inst, inst->src[0]);
-        if (!sampler) sampler = symbolIn(inst->src[0]);  // such a variable
+        if (!sampler) sampler = symbolIn(inst->src[0]);  // the variable of a pair
         TZC_TRY(NUR_Inst_UpdateResOpType(inst));
         if (sampler && isBoundAt(context.shader, sampler, wanted.set, wanted.binding) &&
             tzcPEP_GetResOpBit(inst->resOpType) & wanted.resOpMask)

@@ -7,7 +7,7 @@ using namespace mcField;
 static constexpr uint32_t kZemiImage = 1;
 static constexpr uint32_t kAllChannels = kWriteMask.limit();
 
-// In the immediate of a texld_u: what its second source is.
+// In the immediate that a texld_u has in slot 2: what its slot 1 holds.
 static constexpr uint32_t kLodModeShift = 12, kLodModeMask = 3;
 static constexpr uint32_t kLodIsLevel = 1, kLodIsBias = 2;
 
@@ -29,8 +29,9 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
         return 0;
     }
 
-    // kImageForm lies over all the fields from kPack to kDenorm. So a vision access, which writes
-    // it last, has none of them, and in any other access to an image kPack stays 0.
+    // kImageForm lies over all the fields from kPack to kDenorm. A vision access has it in their
+    // place: it overwrites the first ones, and those behind it, the offsets and kTypeBit3, belong
+    // to atomics, loads and stores. In any other access to an image kPack stays 0.
     mcSet(*inst, kSkpHp, control.skpHp);
     mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     if (!isImageAtomic) mcSet(*inst, kDenorm, control.denorm);

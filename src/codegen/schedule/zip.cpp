@@ -226,6 +226,8 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 //
 //     U o2 o1 u1      when that was all of the other side, and it is no shorter than U u1
 //     U u1 o2 o1      else; what is left of the other side is still to be zipped with U u1
+//
+// Both `end`s are places of the highest nodes, U and o2, not those behind them.
 void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, const Walk& walk) {
     if (walk.stop == Walk::kTop && urgentWalk.end - urgent.next <= walk.end - other.next) {
         takeUpTo(urgent, urgentWalk.end, other);
@@ -237,7 +239,7 @@ void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, cons
 //
 //     one alone comes to a higher priority      see zipWithUrgentBranch()
 //     both do                                   the later in the code, node by node
-//     both come to their tops                   the shorter goes last
+//     both come to their tops                   the shorter goes last, and the zip is done
 //     else                                      the one that has more bubbles above goes last; what
 //                                               is left of the other can fill them
 void zipBranchSegments(Side& a, Side& b) {

@@ -115,14 +115,14 @@ bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
 }
 
 // LTC: what depends on uniforms alone, and the driver computes before a draw.
-bool tzc::isSamplerRead(const NUR_Symbol* sampler) {
+bool tzc::isUniformRead(const NUR_Symbol* uniform) {
     constexpr uint32_t kUses =
         NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;
-    return sampler->flags & kUses;
+    return uniform->flags & kUses;
 }
 
 bool tzc::needsSlots(const NUR_Symbol* sampler) {
-    return isSamplerRead(sampler) || NUR_Symbol_IsFuncStatic(nullptr, sampler);
+    return isUniformRead(sampler) || NUR_Symbol_IsFuncStatic(nullptr, sampler);
 }
 
 uint32_t tzc::usedRegCountOf(const NUR_Symbol* symbol) {

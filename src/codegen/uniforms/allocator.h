@@ -68,7 +68,7 @@ enum UniformGroupFlag : uint32_t {
 inline bool isPlaced(const NUR_Uniform* uniform) {
     return uniform->hwReg >= 0;
 }
-bool isSamplerRead(const NUR_Symbol* sampler);
+bool isUniformRead(const NUR_Symbol* uniform);
 // Because it is read, or the resource layout says so.
 bool needsSlots(const NUR_Symbol* sampler);
 // Those of its elements in use.

@@ -112,7 +112,7 @@ bool LayoutAllocator::isReadWhole(const NUR_Symbol* resource) const {
 bool LayoutAllocator::isRead(const TZC_PROG_VK_BINDING& binding) const {
     return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader_, id);
-        return symbol && isSamplerRead(symbol) &&
+        return symbol && isUniformRead(symbol) &&
                (isBoundAt(symbol, binding) ||
                 isBoundAt(NUR_Symbol_GetSeparateImage(shader_, symbol), binding) ||
                 isBoundAt(NUR_Symbol_GetSeparateSampler(shader_, symbol), binding));
@@ -550,7 +550,8 @@ TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
         return err;
     keepsUnread_ = false;
-    // All that is declared may be marked as used. The second run marks anew what the code reads.
+    // All that is declared may be marked as used. The second run marks anew what the code reads, in
+    // startAllocation().
     forgetUsedSamplers(shader_);
     for (const uint32_t id : idsOf(shader_->uniforms)) {
         NUR_Symbol* symbol = symbolAt(shader_, id);

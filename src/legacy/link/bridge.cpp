@@ -105,6 +105,7 @@ class Bridge {
             NUR_Shader* linked = converted_[stage];
             if (!linked) continue;
             if (stage == TZC_PEP_STAGE_VERTEX) states_.hints.vertexShaderId = linked->id;
+            // That of a compute shader goes there too.
             if (stage >= TZC_PEP_STAGE_FRAGMENT) states_.hints.fragmentShaderId = linked->id;
             TZC_TRY(tzcConvertNurShader2ZtShader(sourceOf(stage), linked, flags_));
         }

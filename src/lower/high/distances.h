@@ -25,7 +25,8 @@ TZC_ERR giveOwnBlockType(NUR_Symbol* input);
 
 // Separates them in a shader that is compiled apart, and gives them their locations.
 TZC_ERR locateDistances(NUR_Shader* shader);
-// The same for the outputs of any shader: of one that is the last of its program and stores them.
+// The same for outputs alone, also in a linked program: for a last stage that stores its outputs,
+// and has room for the distances only when four share a slot.
 TZC_ERR locateWrittenDistances(NUR_Shader* shader);
 
 // Distances are variables of their own, or members of a block. This calls visit(symbol) for all

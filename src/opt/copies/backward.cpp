@@ -27,7 +27,8 @@ bool isTooEntangled(const TZC_CPP& cpp, NUR_Inst* move) {
 }
 
 // Whether the move does nothing but pass on the bits of registers that somebody in the function has
-// written, so that the writers could do without it. The messages say what speaks against it.
+// written, so that the writers could do without it. The messages say what speaks against it; the
+// last conditions have none.
 bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
     const NUR_Operand* dest = move->dest;
     const NUR_Operand* source = move->src[0];
@@ -78,7 +79,7 @@ bool writesAnyRegister(NUR_Inst* def) {
            !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED);
 }
 
-constexpr uint32_t kFirstNumberTwice =
+constexpr uint32_t kFirstComplexTwice =
     NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
 
 // Whether the instruction could write its result to other channels:
@@ -121,7 +122,7 @@ uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst*
         return NUR_Swizzle_GetUsedChannels(written, places);
     const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
     const bool movesUp =
-        enable == NUR_ENABLE_ZW && written == NUR_ENABLE_XY && swizzle == kFirstNumberTwice;
+        enable == NUR_ENABLE_ZW && written == NUR_ENABLE_XY && swizzle == kFirstComplexTwice;
     return isComplex && movesUp ? enable : 0;
 }
 
@@ -135,7 +136,7 @@ void moveSources(const TZC_CPP& cpp, NUR_Inst* def, const NUR_Inst* move) {
     if (NUR_Swizzle_KeepEnabledChannels(written, places) == NUR_SWIZZLE_XYZW) return;
     for (NUR_Operand* source : sourcesOf(def)) {
         if (nurOpcodeIsComplex(def->opcode)) {
-            source->swizzle = NUR_Swizzle_Merge(kFirstNumberTwice, source->swizzle);
+            source->swizzle = NUR_Swizzle_Merge(kFirstComplexTwice, source->swizzle);
             cpp.chains.dropUnreadChannels(def, source);
         } else if (worksByChannel(def) && source->kind != NUR_OPND_IMMEDIATE) {
             TZC_VEC_RemapSwizzle(source, written, places);

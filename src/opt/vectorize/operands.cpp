@@ -101,7 +101,8 @@ TZC_ERR TZC_VEC_MergeSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32
 // ---- immediates and constants
 
 Likeness TZC_VEC_CompareConsts(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
-    constexpr uint32_t kMostMergedConstants = 700;  // each takes a constant register
+    // More than there are constant registers, as equal constants share one.
+    constexpr uint32_t kMostMergedConstants = 700;
     const bool canMerge =
         vec.mergedConstants.size() <= kMostMergedConstants &&
         (!pair.isArrayIndex() || NUR_Operand_Identical(pair.a, pair.b, vec.shader));

@@ -33,7 +33,7 @@ struct TZC_VEC {
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     Chains chains;
-    Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
+    Set<const NUR_Operand*> mergedConstants;  // each will read a constant register
     Vector<Use> uses;                         // of B's result, while it moves
     Vector<Link> links;                       // of B's register, while joinRegisters() runs
     Vector<bool> isCandidate;                 // by instruction id, in the block at hand

@@ -126,9 +126,14 @@ class StageMapper {
         return shader_->resAlloc ? *shader_->resAlloc : kNone;
     }
 
-    // Drivers expect that a stage without a slot is left out for a sampler, alone or combined, and
-    // for a texture on chips whose textures take sampler slots. Every other entry names all stages
-    // whose layout has it.
+    // Every stage whose layout has the entry is marked. But drivers expect that a sampler, alone or
+    // combined, and a texture with TZC_HW_TEXTURES_AS_SAMPLERS mark it only if there is an hwReg:
+    //
+    //     the stage                 hwReg
+    //     reads it as a whole       its slot, or a constant register if the texels are in a buffer
+    //     reads it only in pairs    none; addPair() marks the stage
+    //     does not name it          while there is room, a constant register that is kept free: the
+    //                               stage is not active, so the driver does not take it for a slot
     template <class Entry>
     void markStage(Entry& entry, bool isUsed) const {
         entry.stageMask |= 1u << stage_;
@@ -261,7 +266,7 @@ class StageMapper {
         auto& stage = entry.stages[stage_];
         if (tzcHW_HasFeature(hw_, TZC_HW_TEXTURES_AS_SAMPLERS)) {
             if (place.hwReg != kUnassigned) markStage(entry.entry, place.isUsed);
-            stage.uav.uavIndex = place.hwReg;
+            stage.uav.uavIndex = place.hwReg;  // never a slot: only its pairs have them
         } else {
             markStage(entry.entry, place.isUsed);
             TZC_TRY(setAddress(place, place.flags & TZC_RESBIND_SAMPLER_SLOTS, &stage.uav));

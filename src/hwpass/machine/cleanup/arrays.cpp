@@ -156,7 +156,7 @@ TZC_ERR tzc::replaceArrayAccesses(TZC_PASS_WORKER* worker) {
     }
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (!loadsElement(inst) && inst->opcode != NUR_OP_STARR) continue;
-        report(worker, TZC_PASS_SPOILS_CFG);
+        report(worker, TZC_PASS_SPOILS_CFG);  // a deleted LDARR may leave a block empty
         if (folded.contains(inst)) {
             TZC_TRY(NUR_Function_DeleteInstruction(functionOf(inst), inst));
             continue;

@@ -54,7 +54,7 @@ TZC_ERR saturateApart(NUR_Inst* inst) {
 TZC_ERR tzc::separateSaturations(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (!saturatesAsInteger(inst)) continue;
-        report(worker, TZC_PASS_SPOILS_CFG);
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
         TZC_TRY(saturateApart(inst));
     }
     return TZC_OK;

@@ -15,9 +15,9 @@ using namespace tzc;
 
 // ---- casts
 //
-// A VX_ICASTP casts a source of the vision instruction behind it, and a VX_ICASTD the result of the
-// one before. The chip has neither. It need not: a vision instruction can itself read what the one
-// has read, and write what the other has written.
+// A VX_ICASTP gives a source of the vision instruction behind it another type, and a VX_ICASTD the
+// result of the one before. The chip has neither. It need not: a vision instruction can itself read
+// what the one has read, and write what the other has written.
 //
 //     VX_ICASTP   s, a
 //     VX_ABSDIFF  t, s, a   ->   VX_ABSDIFF  r, a, a
@@ -112,7 +112,7 @@ TZC_ERR tzc::mergeVisionCasts(TZC_PASS_WORKER* worker) {
         Vector<NUR_Inst*> merged(worker->mm);
         for (NUR_Inst* cast : AllInsts(shader)) {
             if (cast->opcode != opcode) continue;
-            report(worker, TZC_PASS_SPOILS_CFG);
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
             trace(worker, "\nicast instruction:\n", cast);
             const NUR_Inst* into = opcode == NUR_OP_VX_ICASTD ? mergeResultCast(worker, cast)
                                                               : mergeParameterCast(worker, cast);
@@ -232,6 +232,6 @@ TZC_ERR tzc::fitVisionSources(TZC_PASS_WORKER* worker) {
             if (first != NUR_NONE) TZC_TRY(pairs.fit(inst, first, &isChanged));
         }
     }
-    if (isChanged) report(worker, TZC_PASS_SPOILS_CFG);
+    if (isChanged) report(worker, TZC_PASS_SPOILS_CFG);  // the entry block may have a copy
     return TZC_OK;
 }

@@ -73,6 +73,7 @@ ztSTATUS reconcileLayouts(Shaders shaders, ztSHADER* main) {
     if (main->type == ztSHADER_TYPE_GEOMETRY) return reconcileGeometry(shaders, own.geometry);
     for (const ztSHADER* shader : shaders) {
         const ztSTAGE_LAYOUT& other = shader->layout;
+        // ztSHADER_Construct sets it; a front end clears it in an object that declares no size.
         if (main->type == ztSHADER_TYPE_COMPUTE && !own.compute.isSizeDeclared)
             own.compute = other.compute;
         if (main->type == ztSHADER_TYPE_TCS)
