@@ -76,7 +76,7 @@ TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
     return TZC_OK;
 }
 
-// An array ties its locations together: each of them lists all that lies at any, by component.
+// An array ties its locations together: each lists all that lies at any, by end component.
 TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
                         IoSymbols symbols) {
     IoList members(context.mm);

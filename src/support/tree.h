@@ -65,7 +65,8 @@ uint32_t tzcTREE_PreOrderTraversal(TZC_TREE* tree, TZC_TREE_NODE** out);
 uint32_t tzcTREE_PostOrderTraversal(TZC_TREE* tree, TZC_TREE_NODE** out);
 
 // Every callback may be null. A nonzero result of pre skips what is below the node and its post; of
-// childFilter, the child. Returns what the root's pre (if nonzero) or post returned.
+// childFilter, the child. afterChild comes last for every child that childFilter lets pass. Returns
+// what the root's pre (if nonzero) or post returned.
 uint32_t tzcTREE_TraverseWithCallbacks(TZC_TREE* tree, TZC_TREE_CALLBACK* pre,
                                        TZC_TREE_CALLBACK* post, TZC_TREE_CALLBACK* childFilter,
                                        TZC_TREE_CALLBACK* afterChild, void* userData);

@@ -112,10 +112,13 @@ class PatternJudge {
         std::set<int> known = {0};
         for (const auto& row : pattern.match)
             known.insert(row.references, std::end(row.references));
+        const bool isPerChannel = pattern.flags & TZC_PATTERN_PER_CHANNEL;
+        const int dest = isPerChannel ? pattern.match.begin()->references[0] : 0;
         for (const auto& row : pattern.replacement) {
             for (uint32_t slot = 0; slot < tzc::kPatternSlotCount; ++slot) {
                 const int reference = row.references[slot];
                 if (!known.contains(reference) && (slot || reference > 0)) return " reads nothing";
+                if (slot && dest && reference == dest) return " reads its destination by channel";
             }
             known.insert(row.references[0]);
         }

@@ -73,8 +73,8 @@ void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole);
 // ---- webs
 
 TZC_ERR _tzcDU_BuildAllWebs(TZC_MM* mm, TZC_DU_INFO* du);
-// Joins the seeds, what their instructions write besides, and their usages with all webs that these
-// are in; when there is none, they get a new one.
+// Puts the seeds and their usages into one web, with all that belongs together with them
+// (webs.cpp).
 TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, tzc::Vector<uint32_t>& seeds);
 void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb);
 void _tzcDU_DestroyWebs(TZC_DU_INFO* du, uint32_t whole);

@@ -48,7 +48,8 @@ class ReachFinder {
     }
 
   private:
-    // Of channels that are alike, one is searched, and the others follow from it.
+    // Of channels that are alike, one is searched, and the others follow from it. In a register all
+    // channels that have definitions are alike, or none (FoundCode::alikeIn).
     template <class Find>
     TZC_ERR findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs, Find find);
     TZC_ERR findChannel(uint32_t channel, uint32_t write, uint32_t stretch, Vector<uint32_t>& defs);
@@ -65,31 +66,31 @@ class ReachFinder {
 
 template <class Find>
 TZC_ERR ReachFinder::findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs, Find find) {
-    const uint32_t first = reg * NUR_CHANNEL_COUNT;
+    const uint32_t base = reg * NUR_CHANNEL_COUNT;  // of the register's channels
     const uint32_t alike = code_.alikeIn(reg);
     if (!alike) {
-        for (const uint32_t channel : Channels(channels)) TZC_TRY(find(first + channel));
+        for (const uint32_t channel : Channels(channels)) TZC_TRY(find(base + channel));
         return TZC_OK;
     }
     channels &= alike;
     if (!channels) return TZC_OK;
     const uint32_t start = defs.size();
     const uint32_t searched = FoundCode::firstOf(alike);
-    TZC_TRY(find(first + searched));
+    TZC_TRY(find(base + searched));
     const uint32_t count = defs.size() - start;
     if (!count || channels == 1u << searched) return TZC_OK;
-    // Alike channels are written by the same instructions. So a definition lies as far behind the
-    // first one of its channel as those of the other channels by its instruction do.
+    // Alike channels are written by the same instructions. So what an instruction defines lies as
+    // far behind the oldest definition of its channel in each of them.
     const uint32_t* builtDefs = arrayOf<TZC_DU_REG>(du_->regs)[reg].builtDefs;
     TZC_TRY(defs.reserve(start + uint64_t{count} * std::popcount(channels)));
-    const uint32_t base = builtDefs[searched];
-    // The found ones stand where the first channel's go, and are moved there last.
-    const uint32_t firstChannel = std::countr_zero(channels);
+    // The found ones stand where those of the first wanted channel go, and become these last.
+    const uint32_t firstWanted = std::countr_zero(channels);
     for (const uint32_t channel : Channels(channels & (channels - 1))) {
         for (uint32_t i = 0; i < count; ++i)
-            defs.pushReserved(defs[start + i] + builtDefs[channel] - base);
+            defs.pushReserved(defs[start + i] + builtDefs[channel] - builtDefs[searched]);
     }
-    for (uint32_t i = 0; i < count; ++i) defs[start + i] += builtDefs[firstChannel] - base;
+    for (uint32_t i = 0; i < count; ++i)
+        defs[start + i] += builtDefs[firstWanted] - builtDefs[searched];
     return TZC_OK;
 }
 

@@ -1,5 +1,10 @@
-// Webs: definitions and usages that must live in one register. What reaches one usage belongs
-// together, and so do all channels that one instruction writes.
+// Webs: definitions and usages that must live in one register. These belong together:
+//   - what reaches one usage,
+//   - what one instruction writes, in all channels and registers,
+//   - what is tied (Tie, below), though no usage and no instruction connects it.
+//
+// _tzcDU_BuildAllWebs() makes them from the whole code. From then on _tzcDU_BuildWeb() keeps them
+// up, whenever a usage is linked with definitions.
 #include "analysis/def_use/internal.h"
 #include "analysis/def_use/joints.h"
 #include "nur/shader/debugged.h"
@@ -10,63 +15,71 @@
 
 using namespace tzc;
 
-// ---- definitions that belong together though no usage connects them
+// ---- what belongs together though no usage connects it
 
 namespace {
 
-// Whether the chip wants all values of an output in one register. The feature is named after the
-// other thing that these chips do differently.
+// The ways in which definitions of a register can be tied. One may be tied to some of them in one
+// way and to others in another.
+enum class Tie {
+    Output,      // the chip wants all values of an output in one register
+    SampleMask,  // its register comes with bits of the chip, and what is written joins them
+    Debugged,    // a debugger looks for all values in one place
+    ByNumber,    // NUR_Inst::tie
+};
+constexpr Tie kAllTies[] = {Tie::Output, Tie::SampleMask, Tie::Debugged, Tie::ByNumber};
+constexpr uint32_t kNotTied = UINT32_MAX;  // as in NUR_Inst::tie
+
+// The feature is named after the other thing that these chips do differently.
 bool keepsOutputsTogether(const NUR_Shader* shader) {
     const TZC_COMPILE_PARAM* param = shader->compileParam;
     return param && param->systemContext && param->systemContext->hwConfig &&
            tzcHW_HasFeature(param->systemContext->hwConfig, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS);
 }
 
-// What ties a definition to others of its register.
-struct Ties {
-    bool isOutput;
-    bool isSampleMask;
-    bool isDebugged;  // a debugger looks for all values in one place
-    uint32_t tie;     // instructions with the same one; all ones: none
-
-    Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
-        : isOutput(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader)),
-          isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK),
-          isDebugged(tzc::isDebugged(shader, def->reg)),
-          tie(def->flags & TZC_DEF_TIED ? def->inst->tie : UINT32_MAX) {}
-
-    bool any() const { return isOutput || isSampleMask || isDebugged || tie != UINT32_MAX; }
-    bool connect(const Ties& other) const {
-        return (isOutput && other.isOutput) || (isSampleMask && other.isSampleMask) ||
-               (isDebugged && other.isDebugged) || (tie != UINT32_MAX && tie == other.tie);
+// The definitions of a register that get the same number are tied.
+uint32_t tieNumber(const NUR_Shader* shader, const TZC_DU_DEF* def, Tie tie) {
+    const auto oneFor = [](bool isTied) { return isTied ? 0 : kNotTied; };
+    switch (tie) {
+        case Tie::Output:
+            return oneFor(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader));
+        case Tie::SampleMask:
+            return oneFor(def->flags & TZC_DEF_SAMPLE_MASK);
+        case Tie::Debugged:
+            return oneFor(isDebugged(shader, def->reg));
+        case Tie::ByNumber:
+            return def->flags & TZC_DEF_TIED ? def->inst->tie : kNotTied;
     }
-};
+    return kNotTied;
+}
 
-// The newest definition of the register for which isWanted(index) holds and that is tied to the
-// given one; NUR_NONE when there is none.
+// The newest definition that is tied to the given one in this way and for which isWanted(index)
+// holds; NUR_NONE when there is none.
 template <class IsWanted>
-uint32_t findTied(const TZC_DU_INFO* du, const TZC_DU_DEF* def, IsWanted isWanted) {
-    NUR_Shader* shader = du->reachingDefs.dfa.callGraph->shader;
-    const Ties ties(shader, def);
-    if (!ties.any()) return NUR_NONE;
+uint32_t findTied(const TZC_DU_INFO* du, const TZC_DU_DEF* def, Tie tie, IsWanted isWanted) {
+    const NUR_Shader* shader = du->reachingDefs.dfa.callGraph->shader;
+    const uint32_t number = tieNumber(shader, def, tie);
+    if (number == kNotTied) return NUR_NONE;
     const auto defs = defsOfReg(du, def->reg);
     for (auto other = defs.begin(); other != defs.end(); ++other) {
-        if (isWanted(other.index()) && ties.connect(Ties(shader, *other))) return other.index();
+        if (isWanted(other.index()) && tieNumber(shader, *other, tie) == number)
+            return other.index();
     }
     return NUR_NONE;
 }
 
-// The registers that the definition's instruction writes.
+// The registers that the definition's instruction writes. A pseudo instruction stands for another
+// one in each register.
 RegRange regsOfInst(const TZC_DU_DEF* def) {
     if (!(def->flags & TZC_DEF_ONE_OF_SEVERAL)) return {def->reg, 1};
     const DefRange range = defRangeOf(def->inst);
     return {range.first, range.count};
 }
 
-// Finds the first definition by the instruction from a register channel on, in the order of
-// registers and then channels; NUR_NONE when there is none.
-uint32_t findInLine(const TZC_DU_INFO* du, const TZC_DU_DEF* def, const RegRange& regs,
-                    uint32_t reg, uint32_t channel) {
+// Mates are the definitions by one instruction, in the order of registers and then channels. Finds
+// the first from a register channel on; NUR_NONE when there is none.
+uint32_t findMate(const TZC_DU_INFO* du, const TZC_DU_DEF* def, const RegRange& regs, uint32_t reg,
+                  uint32_t channel) {
     for (; reg < regs.first + regs.count; ++reg, channel = 0) {
         for (; channel < NUR_CHANNEL_COUNT; ++channel) {
             if (!nurEnableHas(def->channelMask, channel)) continue;
@@ -136,11 +149,11 @@ void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
 
 // ---- upkeep
 //
-// What shares a web when all webs are built anew must share one here too, but for joints: nobody
-// makes one while there are webs. A web never breaks up, so it may also hold what has lost its link
-// to the rest.
+// A usage has been linked with definitions, the seeds. What shares a web when all webs are built
+// anew must share one here too, but for joints: nobody makes one while there are webs. A web never
+// breaks up, so it may also hold what has lost its link to the rest.
 
-// The web that the seeds are in already, that of the lowest first; else one of their usages'.
+// A web that a seed is in already, or else one of their usages. All others will merge with it.
 static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seeds) {
     for (const uint32_t index : seeds) {
         const TZC_DU_DEF* def = defAt(du, index);
@@ -154,19 +167,19 @@ static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seed
     return NUR_NONE;
 }
 
-// Adds what the instructions of the seeds write besides.
+// Adds the seeds' mates, and sorts them all.
 static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
-    const NUR_Inst* handled = nullptr;
+    const NUR_Inst* previous = nullptr;
     for (uint32_t i = 0, count = seeds.size(); i < count; ++i) {
         const TZC_DU_DEF* def = defAt(du, seeds[i]);
-        if (isRealInst(def->inst) && def->inst == handled) continue;
-        handled = def->inst;
+        // The seed before has brought the same mates, unless they are a pseudo instruction's.
+        if (std::exchange(previous, def->inst) == def->inst && isRealInst(def->inst)) continue;
         const RegRange regs = regsOfInst(def);
-        uint32_t mate = findInLine(du, def, regs, regs.first, 0);
+        uint32_t mate = findMate(du, def, regs, regs.first, 0);
         while (mate != NUR_NONE) {
             TZC_TRY(seeds.push(mate));
             const TZC_DU_DEF* last = defAt(du, mate);
-            mate = findInLine(du, def, regs, last->reg, last->channel + 1);
+            mate = findMate(du, def, regs, last->reg, last->channel + 1);
         }
     }
     std::ranges::sort(seeds);
@@ -188,13 +201,15 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
         for (auto usage = usagesOf(du, def); usage != usage.end(); ++usage)
             joinOrMerge(du, webIndex, *usage, usage.index());
         if (hadWeb) continue;  // then what it is tied to is in there as well
-        const uint32_t tied = findTied(du, def, [&](uint32_t other) {
+        const auto isInOtherWeb = [&](uint32_t other) {
             return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
-        });
-        if (tied == NUR_NONE) continue;
-        const uint32_t absorbed = webIndex;
-        webIndex = defAt(du, tied)->web;
-        _tzcDU_MergeWebs(du, webIndex, absorbed);
+        };
+        for (const Tie tie : kAllTies) {
+            const uint32_t tied = findTied(du, def, tie, isInOtherWeb);
+            if (tied == NUR_NONE) continue;
+            const uint32_t absorbed = std::exchange(webIndex, defAt(du, tied)->web);
+            _tzcDU_MergeWebs(du, webIndex, absorbed);
+        }
     }
     return TZC_OK;
 }
@@ -233,6 +248,8 @@ class DefSets {
     std::span<uint32_t> lower_;
 };
 
+// Each definition is united with its next mate, and with the newest other one that it is tied to in
+// each way. Link by link, that connects them all.
 void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
     for (uint32_t index = 0; index < usageCount(du); ++index) {
         const auto defs = defIndexesOf(usageAt(du, index));
@@ -241,16 +258,19 @@ void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
     for (uint32_t index = 0; index < defCount(du); ++index) {
         const TZC_DU_DEF* def = defAt(du, index);
         if (!def->inst) continue;
-        const uint32_t mate = findInLine(du, def, regsOfInst(def), def->reg, def->channel + 1);
+        const uint32_t mate = findMate(du, def, regsOfInst(def), def->reg, def->channel + 1);
         if (mate != NUR_NONE) sets.unite(index, mate);
-        // A joint counts as tied. It makes no code (joints.h), so what it reads must lie where it
-        // writes.
+        // A joint makes no code (joints.h), so what it reads must lie where it writes. All that it
+        // reads is united by its usage.
         if (def->flags & TZC_DEF_TIED && isJoint(def->inst)) {
             const auto joined = defsReaching(du, def->inst, def->inst->src[0]);
             if (!joined.empty()) sets.unite(index, joined[0]);
         }
-        const uint32_t tied = findTied(du, def, [index](uint32_t other) { return other != index; });
-        if (tied != NUR_NONE) sets.unite(index, tied);
+        const auto isOther = [index](uint32_t other) { return other != index; };
+        for (const Tie tie : kAllTies) {
+            const uint32_t tied = findTied(du, def, tie, isOther);
+            if (tied != NUR_NONE) sets.unite(index, tied);
+        }
     }
 }
 

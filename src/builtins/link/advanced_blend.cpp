@@ -1,5 +1,6 @@
 // Advanced blend equations that the chip lacks. The shader reads the render target as a texture and
-// blends at the end of main; the driver says in a uniform whether, and by which equation.
+// blends at the end of main; the driver says in a uniform whether, and by which equation. The
+// library functions that do it are those of builtins/text/patch/advanced_blend.glsl.
 #include "builtins/link/function.h"
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"

@@ -3,17 +3,6 @@
 
 using namespace mcField;
 
-// Fields that only one operation has.
-static constexpr McField kPackSelect{1, 3, 8};
-static constexpr McField kSelectMapRange{1, 3, 4};
-static constexpr McField kSelectMapComponent{1, 10, 1};
-static constexpr McField kBranchWord1{3, 4, 1};  // of unknown use; nothing here sets it
-static constexpr McField kEmitRestart{1, 3, 1};
-static constexpr McField kEmitGoesOn{1, 4, 1};  // with 0 it ends the stage
-static constexpr McField kConvWord1{1, 2, 1};   // of unknown use; nothing here sets it
-static constexpr McField kConvDestPacked{1, 7, 1};
-static constexpr McField kConvSourcePacked{1, 8, 1};
-
 using Codec = const TZC_MC_CODEC*;
 using Decoded = const TZC_MC_DECODED_INST*;
 

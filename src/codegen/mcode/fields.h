@@ -104,10 +104,20 @@ inline constexpr McField kZemiSub45{1, 0, 2};
 inline constexpr McField kZemiState{1, 2, 9};
 inline constexpr McField kSourceBin{1, 22, 4};
 
-inline constexpr McField kExtendedOpcode{3, 4, 8};
-inline constexpr McField kComplexOpcode{1, 3, 4};
-inline constexpr McField kStage{1, 3, 2};
-inline constexpr McField kLinear{1, 6, 1};
+// Each of these belongs to the operations named. Others have something else in its bits.
+inline constexpr McField kExtendedOpcode{3, 4, 8};       // EXTENDED
+inline constexpr McField kComplexOpcode{1, 3, 4};        // CMPLX
+inline constexpr McField kStage{1, 3, 2};                // LOAD_ATTR, STORE_ATTR
+inline constexpr McField kLinear{1, 6, 1};               // the same
+inline constexpr McField kPackSelect{1, 3, 8};           // MC_CAT_PACK
+inline constexpr McField kSelectMapRange{1, 3, 4};       // MC_CAT_SELECT_MAP
+inline constexpr McField kSelectMapComponent{1, 10, 1};  // the same
+inline constexpr McField kBranchWord1{3, 4, 1};          // MC_CAT_BRANCH_PC; unknown, never set
+inline constexpr McField kEmitRestart{1, 3, 1};          // MC_CAT_EMIT
+inline constexpr McField kEmitGoesOn{1, 4, 1};           // the same; with 0 it ends the stage
+inline constexpr McField kConvWord1{1, 2, 1};            // MC_CAT_CONV; unknown, never set
+inline constexpr McField kConvDestPacked{1, 7, 1};       // the same
+inline constexpr McField kConvSourcePacked{1, 8, 1};     // the same
 
 inline constexpr McField kSampler{0, 27, 5};
 inline constexpr McField kSamplerRelative{1, 0, 3};

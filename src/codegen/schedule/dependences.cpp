@@ -65,6 +65,8 @@ enum : uint32_t {
 };
 
 constexpr uint32_t kMemoryCount = kAttributes + 1;
+// Behind the last special register. What lies beyond is no register, and depends on nothing.
+constexpr uint32_t kHwRegEnd = NUR_HWREG_SAMPLE_MASK_IN + 1;
 
 // The kinds of memory that an instruction accesses, one bit for each.
 uint32_t memoriesOf(uint32_t opcode) {
@@ -201,7 +203,7 @@ class DagBuilder {
     TZC_ERR run(const TZC_IS_RANGE& range) {
         const NUR_Shader* shader = ctx_->shader;
         TZC_TRY(ctx_->places.resize(kMemoryCount + (shader->isRegsAllocated
-                                                        ? NUR_HWREG_SAMPLE_MASK_IN + 1
+                                                        ? kHwRegEnd
                                                         : NUR_Shader_GetVirRegCount(shader))));
         ++ctx_->blockNumber;
         for (NUR_Inst* inst : InstRange(range.first, range.last)) {

@@ -76,7 +76,7 @@ TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotC
 // What of the check remains when the caller has done it: finding symbols that share a location.
 TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
 TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);
-// Whether a geometry stage is the last, which needs room for all outputs, read or not.
+// Whether the last stage stores all its outputs to memory, read or not.
 bool storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages);
 // Lets narrow values share registers.
 TZC_ERR packIo(const TZC_LINK_CONTEXT& context, Stages stages);

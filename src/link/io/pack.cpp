@@ -299,7 +299,7 @@ TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context, const Interf
     return Packer(context, interface).run();
 }
 
-// Asked for where clip distances and variables amid a location are packed. Legacy stages have
+// The answer decides on packing clip distances and variables amid a location. Legacy stages have
 // neither.
 bool tzc::storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages) {
     return stages.back()->clientKind == NUR_CLIENT_VK &&

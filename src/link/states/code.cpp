@@ -7,8 +7,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kMaxCommandWords = 1024;
-
 // Chips say in one of three ways where code begins and ends: by `range`, by `start` and `end`, or
 // in a small area by `smallStart` and `smallLimit`. Those with TZC_HW_INST_STATES_V2 have `limitV2`
 // in place of `end` for code in memory.
@@ -110,9 +108,10 @@ void runFromStates(StateContext& context, const StageRecord& record, const CodeS
     }
     const std::span words(reinterpret_cast<const uint32_t*>(sep.machineCode),
                           size_t{sep.instCount} * kStatesPerInst);
-    for (size_t at = 0; at < words.size(); at += kMaxCommandWords) {
-        tzcHSP_LoadStates(context, areaBase + kStatesPerInst * record.instStart + at,
-                          words.subspan(at, std::min<size_t>(words.size() - at, kMaxCommandWords)));
+    for (size_t at = 0; at < words.size(); at += kMaxCommandValues) {
+        tzcHSP_LoadStates(
+            context, areaBase + kStatesPerInst * record.instStart + at,
+            words.subspan(at, std::min<size_t>(words.size() - at, kMaxCommandValues)));
     }
 }
 

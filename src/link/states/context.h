@@ -9,7 +9,7 @@
 struct TZC_HW_STATE_PROGRAM_CONTEXT;
 
 void tzcHSP_LoadStates(TZC_HW_STATE_PROGRAM_CONTEXT& context, uint32_t address,
-                       std::span<const uint32_t> values);
+                       std::span<const uint32_t> values);  // up to kMaxCommandValues
 
 struct TZC_HW_STATE_PROGRAM_CONTEXT {
     const TZC_SYSTEM_CONTEXT* system;

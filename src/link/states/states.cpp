@@ -103,7 +103,7 @@ void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const 
     uint32_t* delta = appendOwned(context.delta, context.deltaWords, count + 3);
     if (!command || !delta) return context.fail(TZC_ERR_OUT_OF_MEMORY);
 
-    // A command takes up to 1024 values, and that number is written as 0.
+    // The field has ten bits: kMaxCommandValues is written as 0.
     command[0] = kLoadStateCommand | field(count, 16, 10) | field(address, 0, 16);
     command[commandWords - 1] = kFiller;
     std::ranges::copy(values, command + 1);

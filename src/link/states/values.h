@@ -8,6 +8,7 @@
 namespace tzc {
 
 inline constexpr uint32_t kLoadStateCommand = 0x08000000;
+inline constexpr uint32_t kMaxCommandValues = 1024;
 inline constexpr uint32_t kEndOfDeltaRecord = 0xFEEFFEEF;
 
 // Bits of STATE_CODE_SOURCE.

@@ -224,8 +224,8 @@ bool readsOwnResult(const NUR_Inst* inst) {
     });
 }
 
-// The rows, writing a temporary in place of the matched destination. No row names that as a source,
-// so the sources stay. Null when memory is out.
+// The rows, writing a temporary in place of the matched destination. No row of a per-channel
+// pattern reads that, so the sources stay. Null when memory is out.
 Row* _tzcPATN_ClonePattern(TZC_MM* mm, const TZC_PATTERN& pattern) {
     Row* rows = allocArray<Row>(mm, pattern.replacement.size());
     if (!rows) return nullptr;

@@ -33,6 +33,8 @@ uint32_t columnTypeOf(const NUR_Operand* matrix) {
 // How many registers an operand can be offset by beside its index.
 constexpr uint32_t kMaxSubIndex = 3;
 
+// The registers that code_ makes have the precision of the data. Indices and addresses need the
+// highest one, so each is calculated by an emitter of its own.
 class Splitter {
   public:
     explicit Splitter(NUR_Inst* inst)
@@ -233,7 +235,7 @@ class Splitter {
     }
     Value part(const NUR_Operand* operand, uint32_t n, uint32_t typeId) {
         const NUR_Operand part = _tzcHLEXPAND_SetRegOperand(operand, n, typeId);
-        return &part;
+        return Value(&part);  // a copy
     }
     Value column(const NUR_Operand* matrix, uint32_t n) {
         return part(matrix, n, columnTypeOf(matrix));
@@ -414,8 +416,6 @@ class Splitter {
 
     NUR_Inst* inst_;
     NUR_Shader* shader_;
-    // Its registers have the precision of the data. Indices and addresses need the highest one, so
-    // they are calculated by emitters of their own.
     Emitter code_;
     Value base_;    // of a LOAD or STORE: its address, without the layout of a matrix
     Value offset_;  // and its offset, if that is no number

@@ -141,7 +141,7 @@ TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* functio
 TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
                                uint32_t addend, uint32_t kind, uint32_t value, uint32_t* outKind,
                                uint32_t* outValue) {
-    if (isNumber(kind)) {
+    if (isKnownIndex(kind)) {
         *outKind = NUR_GENKIND_IMMEDIATE;
         *outValue = value + addend;
         return TZC_OK;

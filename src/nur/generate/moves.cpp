@@ -40,7 +40,7 @@ struct Part {
 };
 
 TZC_ERR applyIndex(const NUR_Function* function, Index index, Value* value) {
-    if (!isNumber(index.kind)) {
+    if (!isKnownIndex(index.kind)) {
         const NUR_Symbol* reg = NUR_Function_GetSymFromId(function, index.value);
         if (!reg) return TZC_ERR_INVALID_ARGUMENT;
         *value = value->indexedBy(Value(reg).x());

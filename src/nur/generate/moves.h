@@ -14,8 +14,7 @@ inline bool isPrimitive(const NUR_Type* type) {
     return type->kind == NUR_TYPEKIND_SCALAR || type->kind == NUR_TYPEKIND_VECTOR;
 }
 
-// Whether an index of that kind is known.
-inline bool isNumber(uint32_t indexKind) {
+inline bool isKnownIndex(uint32_t indexKind) {
     return indexKind == NUR_GENKIND_IMMEDIATE || indexKind == NUR_GENKIND_NONE;
 }
 

@@ -1,10 +1,10 @@
 // What an instruction makes of constants, one channel at a time. Whatever the chip might do in
 // another way than the table says is not constant.
-#include "nur/constant/fold.h"
+#include "opt/constants/state.h"
 
 #include <cmath>
 
-#include "opt/constants/state.h"
+#include "nur/constant/fold.h"
 #include "support/numeric.h"
 #include "tzc/nur/constant.h"
 

@@ -146,8 +146,10 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
     if (!isDone && isParameter) TZC_TRY(useDirectly(site, variable, &isDone));
     if (isDone) return TZC_OK;
 
+    // Local, so that it begins anew with each call of the caller; main runs once.
+    const bool isLocal = !(site.caller->flags & NUR_FUNCFLAG_MAIN);
     NUR_Symbol* image;
-    TZC_TRY(addImage(site, variable, !(site.caller->flags & NUR_FUNCFLAG_MAIN), &image));
+    TZC_TRY(addImage(site, variable, isLocal, &image));
     const uint32_t count = regCountOfVariable(variable);
     allocateRegs(image, count);
     for (uint32_t i = 0; i < count; ++i) {

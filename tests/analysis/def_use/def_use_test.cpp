@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "analysis/def_use/naive.h"
+#include "bed/chip.h"
 #include "bed/seeds.h"
 #include "nur/code/vision.h"
 
@@ -269,6 +270,52 @@ TEST(DefUse, TiedInstructionsShareAWeb) {
     ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
     EXPECT_EQ(webOf(NUR_OP_MOV), webOf(NUR_OP_MAD));
     EXPECT_NE(webOf(NUR_OP_MUL), webOf(NUR_OP_MAD));
+}
+
+// On a chip that wants the two outputs that are emitted, by MOV and SUB, in one register. The
+// driver ties the two between, which nobody reads.
+struct TiedOutputs : DefUseGraphs {
+    TiedOutputs()
+        : DefUseGraphs("vec4 out layout(location=0) o;\nvec4 global x;\nvec4 global y;\n" +
+                       mainOf("MOV o, x\nEMIT0\nADD o, x, x\nMUL o, x, x\nSUB o, x, x\nEMIT0\n"
+                              "NOP\nABS y, x\nRET")) {
+        setChipFeature(chip, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS, true);
+        shader->compileParam = &request;
+        shader->kind = NUR_SHADER_GEOMETRY;
+        inst(NUR_OP_ADD)->tie = inst(NUR_OP_MUL)->tie = 3;
+    }
+    size_t webCount() const {
+        std::set<uint32_t> webs;
+        for (const uint32_t opcode : {NUR_OP_MOV, NUR_OP_ADD, NUR_OP_MUL, NUR_OP_SUB})
+            webs.insert(defAt(&du, findDef(&du, inst(opcode), reg("o"), 0))->web);
+        return webs.size();
+    }
+
+    TZC_HW_CONFIG chip = useChip();
+    TZC_SYSTEM_CONTEXT system = {.hwConfig = &chip};
+    TZC_COMPILE_PARAM request = {.systemContext = &system};
+};
+
+TEST(DefUse, WhatIsTiedInTwoWaysJoinsBothWebs) {
+    TiedOutputs graphs;
+    graphs.inst(NUR_OP_MOV)->tie = 3;
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    EXPECT_EQ(graphs.webCount(), 1u);
+}
+
+TEST(DefUse, ANewDefinitionThatIsTiedInTwoWaysJoinsBothWebs) {
+    TiedOutputs graphs;
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    ASSERT_EQ(graphs.webCount(), 2u);
+    NUR_Inst *added = graphs.inst(NUR_OP_NOP), *reader = graphs.inst(NUR_OP_ABS);
+    added->tie = 3;
+    const uint32_t o = graphs.reg("o"), flags = TZC_DEF_OUTPUT;
+    ASSERT_EQ(tzcDU_AddNewDef(&graphs.du, added, o, 1, NUR_ENABLE_X, kBothHalves, &flags, nullptr),
+              TZC_OK);
+    ASSERT_EQ(tzcDU_AddNewUsage(&graphs.du, added, reader, reader->src[0], 0, o, 1, NUR_ENABLE_X,
+                                kBothHalves, nullptr),
+              TZC_OK);
+    EXPECT_EQ(graphs.webCount(), 1u);
 }
 
 // Its register comes with bits of the chip, which what the shader writes must not leave behind.

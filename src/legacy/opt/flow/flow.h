@@ -77,10 +77,10 @@ struct CodeFlow {
 struct Block {
     ztOPT_CODE* first;
     ztOPT_CODE* last;
-    uint32_t successors[2];
-    uint32_t predecessors;  // links, with blocks for values
-    uint32_t frontier;      // likewise, the blocks right behind those that this one dominates
-    uint32_t rank;          // in post-order, from 1; 0 when it is not reachable
+    uint32_t successors[2];  // the code behind it, then the jump's target; 0 for none
+    uint32_t predecessors;   // links, with blocks for values
+    uint32_t frontier;       // likewise, the blocks right behind those that this one dominates
+    uint32_t rank;           // in post-order, from 1; 0 when it is not reachable
     uint32_t dominator;
     uint32_t treeStart;  // the blocks that it dominates are numbered from here on
     uint32_t treeSize;
