@@ -30,11 +30,15 @@ TEST(FoundFaults, StayMended) {
         "CSELECT.gz floats, n, f.neg, f.abs.wzyx",
         "CSELECT.gz ints, f, n.neg, n.wzyx",
         "CSELECT.selmsb ints, f.abs, n, n.wzyx",
+        "CONVERT hvec4 temp(90), f \n CSELECT.selmsb hvec4 temp(90), n, hvec4 temp(90).neg.xyzw, "
+        "hvec4 temp(90).abs.wzyx \n CONVERT floats, hvec4 temp(90)",
         // Nor does it saturate in an instruction that compares or converts integers.
         "CSELECT.lez vec4 temp(90), n, f, f.neg.wzyx \n SAT floats, vec4 temp(90).yzwx",
         "CONVERT vec4 temp(90), n \n SAT floats, vec4 temp(90).xyzw",
         "COMPARE.gt floats.sat, n, 0",
         "CSELECT.selmsb floats.sat, f, n, n.wzyx",
+        "CONVERT hvec4 temp(90), f \n CSELECT.selmsb hvec4 temp(90).sat, n, hvec4 temp(90), "
+        "hvec4 temp(90).wzyx \n CONVERT floats, hvec4 temp(90)",
         "MOV floats, f \n CMOV.gt floats.sat.xzw, n, 0, f.neg.wzyx",
         // A move copies all bits, whatever it calls its destination.
         "OR_BITWISE u, n.x, 4096u \n MOV uchar u, uint u \n MOV uints, uvec4 u.xxxx",

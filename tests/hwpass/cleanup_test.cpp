@@ -43,6 +43,11 @@ TEST(FinalCleanup, ArraysWithoutRegisterAllocation) {
         {"LDARR t, u, i\nTEXLD r, tex, t.xy", "TEXLD"},
         {"LDARR t.sat, u, i\nADD r, t, v", "MOV ADD"},
         {"LDARR t, u.neg, i\nADD r, t, v", "MOV ADD"},
+        {"LDARR t, u.abs, i\nADD r, t, v", "MOV ADD"},
+        {"MOV int temp(30), 1\nMOV int temp(31), -2\nLDARR s, steps.neg, i\nADD r, v, v",
+         "MOV MOV MOV ADD"},
+        {"MOV int temp(30), 1\nMOV int temp(31), -2\nLDARR s, steps.abs, i\nADD r, v, v",
+         "MOV MOV ABS MOV ADD"},
         {"LDARR vec4 a, u, i\nMOV r, a[i.x]", "MOV MOV"},
         {"LDARR r, u, i.abs", "ABS MOV MOV"},
         {"STARR vec4 temp(20), i.abs, v\nMOV r, vec4 temp(21)", "ABS MOV MOV MOV"},
@@ -97,6 +102,7 @@ TEST(FinalCleanup, WhatIntegersChooseIsSaturatedApart) {
         {"SELECT.nz a[1].sat, n, v, 0.5\nMOV r, a[1]", "SELECT MOV MOV"},
         {"I2F r.sat, n", "I2F MOV"},
         {"I2F r, n.neg", "I2F"},
+        {"F2I i, v.neg\nI2F r, i", "MOV F2I I2F"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(kArrays, code));

@@ -191,6 +191,26 @@ TEST(Inliner, CopiesShareAnArrayThatIsWrittenByIndex) {
     EXPECT_EQ(judge(shader.get(), {kPass}), "");
 }
 
+// The functions of a legacy shader take an array of their own register by register. One that the
+// caller leaves out is shared by the copies.
+TEST(Inliner, AnArrayKeepsTheElementsThatWereParameters) {
+    const ShaderPtr shader =
+        smallShader("MOV array[1], a; CALL @f; MOV o, array[1]",
+                    "vec4[2] global array ==> temp(60);\n"
+                    "function @f(void)(vec4 ioparm x ==> temp(70), vec4 ioparm y ==> temp(71)) {\n"
+                    "OR_BITWISE k.x, i.x, 1\nAND_BITWISE k.x, k.x, 1\nSTARR array, k.x, b\nRET\n}",
+                    4);
+    const NUR_Symbol* array = findSymbol(shader.get(), "array");
+    const NUR_Function* f = findFunction(shader.get(), "f");
+    for (const uint32_t i : {0, 1}) {
+        NUR_Symbol* parameter = NUR_Function_GetSymFromId(f, f->parameters.ids[i]);
+        parameter->firstVirReg = array->firstVirReg + i;
+        parameter->endVirReg = 0;
+    }
+    EXPECT_EQ(judge(shader.get(), {kPass, TZC_PASS(TZC_CPP)}), "");
+    EXPECT_EQ(functionNames(shader.get()), "main ");
+}
+
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     const std::string declarations = R"(VK:fragment
         vec4 out layout(location=0) first;

@@ -57,13 +57,10 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
     parameter->firstVirReg = argument.temp;
     parameter->precision = precision;
     if (argument.flags & ztARGUMENT_FLAG_PRECISE) reg->flags |= NUR_SYMFLAG_PRECISE;
-    const bool hasOwner = reg->variableId != NUR_NONE;
-    if (!hasOwner || reg->storageClass == NUR_STORAGE_GLOBAL ||
-        reg->storageClass == NUR_STORAGE_LOCAL)
-        reg->storageClass = storage;
     // A register of an array, an input or an output stays there, where an index may reach it. The
     // parameter then has no end, which counts as one register.
-    if (hasOwner) return TZC_OK;
+    if (reg->variableId != NUR_NONE) return TZC_OK;
+    reg->storageClass = storage;
     parameter->endVirReg = argument.temp + 1;
     reg->variableId = id;
     reg->regOffset = 0;

@@ -5,6 +5,7 @@
 #include "nur/shader/debugged.h"
 #include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
+#include "nur/symbol/reg_symbol.h"
 #include "support/block_table.h"
 #include "support/destroyed.h"
 #include "support/memory.h"
@@ -122,7 +123,8 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
             NUR_Symbol* reg = parameter->kind == NUR_SYM_VARIABLE
                                   ? NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg)
                                   : nullptr;
-            if (!reg) continue;
+            // A legacy function may take an array register by register. They stay in the array.
+            if (!reg || variableOf(reg) != parameter) continue;
             reg->storageClass = NUR_STORAGE_NONE;
             // Inlined copies go on using the registers of a variable that a debugger knows.
             if (isDebugged(shader, reg->regNumber)) continue;

@@ -127,6 +127,7 @@ TZC_ERR foldIntoUsers(TZC_PASS_WORKER* worker, NUR_Inst* load, bool* outIsNeeded
 TZC_ERR _tzcFCP_ReplaceLdarr(NUR_Shader* shader, NUR_Inst* inst) {
     TZC_TRY(prepareIndex(inst, inst->src[0], inst->src[1]));
     TZC_TRY(_tzcFCP_SetRelIndexFromIndex(shader, inst->src[1], inst->src[0]));
+    inst->src[0]->typeId = innermostType(shader, inst->src[0]->typeId).rowTypeId;
     turnIntoMove(inst, inst->src[0]);
     return TZC_OK;
 }

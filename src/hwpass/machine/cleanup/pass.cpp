@@ -110,21 +110,12 @@ void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
     source->modifierOrder = NUR_MODORDER_NONE;
 }
 
-// The chip reads all sources of an instruction as one type, and has no absolute value of integers.
-// A comparison has the type of what it compares, but a selection by the top bit that of what it
-// picks first. An I2F writes a float, but reads an integer.
+// The chip applies them by the one type that it has for all sources, also where an operation reads
+// this one as another, as F2I does. It has no absolute value of integers.
 bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
-    const uint32_t opcode = inst->opcode;
-    const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
-    const bool compares = selects || opcode == NUR_OP_CMP || opcode == NUR_OP_SET ||
-                          opcode == NUR_OP_KILL || isConditionalJump(inst);
-    const bool testsTopBit =
-        inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
-    const uint32_t typeSource = selects && testsTopBit ? 1 : 0;
-    const bool readsFloats = isFloat(compares ? inst->src[typeSource] : inst->dest);
-    if (source->modifier & NUR_SRCMOD_ABS)
-        return readsFloats && isFloat(source) && opcode != NUR_OP_I2F;
-    return !compares || readsFloats == isFloat(source);
+    const NUR_BuiltinTypeInfo& type = innermostType(functionOf(inst)->shader, source->typeId);
+    const bool hasFloats = type.flags & NUR_BUILTIN_FLOAT;
+    return hasFloats == worksOnFloats(inst) && (hasFloats || !(source->modifier & NUR_SRCMOD_ABS));
 }
 
 // The modifiers become an instruction of their own.
@@ -132,14 +123,16 @@ TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t typeId = typeInfo(source).flags & NUR_BUILTIN_PACKED
                                 ? source->typeId
                                 : vectorType(typeInfo(source).componentTypeId, NUR_CHANNEL_COUNT);
-    const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
-    const bool isNegated = source->modifier & NUR_SRCMOD_NEG;
     Emitter code = Emitter::before(inst);
     code.setPrecision(NUR_Operand_GetPrecision(source));
     const Value copy = code.newRegister(typeId);
-    Value value = withoutModifiers(source).as(typeId);
-    if (isAbsolute) value = code.into(copy).op(NUR_OP_ABS, {value});
-    if (isNegated) code.into(copy).mov(value.negated());
+    if (isFloat(source)) {
+        code.into(copy).mov(Value(source).as(typeId));
+    } else {
+        Value value = withoutModifiers(source).as(typeId);
+        if (source->modifier & NUR_SRCMOD_ABS) value = code.into(copy).op(NUR_OP_ABS, {value});
+        if (source->modifier & NUR_SRCMOD_NEG) code.into(copy).mov(value.negated());
+    }
     TZC_TRY(code.finish());
     for (NUR_Inst* added = code.first(); added != inst; added = added->next) {
         bool isChanged = false;

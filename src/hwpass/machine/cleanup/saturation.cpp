@@ -1,5 +1,5 @@
-// The chip saturates floats only, and some instructions have the type of what they read or compare.
-// Where that is an integer, the saturation becomes a move of its own.
+// The chip saturates floats only. In an instruction that works on integers, the saturation becomes
+// a move of its own.
 #include "hwpass/machine/cleanup/steps.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -8,19 +8,9 @@ using namespace tzc;
 
 namespace {
 
-// Such an instruction has the type of its first source. A selection by the top bit has that of what
-// it picks first, its second source.
 bool saturatesAsInteger(const NUR_Inst* inst) {
-    if (!symbolIn(inst->dest) || inst->dest->modifier != NUR_DSTMOD_SAT || !isFloat(inst->dest))
-        return false;
-    const uint32_t opcode = inst->opcode;
-    const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
-    const bool isTypedBySource = selects || opcode == NUR_OP_CMP || opcode == NUR_OP_SET ||
-                                 opcode == NUR_OP_I2F || opcode == NUR_OP_MOV;
-    const bool testsTopBit =
-        inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
-    const uint32_t typeSource = selects && testsTopBit ? 1 : 0;
-    return isTypedBySource && typeInfo(inst->src[typeSource]).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+    return symbolIn(inst->dest) && inst->dest->modifier == NUR_DSTMOD_SAT && isFloat(inst->dest) &&
+           !worksOnFloats(inst);
 }
 
 // Saturates by a move of its own. A CMOV leaves the old value in some channels, which must not be
@@ -50,6 +40,20 @@ TZC_ERR saturateApart(NUR_Inst* inst) {
 }
 
 }  // namespace
+
+bool tzc::worksOnFloats(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
+    // It has the type of what it picks first, and picks halves as their bits.
+    const bool goesByTopBit =
+        selects && inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
+    if (goesByTopBit)
+        return isFloat(inst->src[1]) && typeInfo(inst->src[1]).componentTypeId != NUR_TYPE_HALF;
+    const bool isTypedBySource = selects || opcode == NUR_OP_CMP || opcode == NUR_OP_SET ||
+                                 opcode == NUR_OP_KILL || isConditionalJump(inst) ||
+                                 opcode == NUR_OP_I2F || opcode == NUR_OP_MOV;
+    return isFloat(isTypedBySource ? inst->src[0] : inst->dest);
+}
 
 TZC_ERR tzc::separateSaturations(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {

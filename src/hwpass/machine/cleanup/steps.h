@@ -10,8 +10,10 @@ namespace tzc {
 TZC_ERR replaceArrayAccesses(TZC_PASS_WORKER* worker);
 // The casts around vision instructions go into these, or become moves.
 TZC_ERR mergeVisionCasts(TZC_PASS_WORKER* worker);
-// Some instructions have the type of what they read or compare. Where that is an integer, the chip
-// does not saturate the float that they give, and a move does it.
+// The chip has one type for each instruction, by which it also negates and saturates. Some have
+// that of what they read or compare, and the others that of their result.
+bool worksOnFloats(const NUR_Inst* inst);
+// Where that is an integer, the chip does not saturate a float result, and a move does it.
 TZC_ERR separateSaturations(TZC_PASS_WORKER* worker);
 // Copies the sources that a vision instruction cannot read where they are.
 TZC_ERR fitVisionSources(TZC_PASS_WORKER* worker);
