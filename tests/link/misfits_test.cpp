@@ -299,6 +299,29 @@ TEST(Misfits, AStageIsNotCompiledBeforeItsLink) {
               "");
 }
 
+// A link without the layout leaves no record of it either, and one stage may be linked again.
+TEST(Misfits, AStageIsNotLinkedWithoutItsLayoutBefore) {
+    const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
+                                         1 << TZC_PEP_STAGE_VERTEX};
+    const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+    LinkRequest first(useChip("full"), {vertexText("sampler2D uniform layout(set=0 binding=0) map;",
+                                                   "TEXLD gl_Position, map, vec2(0.5, 0.5)")});
+    // So that the link itself places the uniforms.
+    setChipFeature(first.chip, TZC_HW_FIXED_CONST_ALLOC, true);
+    setChipFeature(first.chip, TZC_HW_SAMPLERS_FROM_BOTTOM, true);
+    ASSERT_EQ(first.link(), ztSTATUS_OK);
+    LinkRequest second(first.chip);
+    second.param.clientApi = NUR_CLIENT_VK;
+    second.param.shaders[TZC_PEP_STAGE_VERTEX] = first.param.shaders[TZC_PEP_STAGE_VERTEX];
+    second.param.resourceLayout = &layout;
+    hepTestCaptureConsole();
+    EXPECT_EQ(second.link(), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                            "the vertex stage has got its code before"),
+              "");
+}
+
 // With and without a layout of the driver's, and whichever stage it is.
 TEST(Misfits, MoreThanTheChipHasRegistersFor) {
     const std::string maps = "sampler2D[#] uniform layout(set=0 binding=0) maps;",

@@ -166,7 +166,8 @@ TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex
 // ---- what leaves the shader
 
 // Whether `inst` takes the output that the definition writes. Asked about the end of the shader, it
-// also clears the output flag of a definition that reaches neither that nor an EMIT.
+// also clears the output flag of a definition that reaches neither that nor an EMIT: the register
+// allocator may then treat it as any other value.
 uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
                                 uint32_t index, const NUR_Inst* inst) {
     TZC_DU_DEF* def = defAt(du, index);

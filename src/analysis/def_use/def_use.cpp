@@ -193,6 +193,7 @@ uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
 
 uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
                             uint32_t asksOthers) {
+    // STORE_ATTR, which writes no register, though it names one.
     if (opcodeInfo(inst->opcode).flags & NUR_OPF_PARTIAL_WRITE) return 0;
     const uint32_t isWhole = !NUR_Inst_IsPartialDestWrite(inst);
     if (!asksOthers || (isWhole && !isVision(inst))) return isWhole;

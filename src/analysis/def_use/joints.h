@@ -8,7 +8,8 @@
 
 namespace tzc {
 
-// Once another pass lets it read another register, it is a move like any other.
+// Other moves may be kept too: isFullDef, which means nothing for a move, tells it from them. Once
+// another pass lets it read another register, it is a move like any other.
 inline bool isJoint(const NUR_Inst* inst) {
     return inst->isKept && inst->isFullDef && inst->opcode == NUR_OP_MOV &&
            inst->src[0]->kind == NUR_OPND_SYMBOL && inst->src[0]->symbol == inst->dest->symbol;

@@ -81,7 +81,7 @@ TZC_ERR recordDefs(TZC_DU_INFO* du, NUR_Inst* inst) {
 
 void forgetDefs(TZC_DU_INFO* du, NUR_Inst* inst) {
     const DefRange range = du ? defRangeOf(inst) : DefRange{};
-    if (range)
+    if (range)  // of all channels, whatever the destination enables by now
         tzcDU_DeleteDef(du, inst, range.first, range.count, NUR_ENABLE_XYZW, kBothHalves, nullptr);
 }
 

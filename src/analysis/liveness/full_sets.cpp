@@ -79,6 +79,7 @@ uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
         const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
         if (!caller) return;  // the call came after the analysis
         tzcBV_OrAssign(out, &caller->out);
+        // Nothing is killed: what other callers need is in the set as well.
         for (NUR_Inst* inst = call->block->last; inst != call; inst = inst->prev) {
             forEachDefKeptAlive(duOf(dfa), inst, markIn(out));
         }

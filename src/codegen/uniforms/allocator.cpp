@@ -92,7 +92,8 @@ void tzc::clearPlaces(NUR_Shader* shader) {
 
 // Whether the uniform may have registers or slots at all, read or not. A block lies in memory, and
 // its address in a register. Its members have registers where the chip cannot read it there, and
-// with BlockPlace::kMixed those that a front end has marked for them (DUB are the registers).
+// with BlockPlace::kMixed those that a front end has marked for them (DUB are the registers). Then
+// the block's address is left alone unless code reads it.
 bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
     if (!symbol || symbol->storageClass >= NUR_UNIFORM_KIND_COUNT) return false;
     switch (symbol->storageClass) {
@@ -109,6 +110,7 @@ bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
     }
 }
 
+// A sampler_t of OpenCL is a number that the code reads, and lies in a register.
 bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
     const NUR_BuiltinTypeInfo& type = innermostType(shaderOf(symbol), symbol->typeId);
     return type.kind == NUR_TYPEKIND_SAMPLER && type.typeId != NUR_TYPE_SAMPLER_T;
@@ -265,8 +267,8 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
     if (start == last && _tzcUA_ReuseConstantRegister(run, shader, first)) return TZC_OK;
 
     ConstSlot slot;
-    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, std::min<uint32_t>(size.channelCount, NUR_CHANNEL_COUNT),
-                                static_cast<uint32_t>(size.regCount), size.isAtX, &slot));
+    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, size.channelCount, static_cast<uint32_t>(size.regCount),
+                                size.isAtX, &slot));
     while (NUR_Uniform* uniform = _tzcUA_PopUniform(&run->group)) {
         NUR_Symbol* member = symbolAt(shader, uniform->symbolId);
         if (!isGap(member, flags)) placeMember(run, member, slot);

@@ -37,7 +37,7 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
         symbol->uniform->usedCount = static_cast<int32_t>(outerLengthOf(symbol));
         if (needsRegisters(symbol)) TZC_TRY(pairs.push(Pair(symbol, position)));
     }
-    std::sort(pairs.begin(), pairs.end());
+    std::sort(pairs.begin(), pairs.end());  // whole arrays first: others find their slots there
     for (Pair& pair : pairs) {
         pair.symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
         // Without a fetch of whole texels, the chip samples a texture that has no sampler. It gets

@@ -16,9 +16,11 @@ using namespace tzc;
 namespace {
 
 // The profile of a program names what lies where by the layout's record. A stage that has got its
-// registers without the layout has none.
+// registers without the layout, by a link or by itself, has none. That does no harm where nothing
+// is bound. The variable that stands for a texture and a sampler is the compiler's own, but they
+// are bound.
 TZC_ERR checkRecord(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
-    if (!layout || shader->resAlloc || shader->isUnifiedUniforms) return TZC_OK;
+    if (!layout || shader->resAlloc) return TZC_OK;
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         const NUR_Symbol* uniform = uniformAt(shader, position);
         const bool isBound = uniform && (uniform->storageClass == NUR_UNIFORM_SAMPLED_IMAGE ||

@@ -148,7 +148,7 @@ TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW
         if (err) {
             clearPlaces(shader);
         } else {
-            shader->samplerBase = 0;
+            shader->samplerBase = 0;  // all stages count their slots from the first
         }
     }
     if (!err) return TZC_OK;

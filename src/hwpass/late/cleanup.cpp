@@ -47,9 +47,9 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
 }
 
 // Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
-// narrow type, whatever the operand's own type. Source 1 has the code of one of the two types, for
-// CONV that of the value, for I2I that of the result; the other type is the operand's. So where all
-// are of medium precision:
+// narrow type, whatever the operand's own type, but in constant registers the wide one. Source 1
+// has the code of one of the two types, for CONV that of the value, for I2I that of the result; the
+// other type is the operand's. So where all are of medium precision:
 //
 //     CONV  int a, float b, F32        CONV  short a, float b, F16
 //     I2I   int a, uint b, S32         I2I   int a, uint b, S16
@@ -165,7 +165,8 @@ TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
 
 // ---- marks
 
-// Marks instructions that run on into the target of a jump, which some chips must know.
+// Marks instructions that run on into the target of a jump, which some chips must know. Control
+// flow and KILL get no mark.
 void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
     for (const NUR_Inst* label : AllInsts(shader)) {
         if (label->opcode != NUR_OP_LABEL || !label->dest->label->referrers) continue;
@@ -202,7 +203,7 @@ uint32_t TZC_CGCLEANUP_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_CGCLEANUP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
-    // Tells the driver what is done with each sampler and image.
+    // Told with the descriptors, which only the profile of a Vulkan program has.
     if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(recordResourceOps(shader, hw, worker->mm));
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(retype(shader, inst, hw));

@@ -142,7 +142,8 @@ class ResourceFinder {
 };
 
 // A call of a library function may say for which operation it stands. Then the texture reads in
-// there do that, besides what they do for other calls.
+// there do that, besides what they do for other calls. A type without a bit in 32 is none that the
+// driver knows.
 uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
     const uint32_t opcode = inst->opcode;
     if (nurOpcodeIsTextureSample(opcode) || opcode == NUR_OP_CALL)
