@@ -11,7 +11,7 @@ TZC_BEGIN_DECLS
 typedef struct ztSHADER ztSHADER;
 
 /* Feature bits by number: bit n % 32 of feature word n / 32, which is also bit n % 8 of byte n / 8.
- * Where a bit means several things, the first is its name. */
+ * Where a bit means several things, the first is its name. The compiler asks for no other bits. */
 enum {
     TZC_HW_TORVE0 = 0,         /* integers; older chips have only floats */
     TZC_HW_UNIFORM_BLOCKS = 1, /* Torve1: members may live in constant registers */
@@ -26,7 +26,7 @@ enum {
     TZC_HW_SQRT_SIN_COS = 10,
     TZC_HW_DIV_TRIG_PI = 11,     /* sin and cos scaled by pi, div; encoded rounding toward zero */
     TZC_HW_DUAL16 = 13,          /* fragment shaders can run two threads at a time, in 16 bits */
-    TZC_HW_KEEP_LOAD_USERS = 15, /* clear: users of a LOAD are moved */
+    TZC_HW_KEEP_LOAD_USERS = 15, /* clear: the legacy optimiser gathers users of LOADs */
     TZC_HW_NARROW_INT = 16,      /* 8- and 16-bit integers */
     TZC_HW_SELECT_MAP_ANY_CHANNEL = 17, /* clear: a vertex's number outside x is copied */
     TZC_HW_SPECIAL_REG_SWIZZLE = 18,    /* clear: the sample position is copied before it is read */
@@ -44,7 +44,7 @@ enum {
     TZC_HW_VERTEX_ID_INPUTS = 31, /* vertex and instance ids come in ordinary registers */
 
     TZC_HW_F2I = 32,
-    TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS = 33, /* and outputs follow the output web merge rule */
+    TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS = 33, /* and all values of an output take one register */
     TZC_HW_DUAL16_NARROW_IO = 34,         /* high-precision I/O of two channels fits one register */
     TZC_HW_INT_TYPE_FIELD = 35,           /* types of integers, as OpenCL needs them; */
     TZC_HW_INT_TYPE_FIELD2 = 36,          /* some chips have this feature in its place */

@@ -2,7 +2,10 @@
  * instruction, and where its variables live while it runs.
  *
  * Front ends build the tree and the software locations, debuggers ask for lines, variables and the
- * call stack. Ids and indices are 16 bits wide. Saved shaders hold the records as they are here. */
+ * call stack. Ids and indices are 16 bits wide. Saved shaders hold the records as they are here.
+ *
+ * The last instruction and the last register belong to a range (endPc, regLast), and so does the
+ * last line; a range of bytes ends in front of memEnd or offsetEnd. */
 #ifndef TZC_DEBUGINFO_H
 #define TZC_DEBUGINFO_H
 
@@ -34,7 +37,8 @@ enum {
     TZC_DI_NOT_REQUESTED = 15,
 };
 
-/* An entry of the tree. The front end fills what follows `endLine`. */
+/* An entry of the tree. The front end fills what follows `endLine`, but for the pcs of subprograms:
+ * these come from the compile. */
 typedef struct TZC_DIE {
     uint16_t id;
     uint16_t reserved2;
@@ -57,11 +61,12 @@ typedef struct TZC_DIE {
         };
         uint32_t definedTypeId; /* types */
     };
-    int32_t typeWord2; /* these words are numbered as a dump shows them */
-    uint32_t typeWords3to6[4];
-    uint32_t primitiveTypeId; /* types: 0 when another entry defines the type */
-    uint32_t typeWord0;       /* variables: 0 when only their members have locations */
-    uint32_t typeWord1;
+    /* The type words are numbered as a dump shows them. */
+    int32_t typeWord2;         /* variables: number of array dimensions, at most 4 */
+    uint32_t typeWords3to6[4]; /* variables: their lengths, the outermost first */
+    uint32_t primitiveTypeId;  /* types: 0 when another entry defines the type */
+    uint32_t typeWord0;        /* variables: 0 when only their members have locations */
+    uint32_t typeWord1;        /* variables: NUR_TYPE_* of an element */
 } TZC_DIE;
 
 /* Machine instructions startPc to endPc come from one place in the source. */

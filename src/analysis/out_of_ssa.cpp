@@ -1,5 +1,5 @@
 // Takes a shader out of static single assignment form: copies at the ends of the blocks before take
-// the place of phis, and symbols that of their aliases.
+// the place of phis, and aliases that of their symbols.
 #include "analysis/out_of_ssa.h"
 
 #include "analysis/cfg.h"

@@ -8,7 +8,6 @@ void tzcLOWER_InitContext(NUR_Shader* shader, TZC_LOWER_CONTEXT* context,
     context->shader = shader;
     context->hwConfig = hwConfig;
     context->passMemory = mm;
-    context->isFullLinkerChip = has(TZC_HW_FULL_LINKER);
     context->hasIntTypeField = has(TZC_HW_INT_TYPE_FIELD);
     context->hasExtendedInsts = has(TZC_HW_EXTENDED_INSTS);
 }

@@ -9,7 +9,6 @@
 struct TZC_LOWER_CONTEXT : TZC_PATTERN_CONTEXT {
     const TZC_HW_CONFIG* hwConfig;
     TZC_MM* passMemory;
-    bool isFullLinkerChip;  // TZC_HW_FULL_LINKER
     bool hasIntTypeField;   // TZC_HW_INT_TYPE_FIELD
     bool hasExtendedInsts;  // TZC_HW_EXTENDED_INSTS
     bool hasAnySetChanged;  // whether a run of runPatternSet has changed the shader

@@ -53,7 +53,8 @@ constexpr auto generalList =
 
 // ---- the runs
 
-// How each set compares an instruction with a pattern's: all alike.
+// How an instruction is compared with a pattern's. Each set has a name for it, known outside, and
+// all do it alike.
 constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;
@@ -124,7 +125,7 @@ TZC_ERR TZC_LOWERM2L_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(_tzcLOWER_RunM2LPatternsA(worker->compileParam, &context));
     TZC_TRY(_tzcLOWER_RunM2LPatternsB(worker->compileParam, &context));
     // The legacy code generator has forms of its own for scalar instructions.
-    if (ztUseFullNewLinker(context.isFullLinkerChip)) {
+    if (usesFullLinker(context.hwConfig)) {
         TZC_TRY(_tzcLOWER_RunM2LPatternsC(worker->compileParam, &context));
     }
     shader->level = NUR_LEVEL_MIDDLE_LOWERED;
@@ -146,7 +147,7 @@ TZC_ERR TZC_LOWERM2LDIVMOD_Perform(TZC_PASS_WORKER* worker) {
     begin(worker, &context);
     SpoilsIfChanged spoils(worker, context);
     // As above, the legacy code generator does it itself.
-    if (ztUseFullNewLinker(context.isFullLinkerChip)) {
+    if (usesFullLinker(context.hwConfig)) {
         TZC_TRY(_tzcLOWER_RunM2LDivModPatterns(worker->compileParam, &context));
     }
     if (auto* data = static_cast<TZC_LOWERM2LDIVMOD_PASS_DATA*>(worker->passData))

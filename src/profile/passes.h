@@ -1,4 +1,5 @@
-// The passes that make the executable profiles of shaders, programs and kernels.
+// The passes that make the executable profiles of shaders, programs and kernels, and before them
+// TZC_IOLAYOUT and TZC_IOPACK, which settle where inputs and outputs lie.
 #pragma once
 
 #include "pass/pass.h"

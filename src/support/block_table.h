@@ -1,5 +1,5 @@
 // Fixed-size entries in equal blocks, each named by a 32-bit id. An entry never moves, and its id
-// gives its address by one division.
+// gives its address by one division. tzc/tables.h has the record and its flags.
 #pragma once
 
 #include <span>
@@ -111,7 +111,7 @@ inline void* findEntry(const TZC_BLOCK_TABLE& table, uint32_t id) {
 
 // A block table by the type of its entries. Costs nothing to make; copy it freely.
 //
-//     tzc::BlockTableView<NUR_Symbol> symbols(&shader->symbolTable);
+//     tzc::BlockTableView<NUR_Symbol> symbols(&shader->symbalTable);
 //     symbols[id].flags ...
 //     for (NUR_Symbol& symbol : symbols) ...
 //

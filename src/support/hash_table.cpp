@@ -257,6 +257,7 @@ void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table) {
     table->buckets = buckets;
     table->bucketCount = static_cast<int32_t>(count);
     for (TZC_UNI_LIST& bucket : old) {
+        // Appended, they keep their order: the newest of equal keys is found first.
         while (auto* link = tzcUNILST_RemoveHead(&bucket)) {
             tzcUNILST_Append(bucketOf(table, reinterpret_cast<TZC_HASH_NODE*>(link)->key), link);
         }

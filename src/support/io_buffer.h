@@ -1,6 +1,7 @@
 // The byte buffer behind every binary form. Values lie least significant byte first on any host.
 //
-// Without data a buffer only counts: the writer that makes a binary also tells its size.
+// A zeroed record is a buffer that only counts: so the writer that makes a binary also tells its
+// size.
 #pragma once
 
 #include "tzc/base.h"

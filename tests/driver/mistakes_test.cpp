@@ -710,6 +710,8 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
         {"vec4 in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_OK, ""},
         {"float in gl_PointSize;", "MOV gl_Position, gl_PointSize", ztSTATUS_INVALID_DATA,
          "vertex stage has no built-in input 'gl_PointSize'"},
+        {"vec4 in gl_LastFragData;", "MOV gl_Position, gl_LastFragData", ztSTATUS_INVALID_DATA,
+         "vertex stage has no built-in input 'gl_LastFragData'"},
         {"int in gl_InvocationID;", "CONVERT gl_Position, gl_InvocationID", ztSTATUS_INVALID_DATA,
          "vertex stage has no built-in input 'gl_InvocationID'"},
         {"int in gl_PatchVerticesIn;", "CONVERT gl_Position, gl_PatchVerticesIn",

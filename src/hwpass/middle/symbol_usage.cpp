@@ -66,8 +66,8 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
     if (!isVarying(variable)) return;
     markUsed(variable);
     if (!reachesFurther(inst, operand)) return;
-    // The operand also reaches the later members of a flattened struct, which have symbols of their
-    // own.
+    // TZC_HLEXPAND lets no index lead from one variable to the next. A shader that comes with its
+    // structs flattened already may have one that reaches the later members.
     for (uint32_t number = variable->firstVirReg; number < variable->endVirReg; ++number) {
         NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
         if (reg) markUsed(NUR_Symbol_GetVirRegOwnerInfo(shader, reg).variable);

@@ -193,11 +193,11 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
         if (!shader) continue;
         TZC_TRY(checkNotDestroyed(shader));
         const uint32_t type = shader->compilerType >> 16;
-        const bool fits = kind == Kind::Kernel    ? type == ztSHADER_TYPE_CL
-                          : kind == Kind::Compute ? type == ztSHADER_TYPE_COMPUTE
-                          : slot                  ? type == ztSHADER_TYPE_FRAGMENT
-                                                  : type == ztSHADER_TYPE_VERTEX;
-        if (fits && (!slot || slot == ztHINTS_STAGE_FRAGMENT)) {
+        const bool fits = kind == Kind::Kernel             ? type == ztSHADER_TYPE_CL
+                          : kind == Kind::Compute          ? type == ztSHADER_TYPE_COMPUTE
+                          : slot == ztHINTS_STAGE_FRAGMENT ? type == ztSHADER_TYPE_FRAGMENT
+                                                           : !slot && type == ztSHADER_TYPE_VERTEX;
+        if (fits) {
             if (!(shader->flags & ztSHADER_FLAG_LINKED))
                 return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                                   "the %s shader was not linked, and has no part in the state",
@@ -305,6 +305,8 @@ bool isOpenGl(uint32_t language) {
     return language == ztLANGUAGE_ES || language == ztLANGUAGE_GL;
 }
 
+// The texts that begin with the name of a function are established outside this source, and so are
+// their misspelt words. All other failures have a reason of TZC_REFUSE.
 ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
     Header header;
     if (binary.size() < sizeof header) {

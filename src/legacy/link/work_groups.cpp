@@ -135,7 +135,7 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
         if (inst.opcode == ztSL_LOAD_L) inst.opcode = ztSL_LOAD;
         if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
     }
-    if (keepsAddresses) {
+    if (keepsAddresses) {  // ztLINK_VALIDATED, which is the same flag as ztLINK_KEEP_OUTPUTS
         if (compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
                                  "all work groups share the memory of '%s', as the link flag "

@@ -164,6 +164,7 @@ ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
     TZC_TRY(ztOpt_AddCodeAfter(optimizer, destination, destination->instruction, &displaced));
     destination->instruction = inst;
     displaced->target = std::exchange(destination->target, nullptr);
+    // The callee's `calls` name the old record until ztOpt_RenumberCode() finds them anew.
     displaced->callee = std::exchange(destination->callee, nullptr);
     return give(out, displaced);
 }

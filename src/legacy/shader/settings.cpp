@@ -20,7 +20,8 @@ bool isES(const ztSHADER* shader, uint32_t major, uint32_t minor) {
 
 }  // namespace
 
-// A pipeline takes it from a stage that was linked alone, and a kernel may be linked again.
+// No warning for a stage that was linked alone, from which a pipeline takes it, nor for a kernel,
+// which may be linked again.
 void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
     if (!(shader->flags & ztSHADER_FLAG_LINKED) || shader->flags & ztSHADER_FLAG_LINKED_ALONE ||
         shader->type == ztSHADER_TYPE_CL)
@@ -61,6 +62,7 @@ uint32_t ztSHADER_IsES31Compiler(const ztSHADER* shader) {
 uint32_t ztSHADER_IsES32Compiler(const ztSHADER* shader) {
     return isES(shader, 3, 2);
 }
+// ES 3, or Direct3D.
 uint32_t ztSHADER_IsTorveCompiler(const ztSHADER* shader) {
     if (!shader) return 0;
     return isES(shader, 3, 0) || isES(shader, 3, 1) || isES(shader, 3, 2) ||

@@ -2,6 +2,7 @@
 // states, or into video memory.
 #include "link/states/context.h"
 #include "link/states/values.h"
+#include "nur/shader/inst_usage.h"
 
 using namespace tzc;
 
@@ -50,7 +51,6 @@ uint32_t flushOf(const StateContext& context, const CodeStates& states) {
 
 // What the control words of both units have.
 uint32_t commonControl(const StateContext& context, const Sep& sep) {
-    constexpr uint32_t kUsesAtomics = 0x10;
     const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? kControlFlagAV2 : kControlFlagA;
     const bool tellsOfAtomics =
         hintOf(sep, TZC_HINT_machineMemoryUse) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);

@@ -40,10 +40,11 @@ constexpr uint32_t kGeometry = 1u << NUR_SHADER_GEOMETRY;
 constexpr uint32_t kFragment = 1u << NUR_SHADER_FRAGMENT;
 constexpr uint32_t kAllStages = UINT32_MAX;
 
+// In Vulkan, which alone has these checks.
 uint32_t stagesWithInput(const NUR_Symbol* input) {
     if (isOfFragment(input)) return 0;
-    const uint32_t fragmentOfOpenGl = shaderOf(input)->clientKind == NUR_CLIENT_VK ? 0 : kFragment;
     switch (input->nameId) {
+        case NUR_NAME_GL_COLOR:
         case NUR_NAME_GL_VERTEX_ID:
         case NUR_NAME_GL_VERTEX_INDEX:
         case NUR_NAME_GL_INSTANCE_ID:
@@ -63,16 +64,14 @@ uint32_t stagesWithInput(const NUR_Symbol* input) {
         case NUR_NAME_GL_IN_GL_POINT_SIZE:
         case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
         case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
+        case NUR_NAME_GL_POINT_SIZE:
             return kTessellation | kGeometry;
         case NUR_NAME_GL_POSITION:
         case NUR_NAME_GL_CLIP_DISTANCE:
         case NUR_NAME_GL_CULL_DISTANCE:
             return kTessellation | kGeometry | kFragment;
-        case NUR_NAME_GL_POINT_SIZE:
-            return kTessellation | kGeometry | fragmentOfOpenGl;
-        case NUR_NAME_GL_COLOR:
         case NUR_NAME_GL_LAST_FRAG_DATA:
-            return kVertex | fragmentOfOpenGl;
+            return 0;  // input attachments take its place
         case NUR_NAME_GL_LAYER:
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_POINT_COORD:

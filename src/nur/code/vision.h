@@ -27,7 +27,7 @@ inline VxModifier vxModifier(const NUR_Operand& operand) {
     return std::bit_cast<VxModifier>(operand.vxModifier);
 }
 
-// Whether an instruction may leave a part of its own bins as it was, whichever they are.
+// Whether it may leave some of the bins from startBin to endBin as they were.
 constexpr bool keepsPartOfBins(uint32_t opcode) {
     return opcode == NUR_OP_VX_SELECTADD || opcode == NUR_OP_VX_INDEXADD ||
            opcode == NUR_OP_VX_IMG_LOAD || opcode == NUR_OP_VX_IMG_LOAD_3D;

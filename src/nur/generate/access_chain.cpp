@@ -133,7 +133,8 @@ TZC_ERR Chain::follow(const NUR_Type* type, Indices indices) {
     type_ = type;
     while (!indices.isEmpty()) {
         if (!type_) return TZC_ERR_INVALID_DATA;
-        // Registers hold the columns of a matrix, however it lies in memory.
+        // Registers hold the columns of a matrix, however it lies in memory. There it is always a
+        // member of a struct, which has set its order and stride.
         const bool isRowMajor = inBytes_ && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR;
         const Index index = indices.takeFirst();
         if (isFloat(index)) return refuse("has an index that is a float");
@@ -310,7 +311,7 @@ TZC_ERR Chain::copyVector() {
 }
 
 // Fills an array with the elements of the register that the offset leads to. Each takes `bytesEach`
-// of its 16 bytes.
+// of its 16 bytes. The names of the arrays are established outside this source.
 TZC_ERR Chain::copyToArray(const char* name, uint32_t regTypeId, const NUR_BuiltinTypeInfo& element,
                            uint32_t count, uint32_t bytesEach) {
     Value reg(base_, element.typeId);

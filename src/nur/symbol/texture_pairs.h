@@ -43,7 +43,8 @@ class TexturePair {
         if (!column || !row || !isInOnePiece) return std::nullopt;
         return *row * other.image_.count() + *column;
     }
-    // The same for a descriptor that has both halves, and that the code also names as a whole. One
+    // The same for a descriptor that has both halves, and that the code also names as a whole. Its
+    // elements are t[0] s[0], t[1] s[1] and so on, which is too little where registers choose. One
     // that has the texture will do for a texture that needs no sampler.
     std::optional<uint32_t> placeIn(const NUR_Symbol* descriptor) const {
         const bool isOfOne =

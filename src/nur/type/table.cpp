@@ -121,7 +121,7 @@ constexpr NUR_BuiltinTypeInfo NUR_BuiltInTypeTable[] = {
         .altNameId = kNameIds.altName[NUR_TYPE_##id],                                           \
     },
 #include "nur/type/builtin_types.inc"
-    {},
+    {},  // has no name, and so ends a walk over the rows
 };
 
 const NUR_BuiltinTypeInfo* NUR_Shader_GetBuiltInTypes(uint32_t typeId) {

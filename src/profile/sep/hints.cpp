@@ -1,4 +1,5 @@
 // The execution hints of a stage: what the passes found out about it, in the profile's own codes.
+#include "nur/shader/inst_usage.h"
 #include "nur/shader/stage_layout.h"
 #include "profile/sep/generate.h"
 #include "tzc/nur/query.h"
@@ -8,13 +9,6 @@
 using namespace tzc;
 
 namespace {
-
-// The rows of NUR_Shader::instUsage.
-enum {
-    kMemoryUsage,
-    kControlUsage,
-    kTextureUsage
-};
 
 constexpr uint32_t kMaxTessFactor = 64;
 

@@ -36,7 +36,7 @@ TZC_ERR ReachSearch::goBefore(uint32_t channel, Step step) {
     // A block that has got a jump behind its CALL no longer counts as one that calls: it has no
     // callee.
     if (place.isReturn && flow_.callee(place.stretch)) return goBeforeCall(channel, step);
-    if (place.isEntry) {
+    if (place.isEntry) {  // no jump leads here: a loop begins behind it
         // A summary has come in by certain calls, and goes back to these alone. Any other search
         // has started from a read in this function or further down, whoever called it.
         if (step.isInCallee) return leaveCallee(flow_.function(place.stretch));
@@ -126,6 +126,7 @@ TZC_ERR ReachSearch::follow(uint32_t channel, uint32_t othersPending, DefSet& de
             if (!writes_.collect(place.lastWrite, place.stretch, defs))
                 TZC_TRY(go({step.place, false, step.isInCallee}));
         } else if (place.answer.first != kNone && !step.isInCallee) {
+            // Not for a summary: the answer also has what came from all callers.
             addAnswer(place.answer, defs);
         } else {
             TZC_TRY(goBefore(channel, step));

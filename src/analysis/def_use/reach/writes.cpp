@@ -57,18 +57,19 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
                                 .halfMask = def.halfMask,
                                 .isRange = def.isRange != 0};
         const bool kills = overwrites(du_, inst, range);
-        // code_.indexes has the numbers of its definitions, by register and then by channel. Those
-        // that were built before the write came have none for it. Of channels that are alike, the
-        // first one stands for all, and the others are skipped.
+        // code_.indexes has the numbers of its definitions, by register and then by channel.
         uint32_t index = def.firstIndex;
         for (uint32_t reg = def.first; reg != def.first + def.count; ++reg) {
-            const uint32_t alike = code_.alikeIn(reg);
-            if (alike) {
+            // The first of the channels that are alike stands for all. They are known only when all
+            // definitions have just been numbered, so each has a number.
+            if (const uint32_t alike = code_.alikeIn(reg)) {
                 TZC_TRY(add(inst, reg, FoundCode::firstOf(alike), code_.indexes[index], kills));
                 index += std::popcount(def.channelMask);
                 continue;
             }
             for (const uint32_t channel : Channels(def.channelMask)) {
+                // Chains that are built alone follow the definitions as they stand, and so pass
+                // over a write that is in the code and not among these.
                 const uint32_t number = code_.indexes[index++];
                 if (number != NUR_NONE) TZC_TRY(add(inst, reg, channel, number, kills));
             }

@@ -40,8 +40,8 @@ class BackWriter {
     void writeSamplerNumber(const sl::Target& target, const NUR_Operand* sampler,
                             const NUR_Operand* element);
 
-    // The temp has the enable, format and precision of `like`. After register allocation only a
-    // temp that is asked for as one's own is not used again by the next instruction.
+    // The temp has the enable, format and precision of `like`. After register allocation the next
+    // instruction may use it again, unless `isOwn` is set.
     sl::Target _tzcConvBack_NewTemp(const sl::Target& like, bool isOwn = false);
     // Gives what reads the result.
     sl::Source _tzcConvBack_AddOpcode(uint32_t opcode, const sl::Target& target = {},

@@ -91,7 +91,7 @@ void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     treeLinks(io, u);
     io.s16(u.blockIndex).u32(u.elementStride).u32(u.offset);
     if (isArgument)
-        io.zeros(4).zeros(8);
+        io.zeros(4).zeros(8);  // as long as a placement
     else
         placement(io, u);
     u.stageBits.isPointer = isPointer;
@@ -269,7 +269,7 @@ void Image::uniforms() {
                                                  : graphicsUniformFields(io_, uniform);
                                    });
     if (io_.isReading() && io_.isGood() && !isKernel_) numberByPosition(s.uniforms, s.uniformCount);
-    if (!count) return;
+    if (!count) return;  // each block has a uniform for its address
     section(s.uniformBlocks, s.uniformBlockArraySize, s.uniformBlockCount, kBlockSize,
             [&](ztUNIFORM_BLOCK& block) { uniformBlockFields(io_, block, isKernel_); });
 }

@@ -64,6 +64,8 @@ void dumpFunction(void* file, const ztFUNCTION* routine, uint32_t first, uint32_
     }
 }
 
+// Three of these texts end without a newline. All are established outside this source, and only the
+// console begins a new line behind each.
 void dumpLoadTimeConstants(void* file, const ztSHADER* shader) {
     if (!shader->ltcUniformCount) return;
     DumpLine line(file);
