@@ -92,11 +92,11 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // code.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Fits what is left to the chip before code is generated. A modifier that the chip lacks, such as
-// the absolute value of an integer, becomes an instruction. The casts that front ends put around a
-// vision instruction go: it reads and writes the types that they made by itself. In dual-16 mode
-// the chip cuts values to 16 bits, or widens them, as an instruction reads them. Where one reads
-// the bits of a float as an integer, that would spoil them: a move brings the float to the right
-// width first.
+// the absolute value of an integer, becomes an instruction. Front ends put casts around a vision
+// instruction, which only say that the same bits are of another type: the instruction then names
+// that type itself, and the casts go. In dual-16 mode the chip cuts values to 16 bits, or widens
+// them, as an instruction reads them. Where one reads the bits of a float as an integer, that would
+// spoil them: a move brings the float to the right width first.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.

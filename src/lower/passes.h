@@ -25,5 +25,7 @@ TZC_DECLARE_PASS(TZC_HL2ML);
 TZC_DECLARE_PASS(TZC_LOWERM2L);
 // Writes a division of integers as other instructions, on chips without one for it.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);
-// Lowers to the machine level: by sets of patterns, each instruction becomes what the chip has.
+// Lowers to the machine level: by sets of patterns, each operation becomes instructions of the chip
+// at hand. normalize(v), for example, becomes a dot product, the reciprocal of its root and a
+// product.
 TZC_DECLARE_PASS(TZC_LL2MC);
