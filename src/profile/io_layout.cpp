@@ -217,12 +217,16 @@ bool comesInRegister(const NUR_Symbol* input) {
     }
 }
 
-// The slots of one list, or of the two that meet in memory: all locations are added before anything
-// gets its place. One without a variable takes no room, and variables without a location come
-// behind the others: beside two at the locations 0 and 3, which get the slots 0 and 1, slot 2.
+// The slots, of four channels each, of one list, or of the two that meet in memory: all locations
+// are added before anything gets its place. One without a variable takes no room, and variables
+// without a location come behind the others: beside two at the locations 0 and 3, which get the
+// slots 0 and 1, slot 2.
 class MemorySlots {
   public:
-    explicit MemorySlots(int32_t first) : first_(first) { slots_.take(0, first); }
+    explicit MemorySlots(int32_t first) : first_(first) {
+        slots_.take(0, first);
+        std::ranges::fill(knownSlots_, -1);
+    }
 
     TZC_ERR addLocations(IoSymbols symbols, IoSide side) {
         for (const NUR_Symbol* io : symbols) {
@@ -257,21 +261,22 @@ class MemorySlots {
                (side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT));
     }
 
-    // The same place for both sides.
+    // What both sides know by its index has one slot: where a stage has written gl_Position, the
+    // next one reads it.
     TZC_ERR placeBehind(NUR_Symbol* io) {
         const int32_t known = knownIndexOf(io);
-        int32_t slot = known >= 0 ? knownSlots_[known] : 0;
-        if (!slot) slot = slots_.end() + 1;
-        if (!slots_.fits(slot - 1, regCountOf(io))) return TZC_ERR_INVALID_DATA;
-        slots_.take(slot - 1, regCountOf(io));
+        const bool hasSlot = known >= 0 && knownSlots_[known] >= 0;
+        const int32_t slot = hasSlot ? knownSlots_[known] : slots_.end();
+        if (!slots_.fits(slot, regCountOf(io))) return TZC_ERR_INVALID_DATA;
+        slots_.take(slot, regCountOf(io));
         if (known >= 0) knownSlots_[known] = slot;
-        io->ioMemOffset = 4 * (slot - 1);
+        io->ioMemOffset = 4 * slot;
         return TZC_OK;
     }
 
     const int32_t first_;
     Places locations_, slots_;
-    int32_t knownSlots_[kMaxIoIndices] = {};  // counted from 1, by known index
+    int32_t knownSlots_[kMaxIoIndices];  // by known index; -1 for none yet
 };
 
 TZC_ERR placeInMemory(const NUR_Shader* shader, IoSymbols symbols, IoSide side, int32_t firstSlot) {

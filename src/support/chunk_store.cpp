@@ -14,8 +14,8 @@
 
 namespace tzc {
 
-// One large page that chunks are cut from. It ends with the last of them, which may outlive the
-// store.
+// One large page that chunks are cut from. It ends with the last of its holders: the store, while
+// that cuts from it, and each chunk, which may outlive the store.
 struct alignas(16) ChunkRegion {
     std::atomic<uint32_t> holders = 1;
 };
@@ -112,15 +112,20 @@ KeptChunk* takeSpare() {
     return nullptr;
 }
 
+// Does nothing, and returns false, where others lie already.
+bool leaveAt(Place& place, KeptChunk* chunks) {
+    KeptChunk* none = nullptr;
+    return place.chunks.compare_exchange_strong(none, chunks);
+}
+
 void leaveSpare(KeptChunk* chunks) {
-    const auto isLeftAt = [&](Place& place) {
-        KeptChunk* none = nullptr;
-        return place.chunks.compare_exchange_strong(none, chunks);
-    };
-    if (!chunks || (ownPlace && isLeftAt(*ownPlace))) return;
-    Place* free = std::ranges::find_if(places, isLeftAt);
-    if (free == std::end(places)) return releaseAll(chunks);
-    ownPlace = free;
+    if (!chunks || (ownPlace && leaveAt(*ownPlace, chunks))) return;
+    for (Place& place : places) {
+        if (!leaveAt(place, chunks)) continue;
+        ownPlace = &place;
+        return;
+    }
+    releaseAll(chunks);
 }
 
 }  // namespace

@@ -17,9 +17,9 @@ TZC_BEGIN_DECLS
  *     NUR_GENKIND_NONE        the index itself                 a symbol's id
  *     any other               id of the symbol with it in x    a symbol's id
  *
- * Where a function takes an index and no kind for it, that is the number itself. Indices count
- * registers, but for those of access chains. A sub-index is the column of a matrix, from 0 to 3,
- * that begins at the index. */
+ * Of an index, NONE and IMMEDIATE mean the same, so that two zeros are the index 0. A function that
+ * takes an index and no kind takes the number. Indices count registers, but for those of access
+ * chains. A sub-index is the column of a matrix, from 0 to 3, that begins at the index. */
 #define NUR_GENKIND_NONE 0u /* also of an offset that an access chain does not have */
 #define NUR_GENKIND_SYMBOL 3u
 #define NUR_GENKIND_IMMEDIATE 12u
@@ -95,29 +95,29 @@ TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* functio
 
 /* How a place is told depends on the options, and on which indices are symbols. In these examples i
  * and j are; s is a `struct { vec4 a; vec3 list[4]; }`, and v an array of such structs, one for
- * each vertex, with isPerVertexLoaded.
+ * each vertex, with isPerVertexLoaded. The caller then writes the instruction on the right.
  *
- *     place              offset                  component   vectorArray
+ *     place             offset            component   vectorArray holds     to read it
  *
  *   In registers, where neither of the others applies:
- *     s.list[2].y        3                       1
- *     s.list[i].y        1 + i                   1
- *     s.list[2][j]       none                    j           the components of s.list[2]
- *     v[i].list[2][j]    3                       j           the components of v[i].list[2]
+ *     s.list[2].y       3                 1                                 MOV s[3].y
+ *     s.list[i].y       1 + i             1                                 MOV s[offset].y
+ *     s.list[2][j]      none              j           s.list[2]             MOV vectorArray[j]
+ *     v[i].list[2][j]   3                 j           v[i].list[2]          MOV vectorArray[j]
  *
  *   In bytes, with inBytes:
- *     s.list[2].y        52
- *     s.list[i][j]       16 + 16 * i + 4 * j
+ *     s.list[2].y       52                                                  LOAD s, 52
+ *     s.list[i][j]      16 + 16*i + 4*j                                     LOAD s, offset
  *
  *   For ATTR_LD, with loadAttributes if any index is a symbol, be it that of the vertex:
- *     v[i].list[2].y     3                       1
- *     v[i].list[2]       3                       0
- *     v[i].list[j]       1 + j
- *     v[i].list[j].y     1                                   the floats of register 1 + j of v[i]
+ *     v[i].list[2].y    3                 1                                 ATTR_LD v, i, 3
+ *     v[i].list[2]      3                 0                                 ATTR_LD v, i, 3
+ *     v[i].list[j]      1 + j                                               ATTR_LD v, i, offset
+ *     v[i].list[j].y    1                             v[i], register 1 + j  MOV vectorArray[offset]
  *
- * An offset that depends on a symbol is one too, and there is code that calculates it. Where there
- * is a vectorArray, the place is an element of that: `component` says which, or for ATTR_LD the
- * offset. The last row is for values of up to 8 bytes, and the one before it for larger ones.
+ * An offset that depends on a symbol is one too, and there is code that calculates it. An ATTR_LD
+ * reads whole registers. Where j chooses one, a value of up to 8 bytes is therefore an element of
+ * vectorArray, as in the last row, and the offset is the symbol that says which.
  *
  * For ATTR_LD a register is 16 bytes of the layout, whatever inBytes says, and the first begins
  * with the first member of the block.

@@ -177,16 +177,20 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
 
 }  // namespace
 
+// The language counts vertices from the start of the draw, and the capture from 0:
+//
+//     the chip has              its id counts from   for the code   for the capture
+//     VERTEX_ID_FROM_START      the start            as it is       less the start
+//     TORVE0 without that       0                    with start     as it is
+//     neither, the oldest       0                    as it is       as it is
+//
+// Where only the capture reads it, no start is added. Without VERTEX_ID_INPUTS both ids are floats.
 ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
-    // Without VERTEX_ID_FROM_START the chip counts the vertices of a draw from 0, and the language
-    // from the draw's start. The oldest chips, those without TORVE0, are left as they are, and so
-    // is an id that only the capture reads, which is added below.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
-    // Without VERTEX_ID_INPUTS the ids come as floats.
     const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
     if (captures && !vertexId)
         TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_VERTEX_ID, &vertexId));

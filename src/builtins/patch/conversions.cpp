@@ -123,14 +123,14 @@ ztSTATUS replace(Stub& stub, ztSHADER* shader, const Load& load) {
 
 // ---------------------------------------------------------------- input conversion
 
-// A depth with a stencil has an unsigned variant, which flagB chooses by 0.
 ztSTATUS _ztPATCH_TexConvertFuncName(const ztINPUT_CONVERSION& conversion, const Load& load,
                                      Name& name) {
     const ztFORMAT_INFO& format = conversion.formatInfo;
     if (!format.name) return TZC_REFUSE(ztSTATUS_FAILED, "a format that is converted has no name");
+    const bool isUnsigned = !conversion.flagB;  // only a depth with a stencil has that variant
     const char* variant = format.format == kStencilOfD24S8 ? "_1_A8R8G8B8_stencilMode"
-                          : format.format == kS8D32FInOneLayer && !conversion.flagB ? "_u"
-                                                                                    : "";
+                          : format.format == kS8D32FInOneLayer && isUnsigned ? "_u"
+                                                                             : "";
     return name.add("_txcvt_%s%s%s", format.name, variant, suffixOf(load));
 }
 
@@ -233,18 +233,19 @@ ztSTATUS swizzleGather(ztSHADER* shader, const ztINPUT_CONVERSION& conversion, c
     return ztSTATUS_OK;
 }
 
-// flagA says that the format needs a function, and a swizzle may be wanted with it or alone:
+// The format may need a function, and a swizzle may be wanted with it or alone:
 //
-//                        with flagA                       a swizzle alone
+//                        with a function                  a swizzle alone
 //     gather             calls the function, which        gathers the swizzled channel, or becomes
 //                        gathers the swizzled channel     a MOV of 0 or 1
 //     compared gather    calls the function               stays: it gives no texels
-//     compared load      as without flagA: the chip       is repeated, and then swizzled
+//     compared load      as without one: the chip         is repeated, and then swizzled
 //                        compares                         as if it gave a texel
 //     any other load     calls the function, and then     is repeated, and then swizzled
 //                        one that swizzles if wanted
 ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Load& load) {
-    const bool converts = conversion.flagA && (gathers(load) || !compares(load));
+    const bool needsFunction = conversion.flagA;
+    const bool converts = needsFunction && (gathers(load) || !compares(load));
     if (!converts && gathers(load)) return swizzleGather(shader, conversion, load);
     const bool swizzles = conversion.swizzled && !gathers(load);
     if (!converts && !swizzles) return ztSTATUS_OK;

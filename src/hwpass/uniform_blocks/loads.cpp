@@ -10,6 +10,9 @@
 //
 //                                      F2I   t, i
 //                                      LOAD  v, block + offset of u, t << 4
+//
+// Reads that are identical share the LOAD, those with the same index the MAD or F2I: accesses.cpp
+// shows which.
 #include <bit>
 
 #include "hwpass/edit.h"
@@ -34,6 +37,12 @@ Value offsetValue(int32_t offset) {
 
 bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
+}
+
+// What makes the index of an access ready is a MAD that computes the address, or an F2I whose
+// result the load scales itself.
+bool isLeftToLoad(const NUR_Inst* scaling) {
+    return scaling->opcode == NUR_OP_F2I;
 }
 
 // The instruction in front of which a load without index goes: the reader, or
@@ -138,15 +147,18 @@ TZC_ERR LoadWriter::_tzcUF_GetOffsetAddrUniform(int32_t offset, NUR_Symbol** out
 }
 
 // An ordinary register with the index that an address register has been given, for no instruction
-// can compute with an address register. All MOVAs that set the one get to set the other too.
+// can compute with an address register. Wherever that one is set, so is the other:
+//
+//     MOVA  a, i        becomes        MOV   t, i        or an F2I, if i is a float
+//                                      MOVA  a, t
 TZC_ERR LoadWriter::plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg) {
     *outReg = plainIndexes_.get(addressReg);
     if (*outReg) return TZC_OK;
     TZC_TRY(addRegister(shader_, NUR_TYPE_INT_X4, NUR_PRECISION_HIGH, outReg));
     for (NUR_Inst* mova : AllInsts(shader_)) {
         if (mova->opcode != NUR_OP_MOVA || symbolIn(mova->dest) != addressReg) continue;
-        // The MOVA itself becomes the copy, and a new one reads that. Its source may be a read that
-        // is still to be replaced, and is listed with this instruction.
+        // The old instruction becomes the first of the two: i may be a read that is still to be
+        // replaced, and is listed with it.
         Emitter code = Emitter::after(mova);
         code.into(mova->dest).op(NUR_OP_MOVA, {Value(*outReg)});
         TZC_TRY(code.finish());
@@ -200,7 +212,7 @@ TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* sc
     const int32_t offset = uniform->uniform->offset + access.constOffset;
     Value address = asAddress(scaling ? scaling->dest->symbol : blockAddressOf(access));
     NUR_Operand distance = offsetValue(offset).operand();
-    if (scaling && scaling->opcode == NUR_OP_F2I) {
+    if (scaling && isLeftToLoad(scaling)) {
         NUR_Symbol* start;
         TZC_TRY(_tzcUF_GetOffsetAddrUniform(offset, &start));
         address = asAddress(start);
@@ -233,7 +245,7 @@ TZC_ERR LoadWriter::rewrite(Access& access) {
     } else if (access.sameIndex) {
         const NUR_Inst* scaling = access.sameIndex->scaling;
         show(nullptr, "same index as inst:\n", access.sameIndex->inst);
-        show(nullptr, scaling->opcode == NUR_OP_F2I ? "use the f2i:\n" : "use the mad:\n", scaling);
+        show(nullptr, isLeftToLoad(scaling) ? "use the f2i:\n" : "use the mad:\n", scaling);
         TZC_TRY(_tzcUF_LoadUniformFromUBO(access, scaling));
     } else {
         if (access.indexKey.holder) TZC_TRY(scaleIndex(access));

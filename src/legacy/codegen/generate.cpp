@@ -313,13 +313,14 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
 
 // ---------------------------------------------------------------- the program state
 
-// The state that will take the old one's place: what that has, and the stage's part behind it.
-// Until it is handed over it owns its buffers, and the video memory that the old one does not know.
+// The state that will take the old one's place: what that has, and the stage's part behind it. This
+// object owns what the caller's state does not: the new buffers and code, and once these are handed
+// over, the replaced ones.
 class NextState {
   public:
-    NextState(const ztLINKTREE* tree, const ztPROGRAM_STATE& old)
-        : hints(old.hints ? *old.hints : firstHints(tree->hwCaps)), old_(old) {
-        next_.patchOffsets = old.patchOffsets;
+    NextState(const ztLINKTREE* tree, ztPROGRAM_STATE& state)
+        : hints(state.hints ? *state.hints : firstHints(tree->hwCaps)), state_(state) {
+        next_.patchOffsets = state.patchOffsets;
     }
     ~NextState() {
         sl::release(next_.stateBuffer);
@@ -327,7 +328,7 @@ class NextState {
         sl::release(next_.hints);
         for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
             void* node = hints.instMemNode[slot];
-            if (node && !(old_.hints && old_.hints->instMemNode[slot] == node))
+            if (node && !(state_.hints && state_.hints->instMemNode[slot] == node))
                 (void)ztoSHADER_FreeVidMem(nullptr, HEP_VIDEO_MEMORY_INSTRUCTIONS,
                                            "instruction memory", node);
         }
@@ -342,21 +343,21 @@ class NextState {
         next_.stateDeltaSize = 4 * codegen->states.deltaIndex;
         TZC_TRY(sl::allocateBytes(next_.stateBufferSize, &next_.stateBuffer));
         TZC_TRY(sl::allocateBytes(next_.stateDeltaSize, &next_.stateDelta));
-        if (!old_.hints) {
+        if (!state_.hints) {
             TZC_TRY(sl::allocate(1, &next_.hints));
             forgetDestroyed(next_.hints);
         }
-        std::copy_n(old_.stateBuffer, old_.stateBufferSize / 4, next_.stateBuffer);
-        std::copy_n(old_.stateDelta, old_.stateDeltaSize / 4, next_.stateDelta);
+        std::copy_n(state_.stateBuffer, state_.stateBufferSize / 4, next_.stateBuffer);
+        std::copy_n(state_.stateDelta, state_.stateDeltaSize / 4, next_.stateDelta);
         startWriter(codegen, next_.stateBufferSize);
         return _ztCG_EmitStates(tree, codegen, &hints, &next_.patchOffsets);
     }
 
-    // This object is left with the old buffers, and with the code that the stage has replaced.
-    void handOver(ztPROGRAM_STATE* state) {
-        if (state->hints) next_.hints = std::exchange(state->hints, nullptr);
+    // Both sides change places, so that this object is left with what was the caller's.
+    void handOver() {
+        if (state_.hints) next_.hints = std::exchange(state_.hints, nullptr);
         std::swap(*next_.hints, hints);
-        std::swap(*state, next_);
+        std::swap(state_, next_);
     }
 
     ztHINTS hints;
@@ -366,12 +367,12 @@ class NextState {
         codegen->states = {};
         codegen->states.stateBuffer = next_.stateBuffer;
         codegen->states.stateCapacity = capacity;
-        codegen->states.stateOffset = old_.stateBufferSize;
+        codegen->states.stateOffset = state_.stateBufferSize;
         codegen->states.deltaBuffer = next_.stateDelta;
-        codegen->states.deltaIndex = old_.stateDeltaSize / 4;
+        codegen->states.deltaIndex = state_.stateDeltaSize / 4;
     }
 
-    const ztPROGRAM_STATE& old_;
+    ztPROGRAM_STATE& state_;  // the caller's
     ztPROGRAM_STATE next_ = {};
 };
 
@@ -414,6 +415,6 @@ ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STAT
     noteInstructions(&codegen, info, next.hints);
     TZC_TRY(noteStage(tree, &codegen, next.hints));
     TZC_TRY(next.emit(tree, &codegen));
-    next.handOver(state);
+    next.handOver();
     return ztSTATUS_OK;
 }

@@ -180,7 +180,12 @@ TZC_ERR copyWrittenInputs(Conversion& c) {
 }
 
 // An output on the temps of another one has registers of its own, which get the values wherever the
-// outputs are handed over.
+// outputs are handed over. With a and b both on t1, and b's own register t9, the code ends
+//
+//     MOV  t1, ...
+//     MOV  t9, t1
+//
+// The rasteriser fills the point coordinate, whatever the code has written.
 TZC_ERR copySharedOutputs(Conversion& c) {
     for (const ztOUTPUT* output : outputsOf(c.shader)) {
         const NUR_Symbol* symbol = symbolIn(c.outputs, output->index);

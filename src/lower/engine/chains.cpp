@@ -17,12 +17,15 @@ class Spelling {
   public:
     Spelling(NUR_Inst* first, NUR_Inst* matched) : first_(first), matched_(matched) {}
 
-    // Whether the new instructions only spell out the matched one.
-    bool isPlain() {
-        if (!isPlain(matched_)) return false;
+    // Whether the new instructions only spell out the matched one, as here on the left:
+    //
+    //     MAD  r, a, b, c   becomes   MUL  t, a, b        and not   MUL  r, a, b
+    //                                 ADD  r, t, c                  ADD  r, r, c
+    bool isSpeltOut() {
+        if (!takesSingleRegisters(matched_)) return false;
         uint32_t written = 0;
         for (NUR_Inst* inst = first_; inst != matched_; inst = inst->next) {
-            if (!isPlain(inst)) return false;
+            if (!takesSingleRegisters(inst)) return false;
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (!namesRegister(source)) continue;
                 if (written && shareRegister(matched_->dest, source)) return false;
@@ -52,16 +55,16 @@ class Spelling {
     }
 
   private:
-    static bool isPlain(const NUR_Operand* operand) {
+    static bool isSingle(const NUR_Operand* operand) {
         return operand->kind == NUR_OPND_SYMBOL
                    ? typeInfo(operand).regCount == 1
                    : isLiteral(operand) || operand->kind == NUR_OPND_UNDEF;
     }
-    static bool isPlain(const NUR_Inst* inst) {
-        return namesRegister(inst->dest) && isPlain(inst->dest) &&
+    static bool takesSingleRegisters(const NUR_Inst* inst) {
+        return namesRegister(inst->dest) && isSingle(inst->dest) &&
                !NUR_Inst_IsPartialDestWrite(inst) &&
                std::ranges::all_of(sourcesOf(inst),
-                                   [](const NUR_Operand* source) { return isPlain(source); });
+                                   [](const NUR_Operand* source) { return isSingle(source); });
     }
 
     // What the matched instruction reads of those channels.
@@ -92,7 +95,7 @@ class Spelling {
 
 TZC_ERR keepChains(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* first) {
     Spelling spelling(first, context->matched);
-    if (pattern.match.size() != 1 || !spelling.isPlain()) {
+    if (pattern.match.size() != 1 || !spelling.isSpeltOut()) {
         context->chains = nullptr;
         return TZC_OK;
     }

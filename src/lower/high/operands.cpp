@@ -1,7 +1,20 @@
 // Points every operand at what holds its value once the symbols are expanded: a register, a leaf of
 // a flattened symbol, or the address of a block. Inputs keep their names, by which later passes
-// know them.
+// know them. Of the type `struct { vec4 a; vec4 list[2]; }`, flatten.cpp has made leaves:
+//
+//     i, an input       i.a  r1      i.list  r2 r3      its redirectId leads to i.a
+//     v, a variable     v.a  r4      v.list  r5 r6      its redirectId leads to v.a
+//
+// Offsets count registers. An operand may have one of its own, an index register x, and in an
+// ATTR_LD or ATTR_ST a further offset, which is `added` and stands in another operand:
+//
+//     before            after
+//     v + 2             r6
+//     v + 1 + x         r5 + x
+//     i + 2             i.list + 1
+//     i, added 2        i.list, added 1
 #include "lower/high/expand.h"
+#include "lower/high/uniform_leaves.h"
 #include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -61,93 +74,43 @@ TZC_ERR refuseWithoutRegister(const NUR_Symbol* variable) {
                       nameOf(variable), stageName(shaderOf(variable)), reason);
 }
 
-// Names the register to which the constant offset leads; of an input, which keeps its name, the
-// leaf that holds it. In a flattened variable an ATTR_LD or ATTR_ST has a further offset, `added`.
-// Then the operand is
-//
-//                           symbol          its own offset     added
-//     a variable            the register    0                  0
-//     a flattened input     the leaf        0, or the rest     the rest, if there is one
-//     any other input       as it was       as it was          none
-TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
-                        NUR_Symbol* variable) {
-    const bool isLeaf = variable != operand->symbol;
-    NUR_Operand* added = isLeaf ? attributeOffsetOf(inst, operand) : nullptr;
-    if (added && added->kind != NUR_OPND_IMMEDIATE) added = nullptr;
+// Offsets count from the start of `first`: the symbol that the operand names, or its first leaf.
+TZC_ERR pointAtRegister(NUR_Shader* shader, NUR_Operand* operand, const NUR_Symbol* first,
+                        NUR_Operand* added = nullptr) {
     const uint32_t number =
-        firstRegOf(variable) + constantOffsetOf(operand) + (added ? added->immediate : 0);
-    if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
+        firstRegOf(first) + constantOffsetOf(operand) + (added ? added->immediate : 0);
+    if (first->kind == NUR_SYM_VIRREG && number == first->regNumber) return TZC_OK;
     NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
-    if (!reg) return refuseWithoutRegister(variable);
-    if (NUR_Symbol_IsVirRegBacked(variable)) {
-        if (added) added->immediate = 0;
-        operand->kind = NUR_OPND_SYMBOL;
-        operand->symbol = reg;
-        return setFixedOffset(operand, 0);
-    }
+    if (!reg) return refuseWithoutRegister(first);
+    // An input is named by the leaf that holds the register, and the rest of the offset leads
+    // there.
+    NUR_Symbol* target = NUR_Symbol_IsVirRegBacked(first) ? reg : variableOf(reg);
+    if (!target) return TZC_ERR_INVALID_INDEX;
+    if (target == operand->symbol) return TZC_OK;  // an input that was not flattened
 
-    NUR_Symbol* owner = variableOf(reg);
-    if (!owner) return TZC_ERR_INVALID_INDEX;
-    if (owner == operand->symbol) return TZC_OK;
-    operand->symbol = owner;
-    const uint32_t rest = number - owner->firstVirReg;
+    operand->kind = NUR_OPND_SYMBOL;
+    operand->symbol = target;
+    const uint32_t rest = number - firstRegOf(target);
     if (added) added->immediate = rest;
     return setFixedOffset(operand, added ? 0 : rest);
 }
 
-// ---- uniforms. Their leaves follow one another in the list of uniforms, and samplers, images and
-// values are each counted by themselves.
+TZC_ERR pointIntoFlattened(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand) {
+    const NUR_Symbol* whole = operand->symbol;
+    const NUR_Symbol* firstLeaf =
+        whole->flags & NUR_SYMFLAG_LOCAL
+            ? NUR_Function_GetSymFromId(whole->ownerFunction, whole->redirectId)
+            : symbolAt(shader, whole->redirectId);
+    if (!firstLeaf) return TZC_ERR_SYMBOL_NOT_FOUND;
+    NUR_Operand* added = attributeOffsetOf(inst, operand);
+    const bool isAddedAtRunTime = added && namesSymbol(added->kind);
+    if (isIndexedByRegister(operand) || isAddedAtRunTime)
+        TZC_TRY(joinLeaves(shader, whole, firstLeaf));
+    const bool isAddedNumber = added && added->kind == NUR_OPND_IMMEDIATE;
+    return pointAtRegister(shader, operand, firstLeaf, isAddedNumber ? added : nullptr);
+}
 
-class UniformLeaves {
-  public:
-    UniformLeaves(const NUR_Shader* shader, uint32_t operandTypeId) : shader_(shader) {
-        if (!isBuiltinType(operandTypeId)) return;
-        isSampler_ = builtinType(operandTypeId).kind == NUR_TYPEKIND_SAMPLER;
-        isImage_ = builtinType(operandTypeId).flags & NUR_BUILTIN_ANY_IMAGE;
-    }
-    bool countsValues() const { return !isSampler_ && !isImage_; }
-
-    // The number of the leaf that holds the register, NUR_NONE when it lies behind all. *reg
-    // becomes the register within that leaf.
-    uint32_t find(uint32_t typeId, uint32_t* reg) const {
-        const NUR_Type* type = typeAt(shader_, typeId);
-        if (*reg >= regsOf(typeId)) return NUR_NONE;
-        if (!holdsStructs(shader_, typeId)) return 0;
-        if (type->kind == NUR_TYPEKIND_ARRAY) {
-            const uint32_t size = regsOf(type->baseTypeId);
-            const uint32_t before = *reg / size * leavesOf(type->baseTypeId);
-            *reg %= size;
-            return before + find(type->baseTypeId, reg);
-        }
-        uint32_t before = 0;
-        for (uint32_t id : fieldsOf(type)) {
-            const uint32_t fieldTypeId = symbolAt(shader_, id)->typeId;
-            if (*reg < regsOf(fieldTypeId)) return before + find(fieldTypeId, reg);
-            *reg -= regsOf(fieldTypeId);
-            before += leavesOf(fieldTypeId);
-        }
-        return NUR_NONE;
-    }
-
-  private:
-    uint32_t regsOf(uint32_t typeId) const {
-        return NUR_Type_GetRegCountByClass(shader_, typeAt(shader_, typeId), isSampler_, isImage_,
-                                           false, !countsValues());
-    }
-    uint32_t leavesOf(uint32_t typeId) const {
-        if (!holdsStructs(shader_, typeId)) return 1;
-        const NUR_Type* type = typeAt(shader_, typeId);
-        if (type->kind == NUR_TYPEKIND_ARRAY)
-            return arrayLengthOf(type) * leavesOf(type->baseTypeId);
-        uint32_t count = 0;
-        for (uint32_t id : fieldsOf(type)) count += leavesOf(symbolAt(shader_, id)->typeId);
-        return count;
-    }
-
-    const NUR_Shader* shader_;
-    bool isSampler_ = false;
-    bool isImage_ = false;
-};
+// ---- uniforms
 
 // Leaves get their constant registers one by one, where no index register could go from one to the
 // next. Such an operand reads a copy that the shader makes at its start.
@@ -216,29 +179,17 @@ TZC_ERR rewriteIndex(NUR_Shader* shader, NUR_Operand* operand) {
 TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) {
     const bool isIndexed = isIndexedByRegister(operand);
     if (isIndexed) TZC_TRY(rewriteIndex(shader, operand));
-    NUR_Symbol* symbol = operand->symbol;
+    const NUR_Symbol* symbol = operand->symbol;
     const bool isDone = symbol->kind == NUR_SYM_VIRREG && !operand->indexWord;
     if (isDone || symbol->flags & NUR_SYMFLAG_NO_VIRREG) return TZC_OK;
 
-    // A symbol with a redirectId has been flattened: that is its first leaf.
-    if (symbol->redirectId != NUR_NONE && symbol->kind == NUR_SYM_UNIFORM) {
-        if (!isIndexed || !UniformLeaves(shader, operand->typeId).countsValues()) {
+    const bool isFlattened = symbol->redirectId != NUR_NONE;
+    if (isFlattened && symbol->kind == NUR_SYM_UNIFORM) {
+        if (!isIndexed || !UniformLeaves(shader, operand->typeId).countsValues())
             return pointAtUniformLeaf(shader, operand);
-        }
-        TZC_TRY(pointAtCopy(shader, operand));
-        symbol = operand->symbol;
+        TZC_TRY(pointAtCopy(shader, operand));  // a variable, and flattened like the uniform
     }
-    if (symbol->redirectId != NUR_NONE) {
-        NUR_Symbol* leaf =
-            symbol->flags & NUR_SYMFLAG_LOCAL
-                ? NUR_Function_GetSymFromId(symbol->ownerFunction, symbol->redirectId)
-                : symbolAt(shader, symbol->redirectId);
-        if (!leaf) return TZC_ERR_SYMBOL_NOT_FOUND;
-        const NUR_Operand* added = attributeOffsetOf(inst, operand);
-        if (isIndexed || (added && namesSymbol(added->kind)))
-            TZC_TRY(joinLeaves(shader, symbol, leaf));
-        return pointAtRegister(shader, inst, operand, leaf);
-    }
+    if (isFlattened) return pointIntoFlattened(shader, inst, operand);
     switch (symbol->kind) {
         case NUR_SYM_UBO:
             return pointAtAddress(shader, inst, operand, symbol->uniformBlock->uniformId);
@@ -249,7 +200,7 @@ TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) 
         case NUR_SYM_VIRREG:
             // A struct without fields has no register, and no instruction will be left of it.
             if (holdsStructs(shader, symbol->typeId) && symbol->kind == NUR_SYM_VARIABLE) break;
-            return pointAtRegister(shader, inst, operand, symbol);
+            return pointAtRegister(shader, operand, symbol);
         default:
             break;
     }

@@ -25,7 +25,8 @@ class TexturePair {
           order_{!sampler_.symbol, !image_.isAny(), !sampler_.isAny(), position} {}
 
     bool hasSampler() const { return sampler_.symbol; }
-    // What may have the slots of others comes before them.
+    // Those whose slots others may share come first: pairs with a sampler, and of these where
+    // registers choose the texture, or then the sampler.
     bool operator<(const TexturePair& other) const { return order_ < other.order_; }
 
     // The first of its slots among those of the other, if that has them. Where registers choose

@@ -22,6 +22,22 @@ constexpr int64_t kMany = 1 << 30;
 constexpr double kRoundsOfLoop = 8;
 constexpr double kInstsWorthARound = 16;  // what code may grow to save a call each time it runs
 
+// Many moves go later on, and those of parameters with the calls.
+int64_t workOf(const NUR_Function* function) {
+    int64_t count = 0;
+    for (const NUR_Inst* inst : instsOf(function))
+        count += inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_LABEL;
+    return count;
+}
+
+// Whether a call costs little beside the work that the function does.
+bool isLong(const NUR_Function* function, int64_t work) {
+    int64_t steps = 2;  // there and back
+    for (const uint32_t id : idsOf(function->parameters))
+        steps += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
+    return work >= kInstsWorthACallStep * steps;
+}
+
 }  // namespace
 
 TZC_ERR Plan::build() {
@@ -71,7 +87,7 @@ void Plan::take(Row& row) {
 }
 
 // Callers stand before callees, but for those that close a cycle: one walk down finds what leads to
-// each function, and one up what it leads to.
+// each function, and one up what it leads to. Calls are sorted by callee, in the same order.
 void Plan::update() {
     const Call* call = calls_.begin();
     for (Row& row : rows_) {
@@ -145,38 +161,30 @@ TZC_ERR Plan::guessRounds() {
     return TZC_OK;
 }
 
-// Many moves go later on, and those of parameters with the calls.
-int64_t Plan::workOf(const Row& row) {
-    int64_t count = 0;
-    for (const NUR_Inst* inst : instsOf(row.node->function))
-        count += inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_LABEL;
-    return count;
-}
-
-// Whether a call costs little beside what the function does.
-bool Plan::isLong(const Row& row) {
-    const NUR_Function* function = row.node->function;
-    int64_t steps = 2;  // there and back
-    for (const uint32_t id : idsOf(function->parameters))
-        steps += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
-    return row.size >= kInstsWorthACallStep * steps;
-}
-
-// Leaves the functions that are short, each with what it takes in itself. So callees are decided
-// before their callers, and until the next update() the size of a row is its work.
-void Plan::keepShort(Vector<Row*>& candidates) {
-    if (candidates.empty()) return;
-    for (Row& row : rows_) row.size = workOf(row);
+// Leaves the functions that are short, each with the work of what it takes in itself. So callees
+// are decided before their callers.
+TZC_ERR Plan::keepShort(Vector<Row*>& candidates) const {
+    if (candidates.empty()) return TZC_OK;
+    struct Trial {
+        int64_t work;
+        bool isShort;  // a candidate that stays one
+    };
+    Vector<Trial> trials(context_.mm);  // by row
+    TZC_TRY(trials.reserve(rows_.size()));
+    for (const Row& row : rows_) trials.pushReserved({workOf(row.node->function), false});
     const Call* call = calls_.end();
     for (uint32_t index = rows_.size(); index--;) {
-        Row& callee = rows_[index];
-        if (mayTake(callee)) callee.isTaken = !isLong(callee);
+        const Row& callee = rows_[index];
+        Trial& trial = trials[index];
+        trial.isShort = mayTake(callee) && !isLong(callee.node->function, trial.work);
         for (; call != calls_.begin() && call[-1].callee == index; --call) {
-            Row& caller = rows_[call[-1].caller];
-            if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
+            int64_t& callerWork = trials[call[-1].caller].work;
+            if (callee.isTaken || trial.isShort)
+                callerWork = std::min(callerWork + trial.work, kMany);
         }
     }
-    candidates.eraseIf([](Row* row) { return !std::exchange(row->isTaken, false); });
+    candidates.eraseIf([&](const Row* row) { return !trials[row - rows_.begin()].isShort; });
+    return TZC_OK;
 }
 
 // Whether the shader would stay within the limit with all of them.
@@ -198,7 +206,7 @@ TZC_ERR Plan::fill(Limit limit) {
             TZC_TRY(candidates.push(&row));
         }
     }
-    if (!limit.takesLong) keepShort(candidates);
+    if (!limit.takesLong) TZC_TRY(keepShort(candidates));
     if (!haveRoom(candidates, limit)) return takeBest(candidates, limit);
     for (Row* row : candidates) take(*row);
     return TZC_OK;

@@ -62,9 +62,7 @@ class Plan {
     bool canTake(const Row& row) const;
     bool mayTake(const Row& row) const;
     void take(Row& row);
-    static int64_t workOf(const Row& row);
-    static bool isLong(const Row& row);
-    void keepShort(Vector<Row*>& candidates);
+    TZC_ERR keepShort(Vector<Row*>& candidates) const;
     bool haveRoom(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR takeBest(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR guessRounds();
@@ -73,7 +71,7 @@ class Plan {
 
     const TZC_IL_CONTEXT& context_;
     Vector<Row> rows_;
-    Vector<Call> calls_;  // in the order of the callees
+    Vector<Call> calls_;  // in the order of the callees' rows
 };
 
 }  // namespace tzc

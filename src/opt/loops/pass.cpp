@@ -284,7 +284,8 @@ class LoopOptimizer {
                 trace_.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n",
                             opts->function);
         TZC_TRY(take(TZC_LOOP_UNROLL));
-        // A loop that was unrolled may let the one around it be unrolled next.
+        // A loop that was unrolled may let the one around it be unrolled next. Where none is left
+        // for that, the step has set isDone.
         while (std::ranges::any_of(functions_, isOpen)) {
             TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
             TZC_TRY(take(TZC_LOOP_FOLD));
@@ -305,26 +306,29 @@ class LoopOptimizer {
     }
 
     TZC_ERR optimize() {
+        const bool hoists = wanted_ & TZC_LOOP_OPT_HOISTING;
         TZC_TRY(open());
-        if (wanted_ & TZC_LOOP_OPT_HOISTING) TZC_TRY(hoist());
+        if (hoists) TZC_TRY(hoist());
         if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
-        const bool hasInverted = std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
-        bool hasChanged = hasInverted || hoistedCount();  // since the loops were last found
+
+        // New since the loops were last found: an inversion, and what was hoisted beyond this
+        // count.
+        bool hasInverted = std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
+        uint32_t hoistedBefore = 0;
         // Code behind a test at the top of a loop may never run, and so stays in the loop. Once the
         // loop is inverted, that code runs whenever the guard lets the loop begin.
-        if (wanted_ & TZC_LOOP_OPT_HOISTING && hasInverted) {
-            const uint32_t before = hoistedCount();
+        if (hoists && hasInverted) {
             report(worker_, TZC_PASS_SPOILS_DEF_USE);
+            hoistedBefore = hoistedCount();
+            hasInverted = false;
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
-            hasChanged = hoistedCount() != before;
         }
-        if (wanted_ & TZC_LOOP_OPT_HOISTING) {
-            const uint32_t before = hoistedCount();
+        if (hoists) {
             for (TZC_LOOP_OPTS* opts : functions_)
                 if (isOpen(opts)) TZC_TRY(tzcLOOP_ApplyToLoops(opts, moveIntoAddresses));
-            hasChanged = hasChanged || hoistedCount() != before;
         }
+        const bool hasChanged = hasInverted || hoistedCount() != hoistedBefore;
         if (hasChanged) report(worker_, TZC_PASS_SPOILS_DEF_USE);
         if (wanted_ & TZC_LOOP_OPT_UNROLLING) {
             if (hasChanged) TZC_TRY(findLoopsAgain());

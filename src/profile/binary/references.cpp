@@ -1,3 +1,8 @@
+// What the reader has left in place of an entry, and how the entry is found:
+//
+//     of a table of I/O or samplers       a copy with its index in the table: all bytes must agree
+//     private (TZC_PRIV_*)                a copy, with pointers to other copies: by keyOf()
+//     the texture or sampler of a pair    a stub that has only the binding: by that
 #include "profile/binary/references.h"
 
 #include <tuple>
@@ -6,7 +11,7 @@ namespace tzc {
 namespace {
 
 // The entry at `index`, if `copy` is its copy and `count` entries begin there. Both records were
-// zeroed before they were read, and hold no pointers.
+// zeroed before they were read.
 template <class Entry>
 bool restore(Entry*& copy, Entry* entries, uint32_t size, uint32_t index, uint64_t count) {
     if (index >= size || count > size - index ||

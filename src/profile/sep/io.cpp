@@ -178,9 +178,10 @@ void forEachCapture(const NUR_Shader* shader, uint32_t reg, const Visit& visit) 
         if (!varying) continue;
         const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, i);
         const uint32_t count = info ? info->itemCount : regCountOf(varying);
-        const uint32_t offset = reg - firstRegOf(varying);
+        const uint32_t first = firstRegOf(varying);
         // If they are not interleaved, each variable has a buffer for itself.
-        if (offset < count) {
+        if (reg >= first && reg - first < count) {
+            const uint32_t offset = reg - first;
             visit(capturedComponents(varying), isInterleaved ? buffer : i,
                   isInterleaved ? position + offset : offset);
         }
@@ -192,7 +193,9 @@ void forEachCapture(const NUR_Shader* shader, uint32_t reg, const Visit& visit) 
     }
 }
 
-// Says which of the slot's channels transform feedback captures, and where it puts them.
+// Says which of the slot's channels transform feedback captures, and where it puts them. If a vec2
+// `a` and a vec2 `b` share the register, the slot has the place of `a`, and the channels z and w
+// have that of `b`.
 bool captureChannels(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPING* slot) {
     bool isCaptured = false;
     forEachCapture(shader, reg, [&](uint32_t components, uint32_t buffer, uint32_t position) {

@@ -5,6 +5,8 @@
 
 using namespace tzc;
 
+// Until a shader is linked its instructions may read their own targets, which some expansions of
+// the code generator cannot bear. The library itself does not ask.
 ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader)) {
