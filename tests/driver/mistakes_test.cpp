@@ -18,7 +18,8 @@
 namespace {
 
 struct Request {
-    NUR_Inst* inst(uint32_t opcode) const {
+    NUR_Inst* inst(uint32_t opcode) const { return inst(opcode, shader.get()); }
+    static NUR_Inst* inst(uint32_t opcode, const NUR_Shader* shader) {
         for (NUR_Inst* each : tzc::instsOf(shader->mainFunction))
             if (each->opcode == opcode) return each;
         return nullptr;
@@ -675,6 +676,28 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"INTRINSIC i, pow, [i, i]", "pow .* types int and float"},
         {"INTRINSIC i, findlsb, [i]", ""},
         {"INTRINSIC v, findlsb, [v]", "findlsb .* types vec4 and uint"},
+        {"LOAD v, b.y, 0u", "LOAD .* for an address the size, which is in y, of 'b'"},
+        {"GETEXP i, v.x", ""},
+        {"GETEXP i, i", "GETEXP .* types int and float"},
+        {"IMG_WIDTH i, img", ""},
+        {"IMG_WIDTH v.x, img", "IMG_WIDTH .* types float and int"},
+        {"IMG_WIDTH i, b", "IMG_WIDTH .* for a texture or an image 'b'"},
+        {"INTRINSIC i, image_query_levels, [plane]", ""},
+        {"INTRINSIC v.x, image_query_levels, [plane]", "image_query_levels .* types float and int"},
+        {"INTRINSIC i, image_query_levels, [v]", "image_query_levels .* vec4 and sampler2D"},
+        {"INTRINSIC pair, image_query_lod, [plane, v.xy]", "image_query_lod .* uvec2 and float"},
+        {"INTRINSIC v.xy, image_query_lod, [plane, v.x]", "image_query_lod .* sampler2D and float"},
+        {"INTRINSIC v.xy, image_query_lod, [plane, pair]",
+         "image_query_lod .* sampler2D and uvec2"},
+        {"TEXLD v, plane, v.xy, [gather_comp, 1]", ""},
+        {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
+        {"TEXLD v, cube, v.xyz, [gather_comp, 1]", ""},
+        {"TEXLD v, cube, v.xyz, [offset, ivec3(1, 1, 1)]", "TEXLD .* an offset for a samplerCube"},
+        {"MUL v, turn, v", ""},
+        {"MUL turn, turn, 2.0", ""},
+        {"MUL v, turn, 2.0", "MUL .* types vec4 and mat4"},
+        {"BREAK", "BREAK .* ends nothing, as a JMP"},
+        {"TRAP", "TRAP .* ends nothing, as a KILL"},
     };
     for (const auto& [code, reason] : cases) {
         const ShaderPtr shader = readShader(std::string(R"(VK:compute
@@ -683,12 +706,17 @@ TEST(Mistakes, OfOperandsAreNamed) {
             struct S buffer layout(std430 set=0 binding=0) b;
             samplerBuffer uniform layout(set=0 binding=1) texels;
             image_2d uniform layout(set=0 binding=2) img;
+            sampler2D uniform layout(set=0 binding=3) plane;
+            sampler3D uniform layout(set=0 binding=4) space;
+            samplerCube uniform layout(set=0 binding=5) cube;
+            mat4 global turn;
             vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
             vec4 global v; uvec2 global pair; int global i; uint global u;
             function @main(void)() {
                 MOV v, 0.5
                 MOV pair, 1u
                 MOV i, 1
+                MOV turn, 1.0
                 )") + code + "\n STORE u, b, 0u, i\n STORE v, b, 0u, v\n RET }");
         Request request;
         request.param.shader = shader.get();
@@ -779,6 +807,48 @@ TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
     EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA,
                             "ADD .* names 'a' of another shader"),
               "");
+}
+
+// What a call gives back may be read behind it.
+TEST(Mistakes, VariablesOfAnotherFunctionAreNamed) {
+    for (const uint32_t storage : {NUR_STORAGE_INPARM, NUR_STORAGE_OUTPARM}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            vec4 in layout(location=0) v;
+            vec4 out layout(location=0) color;
+            function @f(void)(vec4 outparm a) { MOV a, v
+                RET }
+            function @main(void)() { ADD color, v, v
+                RET })");
+        Request request;
+        request.param.shader = shader.get();
+        NUR_Function* function;
+        ASSERT_EQ(NUR_Shader_FindFunctionByName(shader.get(), "f", &function), TZC_OK);
+        const uint32_t id = function->parameters.ids[0];
+        NUR_Function_GetSymFromId(function, id)->storageClass = storage;
+        NUR_Operand_SetSymbol(request.inst(NUR_OP_ADD, shader.get())->src[1], function, id);
+        const ztSTATUS status = storage == NUR_STORAGE_INPARM ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+        EXPECT_EQ(faultOfReport(request.compile(status), status,
+                                status ? "ADD .* reads 'a', which belongs to 'f'" : ""),
+                  "");
+    }
+}
+
+// The bits of 1.0 are a number as good as any, but nobody means those of a small integer.
+TEST(Mistakes, WarnOfIntegersThatAreReadAsFloats) {
+    for (const auto& [number, isNoticed] :
+         {std::pair{0u, false}, {0x3f800000u, false}, {3u, true}}) {
+        Request request;
+        const uint32_t value[32] = {number, number, number, number};
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_INT_X4, value, &id),
+                  TZC_OK);
+        NUR_Operand* source = request.inst(NUR_OP_ADD)->src[1];
+        NUR_Operand_SetConst(source, NUR_TYPE_FLOAT_X4, id);
+        NUR_Operand_SetSwizzle(source, NUR_SWIZZLE_XYZW);
+        const std::string console = request.compile();
+        EXPECT_EQ(console.find("bits of the integer 3 for a float") != console.npos, isNoticed)
+            << console;
+    }
 }
 
 // Its id may lead to any symbol, also to one that is no value.
@@ -1124,6 +1194,48 @@ TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
     }
 }
 
+TEST(Mistakes, WarnOfMembersThatNoBlockHasSo) {
+    const struct {
+        int32_t offset;
+        bool isUnsized;
+        const char* warning;  // empty for none
+    } cases[] = {{16, false, ""},
+                 {18, false, "'second' of 'b' .* splits the components"},
+                 {16, true, "'second' of 'b' .* no length, which only a storage block's"}};
+    for (const auto& [offset, isUnsized, warning] : cases) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct S { vec4 first; vec4[2] second; }
+            struct S uniform layout(std140 set=0 binding=3) b;
+            vec4 out layout(location=0) color;
+            function @main(void)() { LOAD color, b, 0u
+                RET })");
+        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        const NUR_Symbol* field = tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[1]);
+        field->fieldInfo->offset = offset;
+        if (isUnsized) nurTypeSetUnsized(tzc::typeAt(shader.get(), field->typeId));
+        Request request;
+        request.param.shader = shader.get();
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
+    }
+}
+
+// Else the work groups would overlap.
+TEST(Mistakes, SharedMemoryIsAsLargeAsItsBlock) {
+    const ShaderPtr shader = readShader(R"(VK:compute
+        group_size 1 1 1
+        uint buffer shared s size 64;
+        uint global u;
+        function @main(void)() { STORE u, s, 60u, 1u
+            RET })");
+    shader->localMemorySize = 16;
+    Request request;
+    request.param.shader = shader.get();
+    EXPECT_EQ(request.compile(), "");
+    EXPECT_EQ(shader->localMemorySize, 64u);
+}
+
 // Each may be meant so, or never run.
 TEST(Mistakes, WarnOfDoubtfulCode) {
     const struct {
@@ -1158,6 +1270,12 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ATOMMAX i, b, i, 4294967295u", "ATOMMAX .* compares as int, .* type uint"},
         {"MOV mat4 poses[4], 0.0", ""},
         {"MOV mat4 poses[1], 0.0", "MOV .* index 1 for 'poses', which counts registers"},
+        {"LOAD v, b, 0", ""},
+        {"LOAD v, b, 4", "LOAD .* reaches to byte 20 of 'b', which has 16"},
+        {"LOAD.lt v, b, 0", "LOAD .* has a condition, and does not look at it"},
+        {"BITEXTRACT i, i, 24, 8", ""},
+        {"BITEXTRACT i, i, 25, 8", "BITEXTRACT .* 8 bits from bit 25 on"},
+        {"BITINSERT i, i, 3, 30, 8", "BITINSERT .* 8 bits from bit 30 on"},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
     };
     for (const auto& [code, warning] : cases) {

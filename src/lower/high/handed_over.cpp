@@ -52,9 +52,26 @@ bool mayLackArgument(uint32_t function, size_t argument) {
     return isAccess && argument >= (isStore ? 3 : 2);
 }
 
+// An integer constant may hold the bits of floats. But those of a small number are nearly 0.
+void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Const* constant) {
+    constexpr uint32_t kLeastFloat = 0x800000;  // with all its digits
+    const NUR_BuiltinTypeInfo& given = typeInfo(constant->typeId);
+    const bool isInteger =
+        given.componentTypeId == NUR_TYPE_INT || given.componentTypeId == NUR_TYPE_UINT;
+    if (!isInteger || typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
+    for (const uint32_t word : std::span(constant->value.u32, given.componentCount)) {
+        if (!word || word >= kLeastFloat) continue;
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                                    "%s in the %s stage takes the bits of the integer %u for a "
+                                    "float",
+                                    nameOf(inst), stageName(functionOf(inst)->shader), word);
+    }
+}
+
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Const* constant = constantAt(functionOf(inst)->shader, source->constId);
     if (!constant) return refuse(inst, "constant with the id that it reads");
+    warnOfTinyFloats(inst, source, constant);
     const uint32_t count = typeInfo(constant->typeId).componentCount;
     if (!count || count >= typeInfo(source->typeId).componentCount) return TZC_OK;
     return refuse(inst, "constant with as many components as it reads");
@@ -201,11 +218,28 @@ const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operan
     return nullptr;
 }
 
+// Whether the operand reads a variable of another function, where only what a call gives back may
+// be read.
+bool readsOtherLocal(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (source->kind != NUR_OPND_SYMBOL || !source->symbol ||
+        source->symbol->kind != NUR_SYM_VARIABLE || !(source->symbol->flags & NUR_SYMFLAG_LOCAL))
+        return false;
+    const uint32_t storage = source->symbol->storageClass;
+    return source->symbol->ownerFunction != functionOf(inst) && storage != NUR_STORAGE_OUTPARM &&
+           storage != NUR_STORAGE_IOPARM;
+}
+
 TZC_ERR checkOwners(NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     const char* name = takenFromAnother(shader, inst->dest);
-    for (const NUR_Operand* source : AllSources(inst))
+    for (const NUR_Operand* source : AllSources(inst)) {
         if (!name) name = takenFromAnother(shader, source);
+        if (name || !readsOtherLocal(inst, source)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage reads '%s', which belongs to '%s'", nameOf(inst),
+                          stageName(shader), nameOf(source->symbol),
+                          nameOfFunction(source->symbol->ownerFunction));
+    }
     return name
                ? TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage names '%s' of another shader",
                             nameOf(inst), stageName(shader), name)

@@ -171,6 +171,25 @@ void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
                          static_cast<int>(end));
 }
 
+void warnOfMember(const NUR_Symbol* member, const NUR_Symbol* block, const char* what) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the member '%s' of '%s' in the %s stage has %s", nameOf(member),
+                         nameOf(block), stageName(shaderOf(block)), what);
+}
+
+// The chip reads whole components. Those of a struct are as large as that of its first member.
+void warnOfUnalignedMember(const NUR_Symbol* member, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, member->typeId);
+    while (type->kind == NUR_TYPEKIND_STRUCT && !fieldsOf(type).empty())
+        type = typeInsideArrays(shader, symbolAt(shader, fieldsOf(type)[0])->typeId);
+    const NUR_FieldInfo& info = *member->fieldInfo;
+    if (info.offset < 0 || info.isBitField || isOpenClKernel(shader)) return;
+    const uint32_t size = builtinType(typeInfo(type->typeId).componentTypeId).byteSize;
+    if (size && static_cast<uint32_t>(info.offset) % std::min(size, 4u))
+        warnOfMember(member, block, "an offset that splits the components which the chip reads");
+}
+
 }  // namespace
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
@@ -197,7 +216,14 @@ void tzc::warnOfOverlap(const NUR_Symbol* block) {
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
     const std::span<const uint32_t> ids = fieldsOf(type);
-    for (const uint32_t id : ids) warnOfShortStride(symbolAt(shader, id), block);
+    for (const uint32_t id : ids) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        warnOfShortStride(member, block);
+        warnOfUnalignedMember(member, block);
+        if (block->kind == NUR_SYM_UBO &&
+            typeAt(shader, member->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY)
+            warnOfMember(member, block, "no length, which only a storage block's may lack");
+    }
     for (size_t i = 1; i < ids.size(); ++i) {
         const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
         if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);

@@ -156,15 +156,9 @@ void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
 void warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Symbol* block = source->symbol;
     const NUR_Shader* shader = shaderOf(block);
-    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     const bool isSize = block->kind == NUR_SYM_BUFFER && source->typeId == NUR_TYPE_UINT_X2 &&
                         source->swizzle == NUR_SWIZZLE_YYYY;
-    if (!isSize || type->kind != NUR_TYPEKIND_STRUCT ||
-        block->storageBlock->flags & NUR_BLOCK_UNSIZED ||
-        std::ranges::any_of(fieldsOf(type), [shader](uint32_t id) {
-            return typeAt(shader, symbolAt(shader, id)->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY;
-        }))
-        return;
+    if (!isSize || !holdsStructs(shader, block->typeId) || goesOnBehindMembers(block)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage asks how many bytes are bound to '%s', which has no "
                          "array without a length: nurTypeSetUnsized marks one",
@@ -211,7 +205,7 @@ TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numb
     return TZC_OK;
 }
 
-// I2F makes floats of integers, and F2I and F2IRND the reverse.
+// I2F makes floats of integers, and F2I, F2IRND, GETEXP and GETMANT the reverse.
 TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     const bool makesFloats = inst->opcode == NUR_OP_I2F;
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
@@ -236,6 +230,22 @@ void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                          "%s in the %s stage %s %d, of which the result is not defined",
                          nameOf(inst), stageName(functionOf(inst)->shader),
                          isShift ? "shifts by" : "divides by", static_cast<int>(number));
+}
+
+// Of a BITEXTRACT or BITINSERT whose bits reach behind the last one of a number.
+void warnOfBits(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    const bool isExtract = inst->opcode == NUR_OP_BITEXTRACT;
+    if (!isExtract && inst->opcode != NUR_OP_BITINSERT) return;
+    const NUR_Operand *first = inst->src[isExtract ? 1 : 2], *count = inst->src[isExtract ? 2 : 3];
+    const uint32_t bits = std::max(8u * builtinType(result.componentTypeId).byteSize, 32u);
+    if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE ||
+        uint64_t{first->immediate} + count->immediate <= bits)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage takes %d bits from bit %d on, and a number has %u",
+                         nameOf(inst), stageName(functionOf(inst)->shader),
+                         static_cast<int>(count->immediate), static_cast<int>(first->immediate),
+                         bits);
 }
 
 // Only a copy makes a whole array or struct at once, and takes as many registers from the source.
@@ -276,13 +286,15 @@ TZC_ERR checkValues(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (!result) return checkWhole(inst);
     TZC_TRY(checkResultModifier(inst, *result));
-    if (inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND)
+    if ((inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND) ||
+        inst->opcode == NUR_OP_GETEXP || inst->opcode == NUR_OP_GETMANT)
         TZC_TRY(checkConversion(inst, *result));
     const Numbers numbers = kNumbers[inst->opcode];
     TZC_TRY(checkNumbers(inst, *result, numbers));
     for (const NUR_Operand* source : sourcesOf(inst))
         TZC_TRY(checkValue(inst, source, numbers, *result));
     warnOfNumber(inst, *result);
+    warnOfBits(inst, *result);
     return TZC_OK;
 }
 
@@ -371,6 +383,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     if ((function >= NUR_INTRIN_IMAGE_STORE && function <= NUR_INTRIN_IMAGE_LOAD_3D) ||
         function == NUR_INTRIN_IMAGE_FETCH || function == NUR_INTRIN_IMAGE_ADDR)
         return checkImageFunction(inst);
+    if (function >= NUR_INTRIN_IMAGE_QUERY_FORMAT && function <= NUR_INTRIN_IMAGE_QUERY_TYPE)
+        return checkQuery(inst);
     if (!result || !argumentCountOf(function)) return TZC_OK;
     TZC_TRY(checkNumbers(inst, *result, numbersOf(function)));
     for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
@@ -404,6 +418,12 @@ TZC_ERR checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     if (!a || !b) return TZC_OK;
     if (!areAlike(*a, *b) || !canMultiply(inst->opcode, *a, *b)) return refuseTypes(inst, *a, *b);
+    const NUR_BuiltinTypeInfo &result = typeInfo(inst->dest->typeId),
+                              &larger = a->kind == NUR_TYPEKIND_SCALAR ? *b : *a;
+    const bool hasScalar = a->kind == NUR_TYPEKIND_SCALAR || b->kind == NUR_TYPEKIND_SCALAR;
+    const bool isOfMatrix = hasScalar && larger.kind == NUR_TYPEKIND_MATRIX;
+    if (isOfMatrix && (result.kind != NUR_TYPEKIND_MATRIX || !haveOneShape(result, larger)))
+        return refuseTypes(inst, result, larger);
     if (inst->opcode == NUR_OP_MUL) warnOfShortProduct(inst, *a, *b);
     return TZC_OK;
 }
@@ -640,6 +660,13 @@ void warnOfLoneBarrier(const NUR_Inst* inst) {
 
 // ---- all others
 
+// Nothing translates a BREAK or a TRAP, and the code would go on behind it.
+TZC_ERR refuseLostJump(const NUR_Inst* inst) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage ends nothing, as a %s does",
+                      nameOf(inst), stageName(functionOf(inst)->shader),
+                      inst->opcode == NUR_OP_BREAK ? "JMP behind the loop" : "KILL or a RET");
+}
+
 // CONV and I2I say by the chip's number which type they convert from, or to.
 TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
     const auto numberOf = [](const NUR_Operand* operand) {
@@ -655,8 +682,14 @@ TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
                       NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
 }
 
-// A texture or an image is asked for its size, its levels and the like.
+// A texture or an image is asked for its size, its levels and the like. Only its first and last
+// level may come as floats.
 TZC_ERR checkQuestion(const NUR_Inst* inst) {
+    if (const NUR_Symbol* block = blockIn(inst->src[0]))
+        return refuseSymbol(inst, "takes for a texture or an image", block);
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (holdsFloats(result) && inst->opcode != NUR_OP_GET_SAMPLER_LMM)
+        return refuseTypes(inst, *result, builtinType(NUR_TYPE_INT));
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
     if (!type || type->flags & NUR_BUILTIN_ANY_IMAGE) return TZC_OK;
     return refuseTypes(inst, *type, builtinType(NUR_TYPE_IMAGE_2D));
@@ -762,6 +795,8 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     const uint32_t opcode = inst->opcode;
     const NUR_OpcodeInfo& info = opcodeInfo(opcode);
     if (opcode == NUR_OP_PARM || isVision(opcode)) return TZC_OK;
+    if (opcode == NUR_OP_BREAK || opcode == NUR_OP_TRAP) return refuseLostJump(inst);
+    if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
     if (info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) TZC_TRY(checkWritten(inst));
     if (nurOpcodeIsTextureSample(opcode)) {
         TZC_TRY(checkTexture(inst));
@@ -769,11 +804,8 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     }
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
-    if (!(info.flags & NUR_OPF_HAS_CONDITION)) {
-        if (inst->condition) warnOfCondition(inst);
-    } else if (opcode != NUR_OP_CSELECT) {  // its source 1 is a value to choose
-        TZC_TRY(checkComparison(inst));
-    }
+    if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
+        TZC_TRY(checkComparison(inst));  // source 1 of a CSELECT is a value to choose
     if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
     if (info.flags & NUR_OPF_COMPONENTWISE) return checkValues(inst);
     TZC_TRY(checkOther(inst));

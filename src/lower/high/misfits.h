@@ -63,11 +63,15 @@ TZC_ERR checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource);
 
 TZC_ERR checkAccess(const NUR_Inst* inst);
 TZC_ERR checkTexture(const NUR_Inst* inst);
+// Of the functions from IMAGE_QUERY_FORMAT to IMAGE_QUERY_TYPE.
+TZC_ERR checkQuery(const NUR_Inst* inst);
 TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
 // IMAGE_LOAD_3D, IMAGE_FETCH and IMAGE_ADDR.
 TZC_ERR checkImage(const NUR_Inst* inst);
 TZC_ERR checkImageFunction(const NUR_Inst* inst);
+// Of a storage block that is a struct: whether its last member is an array without a length.
+bool goesOnBehindMembers(const NUR_Symbol* block);
 // The code does what it says whatever the qualifiers are, so one of the two is a mistake.
 void warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol);
 

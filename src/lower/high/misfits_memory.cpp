@@ -1,6 +1,7 @@
 // Accesses to memory that cannot be meant so: a texture or a float for an address, or a place that
 // no member has.
 #include "lower/high/misfits.h"
+#include "tzc/nur/swizzle.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -28,13 +29,16 @@ const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
 }
 
 // The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
-// own, which goes by the resource layout, and a storage block may go on behind its members.
+// own, which goes by the resource layout, and what is no struct may stand for any buffer.
 uint32_t sizeOf(const NUR_Symbol* block) {
     if (block->kind == NUR_SYM_UBO) {
         const NUR_UniformBlock* record = block->uniformBlock;
         return record->flags & NUR_BLOCK_PUSH_CONSTANT ? 0 : record->dataSize;
     }
-    return block->storageBlock->flags & NUR_BLOCK_SHARED ? block->storageBlock->dataSize : 0;
+    const bool isFixed =
+        block->storageBlock->flags & NUR_BLOCK_SHARED ||
+        (holdsStructs(shaderOf(block), block->typeId) && !goesOnBehindMembers(block));
+    return isFixed ? block->storageBlock->dataSize : 0;
 }
 
 bool isEmpty(const NUR_Symbol* block) {
@@ -133,6 +137,16 @@ void warnOfQualifier(const NUR_Inst* inst) {
 
 }  // namespace
 
+bool misfits::goesOnBehindMembers(const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    return block->storageBlock->flags & NUR_BLOCK_UNSIZED ||
+           std::ranges::any_of(fieldsOf(typeInsideArrays(shader, block->typeId)),
+                               [shader](uint32_t id) {
+                                   return typeAt(shader, symbolAt(shader, id)->typeId)->flags &
+                                          NUR_TYPEFLAG_UNSIZED_ARRAY;
+                               });
+}
+
 void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol) {
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage does what the qualifier of '%s' rules out",
@@ -145,6 +159,9 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         return refuseSymbol(inst, "takes for memory the texture", texture);
     if (address->kind == NUR_OPND_SYMBOL && !isBuiltinType(address->typeId) && !blockIn(address))
         return refuseSymbol(inst, "takes for an address all of", address->symbol);
+    if (const NUR_Symbol* block =
+            nurSwizzleChannel(address->swizzle, 0) ? blockIn(address) : nullptr)
+        return refuseSymbol(inst, "takes for an address the size, which is in y, of", block);
     if (const NUR_Symbol* block = blockIn(offset))
         return refuseSymbol(inst, "takes for an offset", block);
     if (const NUR_Symbol* block = isForOwnMemory(inst->opcode) ? blockIn(address) : nullptr)

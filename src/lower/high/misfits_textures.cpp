@@ -100,6 +100,13 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
     const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
+    const bool isCube = sampler.flags & NUR_BUILTIN_SAMPLER_CUBE,
+               isPlane = sampler.flags & NUR_BUILTIN_SAMPLER_2D;
+    if ((gathered && !isCube && !isPlane) || (modifiers->texld[NUR_TEXLD_OFFSET] && isCube)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s a %s, which nothing does",
+                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                          isCube ? "has an offset for" : "gathers from", sampler.name);
+    }
     if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
         gathered->immediate < NUR_CHANNEL_COUNT)
         return TZC_OK;
@@ -234,6 +241,24 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_TEXLD
                ? checkComponents(inst, inst->src[1], leadingChannels(needed))
                : TZC_OK;
+}
+
+TZC_ERR misfits::checkQuery(const NUR_Inst* inst) {
+    const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
+    if (args.empty()) return TZC_OK;
+    const NUR_BuiltinTypeInfo* asked = valueTypeOf(args[0]);
+    if (asked && !(asked->flags & NUR_BUILTIN_ANY_IMAGE))
+        return refuseTypes(inst, *asked, builtinType(NUR_TYPE_SAMPLER_2D));
+    const bool asksForLevel = inst->src[0]->intrinsic == NUR_INTRIN_IMAGE_QUERY_LOD;
+    const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
+    if (result && holdsFloats(result) != asksForLevel)
+        return refuseTypes(inst, *result,
+                           builtinType(asksForLevel ? NUR_TYPE_FLOAT : NUR_TYPE_INT));
+    if (!asksForLevel || args.size() < 2) return TZC_OK;
+    const NUR_BuiltinTypeInfo &sampler = typeInfo(args[0]->typeId), *place = valueTypeOf(args[1]);
+    if (place && (!holdsFloats(place) || place->componentCount < dimensionsOf(sampler)))
+        return refuseTypes(inst, sampler, *place);
+    return TZC_OK;
 }
 
 // A texture with its sampler is bound as such, unless its texels lie in a buffer or an attachment.

@@ -1,6 +1,7 @@
 // One buffer holds the memory of all work groups that run at the same time. Code that names the
 // block means the part of its own group, whose address the main function computes first. A front
 // end that computes it calls its block #sh_sharedVar.
+#include <algorithm>
 #include <cstring>
 
 #include "lower/high/expand.h"
@@ -79,6 +80,8 @@ bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Val
 }
 
 TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* block) {
+    // A front end may have written the shader's size before it knew all of the block.
+    shader->localMemorySize = std::max(shader->localMemorySize, block->storageBlock->dataSize);
     NUR_Symbol *index, *group, *address;
     TZC_TRY(findOrAddVariable(shader, NUR_NAME_GL_WORK_GROUP_INDEX, NUR_STORAGE_IN, &index));
     TZC_TRY(addGlobal(shader, kGroupPlace, &group));
