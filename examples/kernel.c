@@ -17,6 +17,7 @@ static NUR_Symbol* addArgument(NUR_Shader* shader, const char* name, uint32_t ty
     NUR_Symbol* argument =
         addSymbol(shader, NUR_SYM_UNIFORM, name, typeId, NUR_UNIFORM_PLAIN, NUR_UNIFLAG_USED);
     argument->uniform->bindingKey = number;
+    argument->uniform->isPointer = addressSpace != NUR_ADDRSPACE_NONE;
     argument->addressSpace = addressSpace;
     return argument;
 }

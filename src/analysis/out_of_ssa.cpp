@@ -180,8 +180,14 @@ class PhiReplacer {
         }
 
         NUR_Shader* shader = function_->shader;
+        NUR_Symbol model = *phi->dest->symbol;
+        if (model.storageClass == NUR_STORAGE_OUT || model.storageClass == NUR_STORAGE_PATCH_OUT) {
+            // The next stage gets the phi's own variable alone.
+            model.storageClass = NUR_STORAGE_GLOBAL;
+            model.location = -1;
+        }
         uint32_t id;
-        TZC_TRY(NUR_Shader_DuplicateVariable(shader, phi->dest->symbol, &id));
+        TZC_TRY(NUR_Shader_DuplicateVariable(shader, &model, &id));
         NUR_Symbol* duplicate = symbolAt(shader, id);
 
         for (const NUR_PhiOperand& entry : incoming) {

@@ -110,6 +110,15 @@ static bool mayCapture(const NUR_Symbol* symbol) {
 
 TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
     const NUR_IdList* captured = shader->transformFeedback.varyings;
+    const NUR_ValueList* parts = shader->transformFeedback.regInfos;
+    if ((captured && captured->count > captured->capacity) ||
+        (parts && parts->elementSize != sizeof(NUR_FeedbackRegInfo))) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the transformFeedback of the %s stage has a list that is none: "
+                          "NUR_IdList_Init makes that of its varyings, and whole ones need no "
+                          "regInfos",
+                          stageName(shader));
+    }
     for (const uint32_t id : captured ? idsOf(*captured) : std::span<uint32_t>()) {
         const NUR_Symbol* output = symbolAt(shader, id);
         if (output && mayCapture(output)) continue;

@@ -22,7 +22,11 @@ constexpr auto _tzcLOWER_CmpOpcodeL2M = hasOpcode;
 
 // COPY d, s, bytes: one move for each register.
 TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
-    if (!isImmediate(copy->src[1])) return TZC_ERR_INVALID_DATA;
+    if (!isImmediate(copy->src[1])) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "COPY in the %s stage has no number of bytes in source 1",
+                          stageName(shader));
+    }
     Emitter code = Emitter::before(copy);
     for (uint32_t i = 0; i * kRegisterBytes < copy->src[1]->immediate; ++i) {
         NUR_Operand to = *copy->dest, from = *copy->src[0];

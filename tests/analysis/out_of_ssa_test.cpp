@@ -120,6 +120,16 @@ INSTANTIATE_TEST_SUITE_P(
                7}),
     [](const auto& info) { return info.param.name; });
 
+// What the next stage reads has one output at its location, also where a phi writes it.
+TEST(OutOfSsa, APhiMayWriteAnOutput) {
+    const ShaderPtr shader = leaveSpirvSsa(
+        "VK:vertex\nint out layout(location=0) result; int global a;\n"
+        "function @main(void)() {\nLABEL s:\nMOV a, 3\nJMPC.gt e, a, 2\nLABEL f:\nJMP e\n"
+        "LABEL e:\nSPV_PHI result, {[a, s], [8, f]}\nRET\n}\n");
+    EXPECT_EQ(resultOf(shader), 3);
+    EXPECT_EQ(shader->outputs.count, 1u);
+}
+
 // Random blocks over a few variables. Each block names its own versions of them: phis where it has
 // several predecessors, those of the predecessor where it has one.
 class RandomSsa {

@@ -158,6 +158,8 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "'gl_FrontFacing' .* type vec4, and must be bool"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_POINT_COORD; }, ztSTATUS_INVALID_DATA,
          "'gl_PointCoord' .* type vec4, and must be vec2"},
+        {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_SAMPLE_POSITION; },
+         ztSTATUS_INVALID_DATA, "'gl_SamplePosition' .* type vec4, and must be vec2"},
         {[](Request& r) { r.symbol("b")->nameId = NUR_NAME_GL_FRAG_DEPTH; }, ztSTATUS_INVALID_DATA,
          "fragment stage has no built-in input 'gl_FragDepth'"},
         {[](Request& r) {
@@ -348,6 +350,20 @@ TEST(Mistakes, AreNamed) {
          },
          ztSTATUS_INVALID_DATA, "'gl_FragDepth' .* type vec4, and must be float"},
         {[](Request& r) { r.shader->magic = 0; }, ztSTATUS_INVALID_ARGUMENT, "tzcCreateShader"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_MAXOPCODE; }, ztSTATUS_INVALID_DATA,
+         "an instruction in 'main' .* opcode [0-9]+, which is none"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_VX_IMG_READ; }, ztSTATUS_INVALID_DATA,
+         "VX_IMG_READ stands in the fragment stage, and only OpenCL kernels"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_COPY; }, ztSTATUS_INVALID_DATA,
+         "COPY .* no number of bytes"},
+        {[](Request& r) {
+             NUR_Inst* add = r.inst(NUR_OP_ADD);
+             NUR_Operand* whole;
+             EXPECT_EQ(NUR_Function_NewOperand(r.shader->mainFunction, &whole), TZC_OK);
+             NUR_Operand_SetSymbol(whole, r.shader->mainFunction, r.symbol("tint")->id);
+             NUR_Operand_SetFieldAccess(add->src[0], whole, 0);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* names a member .* NUR_Operand_SetRelIndexingImmed"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
          "no instruction for SETP"},
     };
@@ -433,6 +449,10 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "'gl_SubgroupID' .* type float, and must be of integers"},
         {"group_size 1 1 1  vec3 in gl_NumWorkGroups;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "'gl_NumWorkGroups' .* type vec3, and must be of integers"},
+        {"group_size 1 1 1  vec3 in gl_LocalInvocationID;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'gl_LocalInvocationID' .* type vec3, and must be of integers"},
+        {"group_size 1 1 1  float in gl_SubgroupSize;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "'gl_SubgroupSize' .* type float, and must be of integers"},
         {"group_size 1 1 1  vec4 out gl_Position;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "compute stage has no built-in output 'gl_Position'"},
         {"group_size 1 1 1  int out gl_Layer;  function @main(void)() { RET }",
@@ -667,6 +687,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"LOAD v, table, 0u", "LOAD .* for an address all of 'table'"},
         {"LDARR v, table, 0", ""},
         {"ATOMADD u, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
+        {"ATOMADD uvec2 pair, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
         {"TEXLD_U v, texels, i", ""},
         {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
         {"IMG_LOAD v, img, ivec2 pair, 0", ""},

@@ -510,6 +510,29 @@ TEST(Misfits, FeedbackOfWhatIsNoOutput) {
     }
 }
 
+TEST(Misfits, FeedbackListsThatAreNone) {
+    const auto report = [](void (*make)(NUR_Shader*)) {
+        LinkRequest request(useChip("full"), pairWith("vec4 out layout(location=1) v;",
+                                                      "vec4 in layout(location=1) v;"));
+        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+        NUR_IdList** captured = &vertex->transformFeedback.varyings;
+        EXPECT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
+        EXPECT_EQ(NUR_IdList_Add(*captured, findSymbol(vertex, "v")->id), TZC_OK);
+        make(vertex);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_INVALID_DATA);
+        return faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "a list that is none");
+    };
+    EXPECT_EQ(report([](NUR_Shader* vertex) { vertex->transformFeedback.varyings->count = 7; }),
+              "");
+    EXPECT_EQ(report([](NUR_Shader* vertex) {
+                  EXPECT_EQ(NUR_ValueList_Init(&vertex->pool.mm, 1, sizeof(uint32_t),
+                                               &vertex->transformFeedback.regInfos),
+                            TZC_OK);
+              }),
+              "");
+}
+
 TEST(Misfits, ListsOfOutputsToCapture) {
     enum Stage {
         kVertex,
@@ -759,6 +782,10 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "'gl_TessLevelOuter' .* has 5 elements, and may have 4"},
         {kControl, "float[2]", "float[3]", ztSTATUS_INVALID_DATA,
          "'gl_TessLevelInner' .* has 3 elements, and may have 2"},
+        {kControl, "\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0",
+         "\nfloat in per_vertex gl_in.gl_PointSize;\nfunction @main(void)() {\n"
+         "ATTR_LD t, tone, gl_InvocationID, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
+         ztSTATUS_OK, "control stage reads gl_PointSize, which the vertex stage never writes"},
         {kControl, "MOV gl_TessLevelOuter[0], 2.0", "MOV vec4 gl_TessLevelOuter, t",
          ztSTATUS_INVALID_DATA, "behind the last one of 'gl_TessLevelOuter'"},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, -1",
@@ -782,6 +809,14 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          ztSTATUS_OK, ""},
         {kControl, "ATTR_LD t, tone, gl", "BARRIER\nATTR_LD t, corner, gl", ztSTATUS_OK, ""},
         {kEvaluation, "patch in", "in", ztSTATUS_INVALID_DATA, "'rough' .* NUR_STORAGE_PATCH_IN"},
+        {kEvaluation, "vec4 global t;", "vec4 global t; vec4 patch in gl_TessLevelOuter;",
+         ztSTATUS_INVALID_DATA, "'gl_TessLevelOuter' .* type vec4, and must be an array of floats"},
+        {kEvaluation, "vec4 global t;", "vec4 global t; vec4 in gl_TessCoord;",
+         ztSTATUS_INVALID_DATA, "'gl_TessCoord' .* type vec4, and must be vec3"},
+        {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
+         "\nfloat in per_vertex gl_in.gl_PointSize;\nfunction @main(void)() {\n"
+         "ATTR_LD t, corner, 1, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
+         ztSTATUS_OK, "control stage never writes its output 'gl_PointSize'"},
         // It may have asked before whether there are so many.
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
          "\nint in gl_PatchVerticesIn;\nfunction @main(void)() {\nATTR_LD t, corner, 3, 0",
@@ -860,6 +895,15 @@ TEST(Misfits, Interfaces) {
          {vertexText(), fragmentText("vec4 in gl_Color;", "MOV color, gl_Color")},
          ztSTATUS_INVALID_DATA,
          "the fragment stage has no built-in input 'gl_Color'"},
+        {"more samples than a mask has",
+         {vertexText(),
+          fragmentText("int[2] out gl_SampleMask;", "MOV gl_SampleMask[0], 1\nMOV color, 1.0")},
+         ztSTATUS_INVALID_DATA,
+         "'gl_SampleMask' .* has 2 elements, and may have 1"},
+        {"a barrier between fragments",
+         {vertexText(), fragmentText("", "INTRINSIC color, barrier, []\nMOV color, 1.0")},
+         ztSTATUS_INVALID_DATA,
+         "barrier in the fragment stage has nobody to wait for"},
         {"an output without a location", pairWith("vec2 out v;", in), ztSTATUS_NO_MATCHING_OUTPUT,
          "'v', which has no location in the vertex stage; nurSymbolSetLocation"},
         {"no output, but not read",
@@ -953,6 +997,13 @@ TEST(Misfits, StagesThatTheDriverJoins) {
         fragmentText("ivec2 in flat layout(location=1) v;", "CONVERT color, v.xxxx")};
     EXPECT_NE(joinedReport(mixed, kFragment, kFragment, ztSTATUS_OK)
                   .find("one has integers at location 1 and the other floats"),
+              std::string::npos);
+
+    const std::vector<std::string> control = {
+        stageText("VK:TC\ninput_vertices 3\noutput_vertices 3", "", "")};
+    constexpr uint32_t kControl = TZC_PEP_STAGE_TESS_CONTROL;
+    EXPECT_NE(joinedReport(control, kControl, kControl, ztSTATUS_INVALID_ARGUMENT)
+                  .find("no evaluation stage"),
               std::string::npos);
 
     const std::vector<std::string> compute = {stageText("VK:compute\ngroup_size 1 1 1", "", "")};

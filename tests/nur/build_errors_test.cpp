@@ -44,6 +44,7 @@ TEST(BuildErrors, StructsThatContainThemselves) {
     const uint32_t inner = shader.structOf("Inner", {{"o", shader.arrayOf(outer, 2)}});
     uint32_t alias;
     ASSERT_EQ(NUR_Shader_AddTypedefType(shader, outer, shader.name("Alias"), 0, 0, &alias), 0u);
+    hepTestCaptureConsole();
     for (uint32_t typeId : {outer, shader.arrayOf(outer, 3), inner, alias}) {
         uint32_t fieldId;
         ASSERT_EQ(
@@ -52,6 +53,7 @@ TEST(BuildErrors, StructsThatContainThemselves) {
             0u);
         EXPECT_EQ(NUR_Type_AddField(shader, shader.type(outer), fieldId), TZC_ERR_INVALID_ARGUMENT);
     }
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("would put a struct into itself"));
     const uint32_t fieldId = fieldsOf(shader.type(inner)).front();
     EXPECT_EQ(NUR_Type_AddField(shader, shader.type(inner), fieldId), TZC_ERR_ALREADY_PRESENT);
     EXPECT_EQ(fieldsOf(shader.type(inner)).size(), 1u);
@@ -143,6 +145,10 @@ TEST(BuildErrors, ArraysAreMadeOfConstantsOfTheirType) {
     EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT_X4, &scalar, 1, &table),
               TZC_ERR_INVALID_ARGUMENT);
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("77, .* type float(.|\n)* type vec4"));
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT, &scalar, 0, &table),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("one constant or more"));
     EXPECT_EQ(table, nullptr);
     EXPECT_EQ(NUR_Shader_AddConstantArray(shader, NUR_TYPE_FLOAT, &scalar, 1, &table), TZC_OK);
 }

@@ -21,6 +21,16 @@ using namespace tzc;
 
 namespace {
 
+// Whether it is that of a vertex, which the stage before must have written.
+bool isPointSize(const NUR_Symbol* input) {
+    return hasAttributeMemory(shaderOf(input)) &&
+           (isNamed(input, NUR_NAME_GL_POINT_SIZE) || isNamed(input, NUR_NAME_GL_IN_GL_POINT_SIZE));
+}
+// A stage may hand it on, whether anybody has written it or not.
+bool mayHandOn(const NUR_Symbol* input) {
+    return isPointSize(input) && findOutput(shaderOf(input), NUR_NAME_GL_POINT_SIZE);
+}
+
 bool isLightingColor(uint32_t nameId) {
     return nameId == NUR_NAME_GL_FRONT_COLOR || nameId == NUR_NAME_GL_FRONT_SECONDARY_COLOR ||
            nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
@@ -200,10 +210,11 @@ class Matcher {
         return TZC_OK;
     }
     // The outputs of a control stage lie in memory, whether anything is stored there or not. The
-    // next stage may name built-ins that nobody writes, but for the position.
+    // next stage may name built-ins that nobody writes, but for the position and the point size.
     TZC_ERR findUnstored() {
         for (NUR_Symbol* output : io_.outputs)
-            if (!isBuiltIn(output) || isNamed(output, NUR_NAME_GL_POSITION))
+            if (!isBuiltIn(output) || isNamed(output, NUR_NAME_GL_POSITION) ||
+                isNamed(output, NUR_NAME_GL_POINT_SIZE))
                 TZC_TRY(unnamed_.push(output));
         for (const NUR_Inst* inst : AllInsts(io_.producer)) {
             const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
@@ -218,14 +229,26 @@ class Matcher {
                              stageName(shaderOf(output)), nameOf(output));
     }
 
+    // A vertex stage may do without the output, and what reads it finds something else.
+    void warnOfLackingPointSize() const {
+        if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK) return;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_NO_MATCHING_OUTPUT),
+                             "the %s stage reads gl_PointSize, which the %s stage never writes",
+                             stageName(io_.consumer), stageName(io_.producer));
+    }
+
     TZC_ERR matchInput(NUR_Symbol* input) {
         const bool isRead = mode_ == LinkMode::kCheck
                                 ? (input->flags & NUR_SYMFLAG_STATICALLY_USED) != 0
                                 : isLive(input);
-        if (!isRead || !comesFromProducer(input)) return TZC_OK;
+        if (!isRead) return TZC_OK;
+        if (!comesFromProducer(input)) {
+            if (isPointSize(input) && !mayHandOn(input)) warnOfLackingPointSize();
+            return TZC_OK;
+        }
         NUR_Symbol* output = search_.match(input);
         if (!output) return refuseUnwritten(input, io_.producer);
-        if (unnamed_.contains(output)) warnOfUnwritten(output);
+        if (unnamed_.contains(output) && !mayHandOn(input)) warnOfUnwritten(output);
         // When indices are assigned, the two have been checked before. Since then they may have
         // been packed into shared registers, the input only in part, and differ.
         if (!assigns()) TZC_TRY(checkPair(output, input));

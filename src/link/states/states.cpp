@@ -71,6 +71,18 @@ void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) 
                                      other, stage);
 }
 
+// Nothing but an evaluation stage takes what a control stage makes.
+ztSTATUS checkPatches(const TZC_HW_LINK_REQUEST& request) {
+    const auto has = [&](uint32_t stage) {
+        return std::ranges::any_of(request.stages,
+                                   [=](const Sep* sep) { return sep && stageOf(*sep) == stage; });
+    };
+    if (!has(TZC_SEP_STAGE_HS) || has(TZC_SEP_STAGE_DS)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the pipeline has a tessellation control stage, and no evaluation stage "
+                      "behind it");
+}
+
 ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
     const Sep* before = nullptr;
     for (uint32_t place = 0; place < TZC_HW_STAGE_COUNT; ++place) {
@@ -153,7 +165,10 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                           request ? "record for the states" : "request");
     TZC_TRY(checkContext(request->systemContext));
     TZC_TRY(checkStages(*request));
-    if (!linkFlags) warnWithoutVertices(*request);
+    if (!linkFlags) {
+        TZC_TRY(checkPatches(*request));
+        warnWithoutVertices(*request);
+    }
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
     FittedFragment fragment;

@@ -270,6 +270,14 @@ TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
     return TZC_OK;
 }
 
+// Puts the number in place of a built-in input, which the checks of inputs do not see then.
+TZC_ERR readIntegerAs(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
+    const NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
+    if (input) TZC_TRY(checkBuiltinType(input));
+    readAsNumber(shader, nameId, number);
+    return TZC_OK;
+}
+
 // Marks the addresses of the blocks for which the layout has a binding. That is what FUNC_STATIC
 // means of a uniform.
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
@@ -305,8 +313,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
 
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, worker->mm));
     // Each invocation is a subgroup.
-    readAsNumber(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1);
-    readAsNumber(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0);
+    TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1));
+    TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0));
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;

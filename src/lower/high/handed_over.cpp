@@ -99,6 +99,23 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     return TZC_OK;
 }
 
+// A BARRIER that has nobody to wait for does nothing, but the function is looked for in a library.
+TZC_ERR checkStage(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (shader->kind == NUR_SHADER_LIBRARY) return TZC_OK;
+    if (isVision(inst->opcode) && !isOpenClKernel(shader)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s stands in the %s stage, and only OpenCL kernels have it",
+                          nameOf(inst), stageName(shader));
+    }
+    const bool waits =
+        inst->opcode == NUR_OP_INTRINSIC && inst->src[0]->intrinsic == NUR_INTRIN_BARRIER;
+    if (!waits || shader->kind == NUR_SHADER_COMPUTE || shader->kind == NUR_SHADER_TC)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has nobody to wait for",
+                      nameOf(inst), stageName(shader));
+}
+
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_Operand *function = inst->src[0], *list = inst->src[1];
     if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic <= NUR_INTRIN_UNKNOWN ||
@@ -138,6 +155,16 @@ bool readsTextureOfValues(const NUR_Inst* inst) {
         return false;
     const uint32_t kind = inst->src[0]->symbol->kind;
     return kind == NUR_SYM_UNIFORM || kind == NUR_SYM_UBO || kind == NUR_SYM_BUFFER;
+}
+
+// Nothing translates an operand that leads to an element or a member of another operand.
+bool namesPart(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_ARRAY || operand->kind == NUR_OPND_FIELD;
+}
+TZC_ERR refusePart(const NUR_Inst* inst) {
+    return refuse(inst,
+                  "variable where it names a member or an element: NUR_Operand_SetSymbolWithType "
+                  "and NUR_Operand_SetRelIndexingImmed lead there");
 }
 
 // The type of a block or a texture gives its operand no channels to write.
@@ -258,6 +285,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
                                               "source 4"};
             return refuse(inst, kNames[i]);
         }
+        if (namesPart(source)) return refusePart(inst);
         if (source->kind != NUR_OPND_TEXLD) continue;
         if (i != 2 || !nurOpcodeIsTextureSample(inst->opcode))
             return refuse(inst,
@@ -265,6 +293,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         TZC_TRY(checkModifiers(inst, source));
     }
     if (inst->opcode == NUR_OP_INTRINSIC) TZC_TRY(checkIntrinsic(inst));
+    if (inst->opcode == NUR_OP_INTRINSIC || isVision(inst->opcode)) TZC_TRY(checkStage(inst));
     if (!inst->condition && needsCondition(inst))
         return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[0]))
@@ -272,6 +301,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[1]) &&
         !isOneOperandCondition(inst->condition))
         return refuse(inst, "source 1 for its condition");
+    if (inst->dest && namesPart(inst->dest)) return refusePart(inst);
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
@@ -306,6 +336,13 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
                 std::ranges::all_of(argsOf(source->parameters), isNewWithModifiers));
     };
     for (NUR_Inst* inst : instsOf(function)) {
+        if (inst->opcode >= NUR_OP_MAXOPCODE) {
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "an instruction in '%s' of the %s stage has the opcode %u, which is "
+                              "none",
+                              nameOfFunction(function), stageName(function->shader),
+                              uint32_t{inst->opcode});
+        }
         if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOwners(inst));

@@ -246,7 +246,10 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_HELPER_INVOCATION:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
         case NUR_NAME_GL_POINT_COORD:
+        case NUR_NAME_GL_SAMPLE_POSITION:
             return !isBuiltinType(io->typeId) || isFloats(io->typeId, 2) ? nullptr : "vec2";
+        case NUR_NAME_GL_TESS_COORD:
+            return !isBuiltinType(io->typeId) || isFloats(io->typeId, 3) ? nullptr : "vec3";
         case NUR_NAME_GL_POINT_SIZE:
             return !isBuiltinType(io->typeId) || isFloats(io->typeId, 1) ? nullptr : "float";
         case NUR_NAME_GL_FRAG_DEPTH:
@@ -258,11 +261,34 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
     }
 }
 
-// Behind its levels the chip keeps others.
-TZC_ERR checkTessLevels(const NUR_Symbol* io) {
-    if (!isTessLevelName(io->nameId) || isBuiltinType(io->typeId)) return TZC_OK;
-    const uint32_t length = arrayLengthOf(typeAt(shaderOf(io), io->typeId)),
-                   most = io->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ? 4 : 2;
+// How many elements the chip has for an array, or 0 for what may be none. Behind its tessellation
+// levels it keeps others, and behind the mask of samples nothing.
+uint32_t mostElements(uint32_t nameId) {
+    switch (nameId) {
+        case NUR_NAME_GL_TESS_LEVEL_OUTER:
+            return 4;
+        case NUR_NAME_GL_TESS_LEVEL_INNER:
+            return 2;
+        case NUR_NAME_GL_SAMPLE_MASK:
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+            return 1;
+        default:
+            return 0;
+    }
+}
+
+// Each tessellation level has a register of its own, so that a vector would get the first alone.
+TZC_ERR checkElements(const NUR_Symbol* io) {
+    const uint32_t most = mostElements(io->nameId);
+    if (!most) return TZC_OK;
+    if (isBuiltinType(io->typeId)) {
+        if (!isTessLevelName(io->nameId) || builtinType(io->typeId).componentCount == 1)
+            return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has the type %s, and must be an array of floats",
+                          nameOf(io), stageName(shaderOf(io)), builtinType(io->typeId).name);
+    }
+    const uint32_t length = arrayLengthOf(typeAt(shaderOf(io), io->typeId));
     if (length <= most) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has %u elements, and may have %u",
                       nameOf(io), stageName(shaderOf(io)), length, most);
@@ -284,7 +310,7 @@ TZC_ERR checkType(const NUR_Symbol* io) {
                           "'%s' of the vertex stage is a bool, which no vertex buffer has",
                           nameOf(io));
     }
-    TZC_TRY(checkTessLevels(io));
+    TZC_TRY(checkElements(io));
     const bool isOne = isForRasterizer(io) || io->nameId == NUR_NAME_GL_IN_GL_POSITION ||
                        io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
     if (!isOne || isBuiltinType(io->typeId) || arrayLengthOf(typeAt(shaderOf(io), io->typeId)) < 2)
@@ -332,6 +358,8 @@ uint32_t integersIn(uint32_t nameId) {
         case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
         case NUR_NAME_GL_NUM_SUBGROUPS:
         case NUR_NAME_GL_SUBGROUP_ID:
+        case NUR_NAME_GL_SUBGROUP_SIZE:
+        case NUR_NAME_GL_SUBGROUP_INVOCATION_ID:
             return 1;
         case NUR_NAME_GL_NUM_WORK_GROUPS:
         case NUR_NAME_GL_WORK_GROUP_SIZE:

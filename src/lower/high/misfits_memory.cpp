@@ -115,7 +115,8 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
         // What to compare with, and what to store.
         const bool takesTwo = inst->opcode == NUR_OP_ATOMCMPXCHG;
         if (type && (type->componentCount > 1) != takesTwo)
-            return refuseTypes(inst, takesTwo ? builtinType(NUR_TYPE_UINT_X2) : result, *type);
+            return refuseTypes(
+                inst, builtinType(takesTwo ? +NUR_TYPE_UINT_X2 : result.componentTypeId), *type);
         if (type) warnOfOtherSign(inst, result, inst->src[i]);
     }
     return TZC_OK;

@@ -424,7 +424,10 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
     // Some chips deliver the address of the shared memory in w.
     NUR_Symbol* localId =
         NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_ID);
-    if (localId) localId->typeId = NUR_TYPE_UINT_X4;
+    if (localId) {
+        TZC_TRY(checkBuiltinType(localId));
+        localId->typeId = NUR_TYPE_UINT_X4;
+    }
 
     TZC_TRY(flattenUniforms(shader));
     // Drivers write it before each launch, whether or not code reads it.

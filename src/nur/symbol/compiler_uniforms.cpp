@@ -133,8 +133,12 @@ TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* const
 TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
                                     const uint32_t* constIds, uint32_t count,
                                     NUR_Symbol** outUniform) {
-    if (!isBuiltinType(elementTypeId) || !count || !constIds || !outUniform)
-        return TZC_ERR_INVALID_ARGUMENT;
+    if (!isBuiltinType(elementTypeId) || !count || !constIds || !outUniform) {
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_ARGUMENT,
+            "NUR_Shader_AddConstantArray takes a built-in type, one constant or more, "
+            "and a place for the uniform");
+    }
     TZC_TRY(checkElements(shader, elementTypeId, {constIds, count}));
     uint32_t typeId;
     TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, 0, &typeId));

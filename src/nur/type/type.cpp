@@ -218,7 +218,8 @@ TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fie
                           "NUR_Type_AddField takes a struct, and a field that "
                           "NUR_Shader_AddFieldSymbol has made");
     if (contains(shader, typeAt(shader, field->typeId), structType)) {
-        return TZC_ERR_INVALID_ARGUMENT;
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the member '%s' would put a struct into itself", nameOf(field));
     }
     if (field->fieldInfo) return TZC_ERR_ALREADY_PRESENT;
     TZC_MM* mm = &shader->pool.mm;
