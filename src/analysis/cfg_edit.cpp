@@ -58,12 +58,13 @@ TZC_ERR jumpTo(NUR_Inst* jump, TZC_BASIC_BLOCK* target) {
 
 TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
                           TZC_BASIC_BLOCK* newFallThrough) {
+    //                                  edges so far
+    // an ordinary jump                 TRUE to its target, FALSE to the next block
+    // one that has just been added     ALWAYS to the next block
+    // one to the next block            TRUE to the next block, for both ways
     TZC_BASIC_BLOCK* target = successorOfKind(block, TZC_EDGE_TRUE);
     TZC_BASIC_BLOCK* fallThrough = successorOfKind(block, TZC_EDGE_FALSE);
-    // Where the jump has just been added, the edge to the next block is still that of a block
-    // without one.
     if (!fallThrough) fallThrough = successorOfKind(block, TZC_EDGE_ALWAYS);
-    // One edge stood for both ways, since both led to the next block.
     if (!fallThrough && target) fallThrough = tzcCFG_GetNextBBByInstOrder(block);
 
     if (newTarget) {

@@ -51,12 +51,13 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. A thread finds its private memory by its number, and a work
-// group its local memory. Where the driver has fewer places than there are threads, the code takes
-// the number modulo their count, and the driver must see to it that two that share a place never
-// run together. The id of the work group gets an offset where several GPUs share a kernel, and what
-// asks for a subgroup finds one of a single invocation. All shaders get the uniform through which
-// they find their spill memory.
+// Fits compute shaders to the chip. A thread finds its private memory, where the arrays of a kernel
+// lie that need an address, by its number, and a work group its local memory. Where the driver has
+// fewer places than there are threads, the code takes the number modulo their count, and the driver
+// must see to it that two that share a place never run together. The id of the work group gets an
+// offset where several GPUs share a kernel, and what asks for a subgroup finds one of a single
+// invocation. All shaders get the uniform through which they find their spill memory, which holds
+// what finds no register.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,

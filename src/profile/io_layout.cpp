@@ -1,5 +1,10 @@
-// Where the inputs and outputs of one stage lie: their indices, by which its profile lists them,
-// and the offsets, in channels, of those that lie in memory and not in registers.
+// Where the inputs and outputs of one stage lie:
+//
+//     location       what the shader declares, if it does
+//     index          by which the profile lists it (ioIndex)
+//     known index    of a built-in that separate stages hand on (knownIndexOf)
+//     slot           four channels of memory, for what lies there and not in registers
+//     offset         where its slot begins, in channels (ioMemOffset)
 //
 // Where two stages are linked, link/io/match.cpp gives both sides the same indices. All others come
 // from here:
@@ -218,9 +223,11 @@ bool comesInRegister(const NUR_Symbol* input) {
 }
 
 // The slots, of four channels each, of one list, or of the two that meet in memory: all locations
-// are added before anything gets its place. One without a variable takes no room, and variables
-// without a location come behind the others: beside two at the locations 0 and 3, which get the
-// slots 0 and 1, slot 2.
+// are added before anything gets its place. For two variables with a location, and one without:
+//
+//     location 0    slot 0
+//     location 3    slot 1, since locations without a variable take no room
+//     none          slot 2, behind all others
 class MemorySlots {
   public:
     explicit MemorySlots(int32_t first) : first_(first) {
@@ -469,16 +476,20 @@ uint32_t TZC_IOLAYOUT_NeedRun(TZC_PASS_WORKER* worker) {
     return shader->level >= NUR_LEVEL_HIGH_EXPANDED && !shader->state->isIoLaidOut;
 }
 
+// Refuses a component that is claimed twice, and notes which variables share a location. What does
+// not fit is refused later: at its location when it gets its index, at its component by TZC_IOPACK.
+static TZC_ERR checkSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
+                                    IoSide side) {
+    constexpr TZC_ERR kDoesNotFit = TZC_ERR_INVALID_ARGUMENT;
+    const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+    return err == kDoesNotFit ? TZC_OK : err;
+}
+
 TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const TZC_LINK_CONTEXT context = contextOf(worker);
-    for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
-        // Refuses a component that is claimed twice, and notes which variables share a location.
-        // What does not fit is refused later: at its location when it gets its index, at its
-        // component by TZC_IOPACK.
-        const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
-        if (err != TZC_ERR_INVALID_ARGUMENT) TZC_TRY(err);
-    }
+    for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs})
+        TZC_TRY(checkSharedLocations(context, shader, side));
     TZC_TRY(tzcLNK_AssignInputIndices(context, shader, /*byLocation=*/true));
     TZC_TRY(tzcLNK_AssignOutputIndices(context, shader, /*byLocation=*/true));
     return assignLoneMemOffsets(context, shader);

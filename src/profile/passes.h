@@ -31,5 +31,7 @@ TZC_DECLARE_PASS(TZC_SEPPOST);
 // Adds to the profile of a kernel's code what only kernels have: the size of its work groups, its
 // memory, and where each argument goes.
 TZC_DECLARE_PASS(TZC_KEPGEN);
-// Writes the profile of a program from those of its stages.
+// Writes the profile of a program from those of its stages. It lists each resource once, such as a
+// texture, with its place in every stage that reads it, and what only a program has: the inputs of
+// its first stage and the outputs of its last.
 TZC_DECLARE_PROGRAM_PASS(TZC_PEPGEN);

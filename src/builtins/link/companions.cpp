@@ -6,6 +6,15 @@
 //     a select between two      another select, between their companions (select)
 //     an element of an array    an array of companions, with the same index (choose)
 //     nothing in this function  it is an argument: another one, which all callers fill (receive)
+//
+// From the call in the last line, the way back leads from t3 to the select, and from there to both
+// uniforms:
+//
+//     MOV     t1, a
+//     MOV     t2, b
+//     SET.Z   t3, c, t1
+//     SET.NZ  t3, c, t2
+//     CALL    f(t3)
 #include "builtins/link/companions.h"
 
 #include <bit>
@@ -41,11 +50,12 @@ bool isNamed(const ztSHADER* shader, const ztFUNCTION_ARGUMENT& argument, std::s
 
 }  // namespace
 
-// Samplers and images cannot be assigned, so the last write in the order of the code is the one.
-ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origin) const {
-    ztFUNCTION* function = owners_.at(call);
+// The temp's reader is the call, or on the way back, an instruction that chooses. Samplers and
+// images cannot be assigned, so the last write in the order of the code is the one.
+ztSTATUS OpaqueArguments::findOrigin(uint32_t reader, uint32_t temp, Origin* origin) const {
+    ztFUNCTION* function = owners_.at(reader);
     const uint32_t start = function ? function->codeStart : 0;
-    for (uint32_t index = call; index-- > start;) {
+    for (uint32_t index = reader; index-- > start;) {
         if (owners_.at(index) != function || !writes(shader_->code[index], temp)) continue;
         if (index > start && sl::isSelectPair(shader_->code[index - 1], shader_->code[index]))
             return sl::give(origin, Origin{.way = Way::Select, .choice = index - 1});
@@ -77,10 +87,10 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
     return origin->position == sl::kNoPosition ? ztSTATUS_NOT_A_SAMPLER : ztSTATUS_OK;
 }
 
-ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
+ztSTATUS OpaqueArguments::findUniforms(uint32_t reader, uint32_t temp,
                                        sl::Scratch<ztUNIFORM*>& uniforms) {
     Origin origin;
-    TZC_TRY(findOrigin(call, temp, &origin));
+    TZC_TRY(findOrigin(reader, temp, &origin));
     if (origin.way == Way::Uniform) return uniforms.push(origin.element.uniform);
     if (origin.way == Way::Select) {
         uint32_t temps[2];
@@ -185,10 +195,10 @@ ztSTATUS OpaqueArguments::receive(const Origin& origin, const Companion& compani
 
 // The steps for a select, an array and an argument call this again, for what was written before,
 // and for the callers of the function. That ends at uniforms: findOrigin() refuses recursion.
-ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+ztSTATUS OpaqueArguments::readCompanion(uint32_t reader, uint32_t temp, const Companion& companion,
                                         sl::Source* out) {
     Origin origin;
-    TZC_TRY(findOrigin(call, temp, &origin));
+    TZC_TRY(findOrigin(reader, temp, &origin));
     if (origin.way == Way::Select) return select(origin, companion, out);
     if (origin.way == Way::Array) return choose(origin, companion, out);
     if (origin.way == Way::Argument) return receive(origin, companion, out);

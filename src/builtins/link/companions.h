@@ -22,12 +22,12 @@ class OpaqueArguments {
 
     const sl::CodeOwners& owners() const { return owners_; }
 
-    // Adds the uniforms that the call may pass in the temp.
-    ztSTATUS findUniforms(uint32_t call, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
-    // What the call has to read for the companion of the sampler or image that it passes there.
-    ztSTATUS readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+    // Adds the uniforms that the temp may stand for where `reader`, such as a call, reads it.
+    ztSTATUS findUniforms(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
+    // What has to be read there for the companion of the sampler or image.
+    ztSTATUS readCompanion(uint32_t reader, uint32_t temp, const Companion& companion,
                            sl::Source* source);
-    // Also moves it into the argument, right before the call.
+    // Reads the companion of what the call passes in the temp into the argument, right before it.
     ztSTATUS passCompanion(uint32_t call, uint32_t temp, const Companion& companion,
                            sl::Target argument);
 
@@ -50,7 +50,7 @@ class OpaqueArguments {
         uint32_t position;     // Argument
     };
 
-    ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;
+    ztSTATUS findOrigin(uint32_t reader, uint32_t temp, Origin* origin) const;
     ztSTATUS findSelected(const Origin& origin, uint32_t (&temps)[2]) const;
     ztSTATUS select(const Origin& origin, const Companion& companion, sl::Source* source);
     sl::Source readElement(const Origin& origin, uint32_t enable, const sl::Source& first);

@@ -55,7 +55,8 @@ class Arguments {
         for (uint32_t n = 0; n < count; ++n) {
             const bool getsResult = isDefined && call_.gives(next_) && isWritable(argument);
             // A driver's own function may do without the last argument, such as an image's extra
-            // layer. What the next parameter gives is for the destination then.
+            // layer: with `f(in image, in place, out texel)` and the arguments (image, place,
+            // layer), `texel` is for the destination.
             if (!getsResult && !call_.takes(next_)) return;
             const Value value = isDefined ? call_.registerOf(argument, n) : Value(0);
             if (getsResult) code_.check(results_.push({next_, Dest(value)}));

@@ -41,6 +41,7 @@ ztSTATUS _ztSHADER_ReserveMainEnd(ztSHADER* shader, uint32_t* outEnd) {
             inst.opcode = ztSL_JMP;
             inst.target.index = end;
         }
+        // Functions may stand behind main. A jump over them ends it, too.
         if (sl::isJump(inst)) inst.target.index = std::min(inst.target.index, end);
     }
     return sl::give(outEnd, end);

@@ -166,17 +166,17 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
 TZC_ERR AccessFinder::group() {
     firstReads_.clear();
     for (TZC_UBO_ACCESS& access : accesses_) {
-        const ValueKey key = {access.indexKey, access.operand->symbol, access.constOffset,
-                              access.stride};
+        const SharedKey key = {access.indexKey, access.operand->symbol, access.constOffset,
+                               access.stride};
         access.identical = firstReads_.get(key);
         if (!access.identical) TZC_TRY(firstReads_.set(key, &access));
     }
     traceGroups(state_, accesses_, "identicals", &TZC_UBO_ACCESS::identical);
     for (TZC_UBO_ACCESS& access : accesses_) {
         if (access.identical || !access.indexKey.holder) continue;
-        // #ConstantUBO and #DefaultUBO have different addresses, so reads of both cannot share one.
         const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
-        const ValueKey key = {access.indexKey, nullptr, isConstant, access.stride};
+        const TZC_DUBO_BLOCK* block = isConstant ? &state_->cubo : &state_->dubo;
+        const SharedKey key = {access.indexKey, block, 0, access.stride};
         access.sameIndex = firstReads_.get(key);
         if (access.sameIndex) {
             access.sameIndexId = ++access.sameIndex->followerCount;

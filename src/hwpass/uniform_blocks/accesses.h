@@ -50,12 +50,11 @@ class AccessFinder {
         uint32_t count = 0;
         uint32_t sourceVersion = 0;  // of a MOVA: how often its source was written before
     };
-    // Reads of the same value have one key. Those that can share the computation of an address have
-    // another one, without a uniform, and with 1 for #ConstantUBO, or 0, in place of the offset.
-    struct ValueKey {
+    // What reads can share: the value, or only the computation of its address.
+    struct SharedKey {
         TZC_UBO_INDEX_KEY index;
-        const NUR_Symbol* uniform;
-        int32_t constOffset;
+        const void* source;   // the uniform; for an address, the block that it is in
+        int32_t constOffset;  // 0 for an address
         uint32_t stride;
     };
 
@@ -67,7 +66,7 @@ class AccessFinder {
     const TZC_DUBO_STATE* state_;
     Vector<TZC_UBO_ACCESS> accesses_;
     Map<uint32_t, Written> written_;  // by register
-    Map<ValueKey, TZC_UBO_ACCESS*> firstReads_;
+    Map<SharedKey, TZC_UBO_ACCESS*> firstReads_;
 };
 
 // What chooses the register of an indexed read, in its x.

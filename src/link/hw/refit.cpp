@@ -12,7 +12,8 @@ std::span<TZC_MC_INST> codeOf(const Sep& sep) {
     return {sep.machineCode, sep.instCount};
 }
 
-TZC_ERR storeTo(const TZC_MC_CODEC& codec, const uint8_t* newSlots, TZC_MC_INST& inst) {
+// A STORE_ATTR names the slot in its source 1.
+TZC_ERR moveStore(const TZC_MC_CODEC& codec, const uint8_t* newSlots, TZC_MC_INST& inst) {
     TZC_MC_DECODED_INST store;
     if (!tzcMC_DecodeInst(&codec, &inst, &store)) return TZC_ERR_INVALID_DATA;
     TZC_MC_SRC& slot = store.sources[1];
@@ -50,8 +51,10 @@ TZC_ERR tzc::moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& recor
     if (!moves) return TZC_OK;
     TZC_MC_CODEC codec;
     tzcMC_BeginCodec(&codec, &caps, false, 0);
+    TZC_ERR err = TZC_OK;
     for (TZC_MC_INST& inst : codeOf(*record.sep)) {
-        if (mcGetOpcode(&inst) == MC_OP_STORE_ATTR) TZC_TRY(storeTo(codec, newSlots, inst));
+        if (!err && mcGetOpcode(&inst) == MC_OP_STORE_ATTR) err = moveStore(codec, newSlots, inst);
     }
-    return TZC_OK;
+    tzcMC_EndCodec(&codec);
+    return err;
 }

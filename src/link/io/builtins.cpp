@@ -1,5 +1,9 @@
 // A stage may read built-ins that the one before does not write, and more or fewer clip distances.
 // Both sides get to declare the same here, while the variables have no registers yet.
+//
+// The distances of a stage are passed as an array, which takes a slot for each element, or apart
+// from each other (separateDistances), four to a slot. They are taken apart only where the shorter
+// of two arrays may not grow, or where there are too few slots.
 #include "link/feedback_checks.h"
 #include "link/io/interface.h"
 #include "lower/high/distances.h"
@@ -87,7 +91,8 @@ TZC_ERR alignElements(NUR_Symbol* output, NUR_Symbol* input) {
     const uint32_t both = std::min(regCountOf(output), regCountOf(input));
     TZC_TRY(separateDistances(output, stageName(producer)));
     TZC_TRY(separateDistances(input, stageName(producer)));
-    for (const uint32_t id : fieldsOf(typeAt(consumer, input->typeId)).subspan(both)) {
+    const std::span<const uint32_t> elements = fieldsOf(typeAt(consumer, input->typeId));
+    for (const uint32_t id : elements.subspan(both)) {
         const NUR_Symbol* element = symbolAt(consumer, id);
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(producer, nameOf(element), &nameId));
@@ -144,10 +149,11 @@ TZC_ERR alignInput(NUR_Shader* producer, const Part& input) {
         return mayMiss(producer, nameId) ? TZC_OK : addUnwritten(producer, nameId, input.symbol);
     const uint32_t written = regCountOf(output.symbol);
     if (written == read || !isDistance(nameId)) return TZC_OK;
-    if (!mayGrow(written < read ? output : input))
-        return alignElements(output.symbol, input.symbol);
-    return written < read ? copyType(input.symbol, producer, &output.symbol->typeId)
-                          : copyType(output.symbol, consumer, &input.symbol->typeId);
+    // The shorter array gets the length of the longer one, if it may.
+    const bool outputGrows = written < read;
+    if (!mayGrow(outputGrows ? output : input)) return alignElements(output.symbol, input.symbol);
+    return outputGrows ? copyType(input.symbol, producer, &output.symbol->typeId)
+                       : copyType(output.symbol, consumer, &input.symbol->typeId);
 }
 
 TZC_ERR separateUsed(const NUR_Shader* shader, uint32_t storageClass, const NUR_Shader* producer) {
@@ -172,8 +178,6 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
         return forEachPart(variable,
                            [&](const Part& input) { return alignInput(producer, input); });
     }));
-    // Where all this needs too many slots, the distances are packed: as an array they take a slot
-    // for each element, and apart from each other one for four.
     if (countPassedRegs(producer, consumer) <= slotCount) return TZC_OK;
     TZC_TRY(separateUsed(consumer, NUR_STORAGE_IN, producer));
     return separateUsed(producer, NUR_STORAGE_OUT, producer);

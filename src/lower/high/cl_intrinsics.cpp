@@ -40,7 +40,7 @@ constexpr KindRange kVisionOpcodes[] = {
     {NUR_INTRIN_ZEMI_VSTORE2,   NUR_INTRIN_ZEMI_VSTORE16,     NUR_OP_STORE},
     {NUR_INTRIN_ZEMI_INDEX_ADD, NUR_INTRIN_ZEMI_HORZ_MED3,    NUR_OP_VX_INDEXADD},
     {NUR_INTRIN_ZEMI_ERROR,     NUR_INTRIN_ZEMI_ERROR,        NUR_OP_ERROR},
-    {NUR_INTRIN_BIT_EXTRACT,    NUR_INTRIN_BIT_EXTRACT,       NUR_OP_BITEXTRACT},
+    {NUR_INTRIN_BIT_EXTRACT,    NUR_INTRIN_BIT_EXTRACT,       NUR_OP_BITEXTRACT},  // as BITEXTRACT
     {NUR_INTRIN_ZEMI_DP16X1_B,  NUR_INTRIN_ZEMI_DP2X8_B,      NUR_OP_VX_DP16X1_B},
     {NUR_INTRIN_ZEMI_GATHER,    NUR_INTRIN_ZEMI_ATOMIC_S_B,   NUR_OP_VX_GATHER},
 };
@@ -183,6 +183,7 @@ TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
     }
 }
 
+// Two sources side by side may hold the halves of one value of 256 bits.
 void markSourcePair(NUR_Inst* inst) {
     const uint32_t first = pairedSourceOf(inst);
     if (first == NUR_NONE) return;

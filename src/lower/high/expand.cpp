@@ -284,7 +284,7 @@ void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
         NUR_Uniform* found[2];  // the search wants room for two
-        // Each turn finds the next ones without the mark.
+        // Ends when all have the mark: NUR_RESBINDING_UNNAMED finds only uniforms without it.
         while (const uint32_t count = NUR_Shader_FindUniformByResBinding(
                    shader, kind, &binding, NUR_RESBINDING_UNNAMED, found)) {
             for (const NUR_Uniform* uniform : std::span(found, count)) {

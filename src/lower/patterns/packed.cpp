@@ -1,4 +1,6 @@
-// The operands of a SWIZZLE.
+// The operands of a SWIZZLE. This one swaps the halves of a vector of four shorts:
+//
+//     SWIZZLE  d, value, 0x1032, 0xff     a selector for each short, a mask bit for each byte
 #include "lower/patterns/packed.h"
 
 namespace tzc {

@@ -94,6 +94,8 @@ void describe(Io& io, RecordOf<Io, NUR_Const>& constant) {
 
 // ---- strings
 
+// A new shader has the built-in names, which are not stored, and behind them the names of types.
+// The file has these again, since it holds all from here on, and they must be the same.
 constexpr uint32_t kFirstStringId = NUR_NAME_UPPER_BOUND;
 
 // Whole blocks: strings of any length follow one another.
@@ -205,7 +207,7 @@ void tzc::describeHashIndex(Loader& io, TZC_BLOCK_TABLE& table, uint32_t firstId
 
 template <class Io>
 void tzc::describeStrings(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
-    const uint32_t knownEnd = Io::kLoads ? endId(table) : 0;
+    const uint32_t knownEnd = Io::kLoads ? endId(table) : 0;  // the index has those of a new shader
     describeRawTable(io, table, kFirstStringId);
     if constexpr (Io::kLoads) {
         if (io.error()) return;
@@ -303,8 +305,7 @@ TZC_ERR tzcNUR_SaveBlockTable(TZC_NUR_SHADER_IO* context, const TZC_BLOCK_TABLE*
                       [&](const void* entry) { io.fail(entryWriter(context, entry)); });
     });
 }
-// The entries follow those that the table has; the strings alone are stored again from the first
-// type's name on.
+// The entries follow those that the table has, but for strings: see kFirstStringId.
 TZC_ERR tzcNUR_LoadBlockTable(TZC_NUR_SHADER_IO* context, TZC_BLOCK_TABLE* table,
                               NUR_EntryReader* entryReader) {
     return perform<Loader>(context, [=](Loader& io) {

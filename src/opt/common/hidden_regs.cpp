@@ -30,7 +30,8 @@ bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
            (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
 }
 
-// A quick answer for nearly all instructions, where no attribute lies in memory.
+// A quick answer for nearly all instructions, where no attribute lies in memory. HiddenRegs::look()
+// must find nothing to hide in what passes here.
 inline bool isSurelySeen(const NUR_Operand* operand) {
     constexpr uint32_t kHoldOthers =
         1 << NUR_OPND_TEXLD | 1 << NUR_OPND_PARAMETERS | 1 << NUR_OPND_ARRAY;
@@ -71,7 +72,7 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
 
 TZC_ERR HiddenRegs::find(NUR_Shader* shader, TZC_DU_INFO* du) {
     if (du && du->seesAllRegs) {
-        assert(find(shader) || !hasAny_);  // debug builds look all the same
+        assert(find(shader) != TZC_OK || !hasAny_);  // debug builds look all the same
         return TZC_OK;
     }
     TZC_TRY(find(shader));

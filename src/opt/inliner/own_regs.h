@@ -10,7 +10,7 @@ namespace tzc {
 
 class OwnRegs {
   public:
-    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), skipped_(mm), jumps_(mm) {}
+    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), gaps_(mm), jumpsDown_(mm) {}
 
     TZC_ERR find(NUR_Shader* shader);
     bool has(const NUR_Function* function, const NUR_Symbol* reg) const;
@@ -24,21 +24,20 @@ class OwnRegs {
         uint8_t written;                        // the channels with an id in writtenAt
         uint32_t writtenAt[NUR_CHANNEL_COUNT];  // that of a write which all ways pass
     };
-    // What a jump passes over on its way down.
+    // What a way down has left out: all between a jump and a label.
     struct Gap {
         uint32_t from;
         uint32_t to;
     };
 
     void look(const NUR_Function* function, const HiddenRegs& hidden, NUR_Inst* inst);
-    static Gap reachOf(const NUR_Inst* label);
     TZC_ERR passLabel(const NUR_Inst* label);
-    bool isSkipped(uint32_t place) const;
+    bool isInGap(uint32_t place) const;
 
     TZC_MM* mm_;
     Vector<Reg> regs_;
-    Vector<Gap> skipped_;  // from the top, none inside another
-    Vector<Gap> jumps_;    // those down that may lead farther than the function has been so far
+    Vector<Gap> gaps_;       // at the place reached: from the top, and apart
+    Vector<Gap> jumpsDown_;  // those that may lead farther than the function has been so far
 };
 
 }  // namespace tzc

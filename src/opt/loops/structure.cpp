@@ -284,7 +284,9 @@ TZC_BASIC_BLOCK* tzcLOOP_GetLastBBInLayout(const TZC_LOOP_INFO* loop) {
 }
 
 // A pre-head is put in front of a loop when the dominators are known already. So it counts as the
-// loop's head, but for the one question whether the head dominates it.
+// loop's head, but for the one question whether the head dominates it:
+//
+//     pre-head -> head -> block     pre-head and head dominate the block, and the pre-head the head
 bool tzc::dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below) {
     TZC_BASIC_BLOCK* known = opts->headOfPreHead.get(below, below);
     if (known != below && known == above) return false;

@@ -1,5 +1,12 @@
 // The samplers of a stage, and its private entries: values, memory, samplers and outputs that the
 // compiler added and that the driver must therefore supply without being told by the application.
+//
+// Private entries point to others, whose numbers a symbol has from the steps before:
+//
+//     a sampler                          sampler.firstEntry    in samplerMapping
+//     what lies in constant registers    firstMappingIndex     in constMapping, of its sub-arrays
+//     a block in memory                  firstMappingIndex     in uavMapping
+//     an image, and #sh_local_address    firstUavIndex         in uavMapping
 #include "nur/refusal.h"
 #include "nur/res_alloc.h"
 #include "profile/sep/generate.h"

@@ -10,16 +10,17 @@ TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
     return findFrontiers(flow);
 }
 
-// Until numberNodes() has numbered the tree, numberOf() gives a stretch's place in flow.order().
 TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
     const auto order = flow.order();
     TZC_TRY(nodes_.resize(flow.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
-    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].below.first = i;
+    Vector<uint32_t> places(mm_);  // by stretch: its place in the order
+    TZC_TRY(places.resize(flow.size()));
+    for (uint32_t i = 0; i < order.size(); ++i) places[order[i]] = i;
     Vector<DominatorLink> links(mm_);
     TZC_TRY(links.resize(order.size()));
     links[0] = DominatorLink::root(0);
     tzc::findDominators(links, [&](uint32_t place, auto visit) {
-        for (const uint32_t before : flow.predecessors(order[place])) visit(numberOf(before));
+        for (const uint32_t before : flow.predecessors(order[place])) visit(places[before]);
     });
     for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].dominator = order[links[i].above];
     return TZC_OK;

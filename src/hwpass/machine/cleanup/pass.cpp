@@ -192,7 +192,8 @@ TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
     return TZC_OK;
 }
 
-// The preprocessing has put gl_LocalInvocationIndex in the place of gl_SubgroupID.
+// The preprocessing has put gl_LocalInvocationIndex in the place of gl_SubgroupID, and asks for
+// this by NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX.
 TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     NUR_Symbol* index =

@@ -63,7 +63,7 @@ class BackWriter {
     ztSTATUS status = ztSTATUS_OK;
     uint32_t tempCount = 0;
     Vector<ztSL_INSTRUCTION> code{mm};
-    Vector<const NUR_Symbol*> indexedRegs{mm};  // from which an index leads on
+    Vector<const NUR_Symbol*> indexedRegs{mm};  // whose arrays need a variable
 
   private:
     uint32_t _tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32_t* outNumber,

@@ -46,10 +46,6 @@ NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name) {
 namespace {
 
 constexpr uint16_t kNoCounterpart = UINT16_MAX;
-// The interface of a validated program is settled, so what the application has declared stays, read
-// or not: the flag is also ztLINK_KEEP_OUTPUTS. ztSHADER_UpdateUniformUsage goes by it, too.
-constexpr uint32_t kLinkKeepsUniformsActive = ztLINK_VALIDATED;
-constexpr uint32_t kLinkKeepsAttributesEnabled = ztLINK_SEPARATE_STAGES;
 
 void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
     // Nobody reads these two. The conversion to NUR takes them along, and they come back.
@@ -394,8 +390,8 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         uniform->physical = record->hwReg;
         uniform->binding = -1;  // from now on `physical` holds
         uniform->swizzle = record->swizzle;
-        // With its bounds an address fills a register. Without them it does so too where its group
-        // has a uniform that wide, for all of a group get the same channels.
+        // With its bounds an address fills a register. Without them it does so too where a uniform
+        // that wide was split from the same declaration, for all of these get the same channels.
         const bool isAddress =
             uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
         if (linkFlags & ztLINK_ROBUST_ACCESS && isAddress && record->hwReg >= 0 &&
@@ -408,8 +404,9 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
             symbol->flags & NUR_UNIFLAG_ATOMIC_COUNTER && counterpartOf(shader, buffer);
         uniform->counterBuffer = counts ? buffer->uniform->physicalIndex : -1;
         const bool isUnseen = uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
-        if (symbol->flags & NUR_SYMFLAG_INACTIVE &&
-            (isUnseen || !(linkFlags & kLinkKeepsUniformsActive)))
+        // The interface of a validated program is settled: what the application has declared stays,
+        // read or not. ztSHADER_UpdateUniformUsage goes by that, too.
+        if (symbol->flags & NUR_SYMFLAG_INACTIVE && (isUnseen || !(linkFlags & ztLINK_VALIDATED)))
             uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
         uniform->stageBits.shaderType = shader->type;
         if (symbol->kind == NUR_SYM_UNIFORM) uniform->location = symbol->location;
@@ -445,8 +442,7 @@ ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_
             convert::makeRoomForBounds(shader, nur, symbol);
     }
     if (nur->isRegsAllocated)
-        convert::mapAttributes(shader, nur,
-                               keepsCode && !(linkFlags & convert::kLinkKeepsAttributesEnabled));
+        convert::mapAttributes(shader, nur, keepsCode && !(linkFlags & ztLINK_SEPARATE_STAGES));
     if (nur->isUniformsAllocated) convert::mapUniforms(shader, nur, linkFlags);
     if (!keepsCode) {
         convert::mapInputTemps(shader, nur);

@@ -42,25 +42,31 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
             return offset;
         }
         if (!source.isTemp() || source.isIndexed() || source.offset()) return std::nullopt;
+        // the temp is           isConstant    value              halfKnown
+        // a constant            true          the constant
+        // made from one         false         the known source   its writer
+        // anything else         false                            null
         int32_t value;
-        tree::HalfKnown writer;
-        if (ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &writer)) {
+        tree::HalfKnown halfKnown;
+        const bool isConstant =
+            ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &halfKnown);
+        if (isConstant) {
             offset.bytes += value;
             return offset;
         }
-        if (!writer.inst) return std::nullopt;
-        // `value` is the writer's known source: what it adds to the other one, or multiplies or
-        // shifts it by. A MOV has no second source, which counts as 0.
-        const uint32_t component = std::countr_zero(uint32_t{writer.inst->target.enable});
-        source =
-            sl::sourceOf(*writer.inst, writer.unknownSource).swizzled(sl::replicate(component));
-        index = writers.indexOf(writer.inst);
-        const uint32_t opcode = writer.inst->opcode;
+        const ztSL_INSTRUCTION* writer = halfKnown.inst;
+        if (!writer) return std::nullopt;
+        // It adds `value` to the other source, or multiplies or shifts that by it. A MOV has no
+        // second source, which counts as 0.
+        const uint32_t component = std::countr_zero(uint32_t{writer->target.enable});
+        source = sl::sourceOf(*writer, halfKnown.unknownSource).swizzled(sl::replicate(component));
+        index = writers.indexOf(writer);
+        const uint32_t opcode = writer->opcode;
         if (opcode == ztSL_ADD || opcode == ztSL_MOV) {
             offset.bytes += value;
             continue;
         }
-        const bool shifts = opcode == ztSL_LSHIFT && writer.unknownSource == 0 && value >= 0 &&
+        const bool shifts = opcode == ztSL_LSHIFT && halfKnown.unknownSource == 0 && value >= 0 &&
                             value <= kLargestShift;
         if (!shifts && (opcode != ztSL_MUL || value <= 0)) return std::nullopt;
         return Offset{offset.bytes, shifts ? 1 << value : value, source, index};
@@ -69,8 +75,8 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
 
 // How many registers a step of so many bytes goes on in the member: those of an element, or one for
 // a column of a matrix. 0 when it is neither, and when `row`, to which the constant part of the
-// offset leads, lies beyond the first of them. There list[i + 2] cannot be told from next[i - 1],
-// an element of the member behind, whose registers may lie elsewhere.
+// offset leads, lies beyond the first of them: with `vec4 list[3], next[3]` from byte 0 on, byte
+// i * 16 + 32 is that of list[i + 2] and of next[i - 1], whose registers may lie apart.
 uint32_t registersPerStep(const ztUNIFORM* member, uint32_t row, int32_t bytes) {
     const uint32_t rows = sl::typeInfoOf(member).rows;
     if (member->arrayLength > 1 && bytes == member->elementStride) return row < rows ? rows : 0;

@@ -14,6 +14,10 @@ Numbers otherThan(Numbers numbers) {
     return numbers == Numbers::kFloats ? Numbers::kIntegers : Numbers::kFloats;
 }
 
+bool areOpposite(Numbers a, Numbers b) {
+    return a != Numbers::kAny && b != Numbers::kAny && a != b;
+}
+
 // The only kind of numbers that the temp ever gets.
 Numbers heldBy(const TempNotes& notes) {
     for (const Numbers numbers : {Numbers::kIntegers, Numbers::kFloats})
@@ -48,7 +52,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         return;
     const Numbers given =
         numbersIn(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
-    if (given != otherThan(taken) || !chipHas(TZC_HW_INTEGER)) return;
+    if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: only %s converts",
@@ -71,7 +75,7 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
 // has integers.
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument) {
     const Numbers declared = numbersOf(argument);
-    if (declared != otherThan(numbersOfFormat(move.target.format))) return;
+    if (!areOpposite(declared, numbersOfFormat(move.target.format))) return;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
                   "the kernel takes its argument '%s', which is declared %s, for %s",
                   argument->name, sl::typeInfoOf(argument).name,
@@ -81,7 +85,7 @@ void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM
 // A load gives what the texture holds, whatever the format of its target.
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
     const Numbers given = numbersRead(load, sampler);
-    if (given != otherThan(numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||
+    if (!areOpposite(given, numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||
         handed.shader->type == ztSHADER_TYPE_CL)
         return;
     const bool isFloat = given == Numbers::kFloats;
@@ -96,8 +100,7 @@ void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& lo
     if (modifier.opcode != ztSL_TEXLOD && modifier.opcode != ztSL_TEXBIAS) return;
     const Numbers level = numbersIn(handed.shader, sl::sourceOf(modifier, 1), false);
     const Numbers coordinate = numbersIn(handed.shader, sl::sourceOf(load, 1), false);
-    if (level == Numbers::kAny || coordinate != otherThan(level) || !chipHas(TZC_HW_INTEGER))
-        return;
+    if (!areOpposite(level, coordinate) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = level == Numbers::kFloats;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
                   "%s in the %s shader gives %s, and the coordinate of the texture load behind it "

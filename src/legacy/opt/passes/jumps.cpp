@@ -29,7 +29,11 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
 }
 
 // The number that a scalar source reads, before its modifiers. It may come through a chain of
-// copies.
+// copies, each of which may take it from another component:
+//
+//     MOV     t2.x, 5
+//     MOV     t3.y, t2.x
+//     JMP.EQ  far, t3.y, a.x     the source 0 is 5
 std::optional<uint32_t> ztOpt_GetConstantSourceValue(const ztOPTIMIZER* optimizer,
                                                      const ztOPT_CODE* code, uint32_t which) {
     for (uint32_t step = 0, position = 0; step < kLongestMoveChain; ++step, which = 0) {
@@ -60,12 +64,17 @@ void makeUnconditional(ztSL_INSTRUCTION& jump) {
 }
 
 // Whether the jump may be the first of several that become one; see mergeRun(). That one has the
-// inverse condition, which must need all components: so no EQ, for NE needs only one.
+// inverse condition, which must need all components:
+//
+//     EQ                           no: NE needs only one
+//     NE, NZ, Z                    yes
+//     L, LE, G, GE, LZ, LEZ, ...   yes, but for floats in OpenCL: with NaN both an order and its
+//                                  opposite fail, and only OpenCL promises that
+//     the others                   no: they have no inverse
 bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
     const uint32_t condition = inst.target.condition;
     const bool isOrdered =
         condition != ztSL_COND_NE && condition != ztSL_COND_NZ && condition != ztSL_COND_Z;
-    // With NaN both an order and its opposite fail. Only OpenCL promises that.
     const bool mayMeetNan =
         languageOf(optimizer->shader) == ztLANGUAGE_CL && isFloat(inst.source[0].format);
     return inst.opcode == ztSL_JMP && condition != ztSL_COND_EQ &&

@@ -22,8 +22,13 @@ bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
     } while (member && member->joinsPrevious);  // a RET may be the last code, and have sources
 
     setSource(changed, which, source);
-    // Two SETs or CMPs in a row are a select if they test the same source 0. A lone one must not
-    // become half of a select by what it reads now. There is a next code: a function ends in a RET.
+    // Two SETs or CMPs in a row are a select if they test the same source 0, which then changes in
+    // both. Two lone ones must not become a select by what one of them reads now:
+    //
+    //     SET.Z   t, c, a        SET.Z   t, c, a
+    //     SET.NZ  t, c, b        SET.NZ  t, d, b      must not get c for d
+    //
+    // There is a next code: a function ends in a RET.
     if (which == 0 && (changed.opcode == ztSL_SET || changed.opcode == ztSL_CMP)) {
         if (code->joinsPrevious) return false;
         if (code->next->joinsPrevious)
