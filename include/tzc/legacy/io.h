@@ -237,7 +237,7 @@ TZC_API ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* 
 TZC_API ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                        uint32_t* length, char** name);
 
-/* All elements begin on one temp; ztSHADER_AddOutputIndexed moves them. What is no array has 1. */
+/* Elements take temps in a row; ztSHADER_AddOutputIndexed moves them. What is no array has 1. */
 TZC_API ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type,
                                     uint32_t arrayLength, uint32_t temp, uint32_t precision);
 TZC_API ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint32_t type,

@@ -114,7 +114,7 @@ typedef enum ztSL_OPCODE {
     ztSL_NORM_DP4 = 105,
     ztSL_PRE_DIV = 106,
     ztSL_PRE_LOG2 = 107,
-    ztSL_TEXGATHER = 108, /* for the next load: component a of four texels, or b to compare with */
+    ztSL_TEXGATHER = 108, /* component a of the next load, which names the sampler; b to compare */
     ztSL_TEXFETCH_MS = 109,   /* for the next load, from the sampler a too: the sample is b */
     ztSL_POPCOUNT = 110,      /* how many bits of a are 1 */
     ztSL_BIT_REVERSAL = 111,  /* a with its bits in the other order */

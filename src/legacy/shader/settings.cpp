@@ -6,6 +6,7 @@
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -16,6 +17,11 @@ namespace {
 bool isES(const ztSHADER* shader, uint32_t major, uint32_t minor) {
     return ztSHADER_IsESCompiler(shader) &&
            shader->compilerVersion == ztCOMPILER_VERSION(major, minor);
+}
+
+// What was destroyed may be the memory of something else by now.
+ztSTATUS checkSet(const ztSHADER* shader) {
+    return shader ? checkNotDestroyed(shader) : ztSTATUS_INVALID_ARGUMENT;
 }
 
 }  // namespace
@@ -32,7 +38,8 @@ void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
 }
 
 ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {
-    if (!shader || !words) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
+    if (!words) return ztSTATUS_INVALID_ARGUMENT;
     shader->compilerType = words[0];
     shader->compilerVersion = words[1];
     return ztSTATUS_OK;
@@ -73,67 +80,67 @@ uint32_t ztSHADER_IsRegisterAllocated(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->shaderId = id;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->clientApiVersion = client;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetFlag(ztSHADER* shader, uint32_t mask) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->flags |= mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_ResetFlag(ztSHADER* shader, uint32_t mask) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->flags &= ~mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->defaultUBO = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->optimizationOption = option == 1 ? uint32_t{ztOPTIMIZE_DEFAULT} : option;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDisableEZ(ztSHADER* shader, uint32_t value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->disableEZ = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetNotStagesRelatedLinkError(ztSHADER* shader, ztSTATUS error) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->notStagesRelatedLinkError = error;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDebugInfo(ztSHADER* shader, TZC_DI_CONTEXT* context) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->debugInfo = context;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->maxKernelFunctionArgs = count;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->privateMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     shader->localMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetEarlyFragTest(ztSHADER* shader, uint32_t value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkSet(shader));
     if (shader->type == ztSHADER_TYPE_FRAGMENT) shader->earlyFragTest = value;
     return ztSTATUS_OK;
 }

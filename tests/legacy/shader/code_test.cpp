@@ -307,6 +307,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     require(ztSHADER_AddLabel(s, 7));
     require(ztSHADER_AddLabel(s, 7));
     require(ztSHADER_AddOpcode(s, ztSL_NOP, 0, 0, ztSL_FLOAT, kHigh, 0));
+    refuses("0xffffffff in the vertex shader is no temp", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddOpcode(s, ztSL_MOV, ztNO_TEMP, ztSL_ENABLE_X, ztSL_FLOAT, kHigh, 0);
+    });
+    refuses("0x400000 in the vertex shader is no temp", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1 << 22, 0, ztSL_FLOAT, kHigh); });
     refuses("places label 7 twice", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddLabel(s, 7); });
     ztFUNCTION *f, *g;
@@ -333,12 +338,23 @@ TEST(LegacyBuilder, ADestroyedShaderIsNoticed) {
     ztSHADER* s = newShader(ztSHADER_TYPE_CL).release();
     ASSERT_EQ(ztSHADER_Destroy(s), ztSTATUS_OK);
     ztUNIFORM* uniform;
+    const ztDESCRIPTION block = {.firstMember = -1, .nextBlock = -1, .prevBlock = -1};
+    const uint32_t version[2] = {};
+    const char* const varying = "o";
     const std::function<ztSTATUS()> calls[] = {
         [&] { return ztSHADER_AddUniform(s, "u", ztTYPE_FLOAT_X4, 1, kHigh, &uniform); },
         [&] { return ztSHADER_GetUniformByName(s, "u", 1, &uniform); },
         [&] { return ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, nullptr); },
         [&] { return ztSHADER_AddOutput(s, "o", ztTYPE_FLOAT_X4, 1, 1, kHigh); },
         [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, kHigh, 0); },
+        [&] { return ztSHADER_AddLabel(s, 1); },
+        [&] { return ztSHADER_AddFunction(s, "f", nullptr); },
+        [&] { return ztSHADER_AddUniformBlock(s, "b", &block, 0, -1, 1, nullptr); },
+        [&] { return ztSHADER_AddStorageBlock(s, "b", &block, 0, nullptr); },
+        [&] { return ztSHADER_AddVariable(s, "v", ztTYPE_FLOAT, 1, 1); },
+        [&] { return ztSHADER_SetTransformFeedbackVarying(s, 1, &varying, 0); },
+        [&] { return ztSHADER_SetCompilerVersion(s, version); },
+        [&] { return ztSHADER_SetFlag(s, 1); },
         [&] { return ztSHADER_LoadKernel(s, "k"); },
         [&] { return ztSHADER_DynamicPatch(s, nullptr); },
     };
@@ -349,6 +365,7 @@ TEST(LegacyBuilder, ADestroyedShaderIsNoticed) {
                                 "has already been destroyed"),
                   "");
     }
+    EXPECT_EQ(ztSHADER_NewTempRegs(s, 1, ztTYPE_FLOAT), 0);
 }
 
 // Whoever goes on after a failure has one.

@@ -100,13 +100,12 @@ void warnOfAccessAcross(HandedOver& handed, const Inst& inst, const ztUNIFORM_BL
     }
 }
 
-// Whether nothing lies behind its byteSize. A storage block may go on behind its members, unless
-// they are shared variables.
+// Whether nothing lies behind its byteSize.
 bool hasEnd(const ztUNIFORM_BLOCK* block) {
     return block->byteSize;
 }
 bool hasEnd(const ztSTORAGE_BLOCK* block) {
-    return block->byteSize && isShared(block);
+    return block->byteSize && !(block->blockFlags & ztBLOCK_FLAG_UNSIZED);
 }
 
 // Code that never runs may reach there, so that is no error.
@@ -214,6 +213,12 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
         if (isOfBlock) warnOfStoredAddress(handed, inst, uniform);
         return ztSTATUS_OK;
     }
+    if (sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC && takesAddress(inst) &&
+        !sl::hasFlag(inst, sl::kAtomic))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader takes the atomic counter '%s' for an address, as "
+                          "only ATOMADD and its like do",
+                          nameOf(inst), sl::stageName(handed.shader), uniform->name);
     if (isOfBlock && sl::standsForStorageBlock(uniform))
         warnOfStorageBlock(handed, inst, uniform);
     else if (isOfBlock)

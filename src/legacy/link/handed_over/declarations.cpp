@@ -203,17 +203,34 @@ void warnOfUnknownOutput(const ztSHADER* shader) {
                  sl::stageName(shader), unknown->name);
 }
 
-void warnOfForeignOutput(const ztSHADER* shader) {
+// Ends a sentence about an output that nobody takes from the stage; null for any other.
+static const char* faultOfOutput(const ztSHADER* shader, const ztOUTPUT* output) {
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
-    const ztOUTPUT* foreign = outputsOf(shader).find([&](const ztOUTPUT* output) {
-        return isFragment ? sl::isBuiltin(output, ztBUILTIN_POSITION)
-                          : sl::isBuiltin(output, ztBUILTIN_DEPTH) ||
-                                sl::isBuiltin(output, ztBUILTIN_SAMPLE_MASK);
-    });
+    switch (sl::builtinIdOf(output)) {
+        case ztBUILTIN_POSITION:
+        case ztBUILTIN_POINT_SIZE:
+        case ztBUILTIN_LAYER:
+            return isFragment ? "comes too late" : nullptr;
+        case ztBUILTIN_DEPTH:
+        case ztBUILTIN_SAMPLE_MASK:
+            return isFragment ? nullptr : "only a fragment shader has";
+        case ztBUILTIN_TESS_LEVEL_OUTER:
+        case ztBUILTIN_TESS_LEVEL_INNER:
+            return shader->type == ztSHADER_TYPE_TCS ? nullptr
+                                                     : "only a tessellation control shader has";
+        case ztBUILTIN_FRONT_FACING:
+            return "is an input";
+        default:
+            return nullptr;
+    }
+}
+
+void warnOfForeignOutput(const ztSHADER* shader) {
+    const ztOUTPUT* foreign = outputsOf(shader).find(
+        [&](const ztOUTPUT* output) { return faultOfOutput(shader, output); });
     if (foreign)
         TZC_WARN("the %s shader has the output '%s', which %s", sl::stageName(shader),
-                 sl::shownName(foreign),
-                 isFragment ? "comes too late" : "only a fragment shader has");
+                 sl::shownName(foreign), faultOfOutput(shader, foreign));
 }
 
 }  // namespace tzc::tree

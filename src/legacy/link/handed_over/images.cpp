@@ -119,9 +119,18 @@ ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
 ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                     const ztUNIFORM* uniform) {
     const ztSHADER* shader = handed.shader;
-    if (which) return ztSTATUS_OK;  // only the first names an image
-    if (shader->type == ztSHADER_TYPE_CL) return checkImageOfKernel(inst, uniform);
+    if (shader->type == ztSHADER_TYPE_CL)
+        return which ? ztSTATUS_OK : checkImageOfKernel(inst, uniform);
     const bool isImage = sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE;
+    // A MOV may hand it to a function.
+    const bool wantsValue = sl::hasFlag(inst, sl::kImageAccess)
+                                ? which
+                                : sl::hasFlag(inst, sl::kPerComponent) && inst.opcode != ztSL_MOV;
+    if (isImage && wantsValue)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader takes the image '%s' for a value", nameOf(inst),
+                          sl::stageName(shader), uniform->name);
+    if (which) return ztSTATUS_OK;  // only the first names an image
     if (!sl::hasFlag(inst, sl::kImageAccess)) {
         if (!isImage || !takesAddress(inst)) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,

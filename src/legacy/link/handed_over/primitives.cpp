@@ -245,7 +245,31 @@ bool Vertices::isInFunction(const Inst& inst) const {
         [&](const ztFUNCTION* routine) { return sl::holds(routine, indexOf(shader_, inst)); });
 }
 
+// Whether a geometry shader writes the output, but only where no vertex is emitted any more.
+// Functions may run in any order.
+static bool isWrittenTooLate(const ztSHADER* shader, const ztOUTPUT* output) {
+    if (jumpsNameLabels(shader) || shader->functionCount) return false;
+    const std::span<const Inst> code = codeOf(shader);
+    size_t end = code.size();  // behind the last EMIT_VERTEX
+    while (end && code[end - 1].opcode != ztSL_EMIT_VERTEX) --end;
+    const auto writes = [&](const Inst& inst) {
+        const sl::Target target = sl::targetOf(inst);
+        return sl::roleOf(inst) == sl::Role::Written &&
+               (target.isIndexed() || target.number() + target.offset() == output->tempIndex);
+    };
+    const auto leadsBack = [&](const Inst& inst) {
+        return sl::isJump(inst) && inst.target.index < end;
+    };
+    return end && std::ranges::none_of(code.first(end), writes) &&
+           std::ranges::none_of(code.subspan(end), leadsBack) &&
+           std::ranges::any_of(code.subspan(end), writes);
+}
+
 void Vertices::warn() const {
+    const ztOUTPUT* layer = outputsOf(shader_).find(
+        [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_LAYER); });
+    if (layer && isWrittenTooLate(shader_, layer))
+        TZC_WARN("the geometry shader writes its gl_Layer behind the last EMIT_VERTEX, in vain");
     if (isPositioned_ && lacksPosition_)
         TZC_WARN(
             "the geometry shader emits a vertex without writing its gl_Position, which is "

@@ -91,7 +91,9 @@ bool reads(const ztSHADER* shader, const ztATTRIBUTE* input, const Output& outpu
 }
 
 bool isNeeded(const ztSHADER* producer, const ztSHADER* consumer, const Output& output) {
-    if (sl::isBuiltin(output.record, ztBUILTIN_POSITION) &&
+    // The rasterizer takes these two.
+    if ((sl::isBuiltin(output.record, ztBUILTIN_POSITION) ||
+         sl::isBuiltin(output.record, ztBUILTIN_LAYER)) &&
         consumer->type == ztSHADER_TYPE_FRAGMENT)
         return output.unwritten == output.all;
     return attributesOf(consumer).find([&](const ztATTRIBUTE* input) {

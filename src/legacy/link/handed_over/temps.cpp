@@ -24,6 +24,15 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
     return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
 }
 
+// An access to a flat image reads two components, whatever its swizzle names.
+uint32_t componentsTaken(const Inst& inst, const sl::TempUse& use) {
+    if (use.place != sl::Place::Source1) return use.components;
+    const bool isFlat = inst.opcode == ztSL_IMAGE_RD || inst.opcode == ztSL_IMAGE_WR ||
+                        inst.opcode == ztSL_IMAGE_ADDR;
+    if (!isFlat) return use.components;
+    return sl::componentsRead(inst.source[1].swizzle, ztSL_ENABLE_XY);
+}
+
 // A level has the numbers of the coordinate behind it, whatever its own format says.
 Numbers numbersTakenAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
     const bool isLevel = inst.opcode == ztSL_TEXLOD || inst.opcode == ztSL_TEXBIAS;
@@ -76,10 +85,11 @@ void Temps::note(const Inst& inst) {
             if (use.isRead()) {
                 // A copy may be in vain, such as that of a variable that a function will only
                 // write, and an ATTR_ST names an output of its vertex.
+                const uint32_t components = componentsTaken(inst, use);
                 if (!use.isWritten() && inst.opcode != ztSL_MOV)
-                    noteEarlyRead(inst, use.components, notes);
+                    noteEarlyRead(inst, components, notes);
                 if (isInKernel) notes.inKernel |= neededBy(inst, use);
-                notes.read |= use.components;
+                notes.read |= components;
                 notes.readAs |= bitOf(numbersTakenAt(codeOf(shader_), inst, use.place));
             }
             if (use.isWritten()) {
@@ -194,12 +204,23 @@ void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& a
 //     a position           all four, if it has some. Of one that has none the link tells
 //
 // A fragment's output with a name of its own is a colour, too. An array of colours may be meant for
-// some of the targets.
+// some of the targets, but not for none.
 void Temps::warnOfUnwrittenOutput() const {
     const bool isFragment = shader_->type == ztSHADER_TYPE_FRAGMENT;
     const bool isVertex = shader_->type == ztSHADER_TYPE_VERTEX;
+    const auto isUnwrittenArray = [&](const ztOUTPUT* first) {
+        if (first->arrayIndex || sl::isBuiltin(first)) return false;
+        for (uint32_t i = 0; i < first->arrayLength; ++i) {
+            const ztOUTPUT* element = outputsOf(shader_).at(int64_t{first->index} + i);
+            const uint32_t temp = element ? sl::firstTempOf(shader_, element) : ztNO_TEMP;
+            if (temp >= notes_.size() || notes_[temp].written) return false;
+        }
+        return true;
+    };
     for (const ztOUTPUT* output : outputsOf(shader_)) {
-        if (output->flags & ztOUTPUT_FLAG_ARRAY || output->tempIndex >= notes_.size()) continue;
+        if (output->tempIndex >= notes_.size() ||
+            (output->flags & ztOUTPUT_FLAG_ARRAY && !isUnwrittenArray(output)))
+            continue;
         const uint32_t writtenToTemp = notes_[output->tempIndex].written;
         const uint32_t written = writtenToTemp & componentsOf(output);
         uint32_t needed = 0;

@@ -73,6 +73,14 @@ ztSTATUS checkEnable(const ztSHADER* shader, uint32_t opcode, uint32_t enable) {
                       sl::opcodeInfo(opcode).name, sl::stageName(shader), enable);
 }
 
+// Above the number an operand has two bits of an offset. What has more is ztNO_TEMP, or no temp.
+ztSTATUS checkTemp(const ztSHADER* shader, uint32_t temp) {
+    constexpr uint32_t kMost = ztSL_LOW_OFFSET_MASK << ztSL_NUMBER_BITS | ztSL_NUMBER_MASK;
+    if (temp <= kMost) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x in the %s shader is no temp", temp,
+                      sl::stageName(shader));
+}
+
 ztSTATUS checkIndex(uint32_t indexMode, uint32_t indexReg) {
     if (indexMode > ztSL_INDEXED_W)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_INDEX_MODE", indexMode);
@@ -258,7 +266,7 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 }
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
-    if (!shader) return 0;
+    if (!shader || failed(checkNotDestroyed(shader))) return 0;
     // What lies in the temps behind would overwrite the other columns.
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
     if (count && count < info.rows && info.category == ztCATEGORY_FLOAT)
@@ -298,6 +306,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
     TZC_TRY(checkFormat(format));
     TZC_TRY(checkPrecision(precision));
     TZC_TRY(checkEnable(shader, opcode, enable));
+    if (enable) TZC_TRY(checkTemp(shader, temp));
     TZC_TRY(checkIndex(indexMode, indexReg));
     if (indexReg && !indexMode) warnOfNoMode(indexReg);
     if (namesLabel(opcode))
@@ -395,6 +404,7 @@ ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t ind
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     if (kind >= ztSL_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
+    if (kind == ztSL_KIND_TEMP) TZC_TRY(checkTemp(shader, index));
     TZC_TRY(checkIndex(indexMode, indexReg));
     TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkPrecision(precision));

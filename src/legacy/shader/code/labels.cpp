@@ -66,6 +66,7 @@ ztSTATUS _ztSHADER_FindOrCreateLabel(ztSHADER* shader, uint32_t id, ztLABEL** ou
 
 ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     sl::closeInstruction(shader);
     ztLABEL* label;
     if (ztSHADER_FindLabel(shader, id, &label) && label->defined != ztLABEL_UNDEFINED &&

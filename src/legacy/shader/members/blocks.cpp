@@ -1,5 +1,6 @@
 // Uniform, storage and io blocks, and their lists of members.
 #include "legacy/shader/members/records.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::give;
@@ -131,6 +132,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   int16_t element, uint16_t addressCount, ztUNIFORM_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::checkName(name));
     int32_t* special = specialBlockIndex(shader, name);
     if (special && *special != -1) return give(out, uniformBlocksOf(shader).at(*special));
@@ -198,6 +200,7 @@ ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   ztSTORAGE_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::checkName(name));
     TZC_TRY(checkDescription(storageBlocksOf(shader), name, description));
     uint32_t& count = shader->storageBlockCount;
@@ -285,6 +288,7 @@ ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* ins
                              const ztDESCRIPTION* description, uint32_t storageKind,
                              ztIO_BLOCK** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::checkName(name));
     TZC_TRY(checkDescription(ioBlocksOf(shader), name, description));
     TZC_TRY(sl::makeRoom(shader->ioBlocks, shader->ioBlockArraySize, shader->ioBlockCount));

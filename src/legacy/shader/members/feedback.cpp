@@ -4,6 +4,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::give;
@@ -247,6 +248,7 @@ void tzc::sl::freeFeedback(ztSHADER* shader) {
 ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                               const char* const* names, uint32_t mode) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     for (uint32_t i = 0; i < count; ++i) TZC_TRY(sl::checkName(names ? names[i] : nullptr));
     if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),

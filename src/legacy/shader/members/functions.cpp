@@ -6,6 +6,7 @@
 #include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::give;
@@ -124,6 +125,7 @@ ztSTATUS copyRoutine(ztSHADER* shader, ztFUNCTION* copy, const ztSHADER* from,
 
 ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::makeRoom(shader->functions, shader->functionArraySize, shader->functionCount));
     ztFUNCTION* function;
     TZC_TRY(makeRoutine(shader, ztFUNCTION_MAGIC, name, &function));
@@ -153,6 +155,7 @@ ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size) {
 
 ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
     if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(begin(shader, function));
     shader->currentFunction = function;
     return ztSTATUS_OK;
@@ -160,6 +163,7 @@ ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
     if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(end(shader, function, shader->currentFunction == function));
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
@@ -217,6 +221,7 @@ ztSTATUS ztFUNCTION_GetLabel(const ztFUNCTION* function, uint32_t* label) {
 
 ztSTATUS ztSHADER_AddKernelFunction(ztSHADER* shader, const char* name, ztKERNEL_FUNCTION** out) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::makeRoom(shader->kernelFunctions, shader->kernelFunctionArraySize,
                          shader->kernelFunctionCount));
     ztFUNCTION* routine;
@@ -235,6 +240,7 @@ ztSTATUS ztSHADER_ReallocateKernelFunctions(ztSHADER* shader, uint32_t size) {
 
 ztSTATUS ztSHADER_BeginKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
     if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(begin(shader, &kernel->function));
     shader->currentKernelFunction = kernel;
     return ztSTATUS_OK;
@@ -250,6 +256,7 @@ ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
 ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
                                     uint32_t localMemorySize) {
     if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(end(shader, &kernel->function, shader->currentKernelFunction == kernel));
     kernel->localMemorySize = localMemorySize;
     shader->currentKernelFunction = nullptr;

@@ -4,6 +4,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 using sl::give;
@@ -107,6 +108,7 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
                                 uint32_t category, uint8_t precision, uint16_t typeNameIndex,
                                 int16_t parent, int16_t prevSibling, int16_t* position) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(sl::checkName(name));
     if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
         return sl::refuseRelatives(name);
