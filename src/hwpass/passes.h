@@ -103,8 +103,8 @@ TZC_DECLARE_PASS(TZC_FCP);
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions read a register only from its x on. So the uniforms that they read are marked
-// to be placed there, and the address of the work group's memory, which some chips deliver in the w
-// of gl_LocalInvocationID, is copied to a register of its own.
+// to be placed there. Some of them add to counters in the memory of the work group, whose address
+// chips deliver in the w of gl_LocalInvocationID: it is copied to a register of its own.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);

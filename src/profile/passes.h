@@ -19,7 +19,8 @@ struct TZC_PEPGEN_PASS_DATA {
 // Numbers the inputs and outputs of a stage if no linker has done so. Tessellation and geometry
 // stages find theirs in memory, and also get their offsets there.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
-// Makes one variable of those that share a location.
+// A location between two stages has four components, and shaders may put several variables there,
+// such as two vec2. Makes one variable of them.
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
