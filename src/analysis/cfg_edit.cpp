@@ -103,10 +103,10 @@ Place placeInFrontOf(const TZC_BASIC_BLOCK* block) {
 }
 
 TZC_ERR addCopy(NUR_Function* function, const NUR_Inst* from, const Place& place,
-                uint32_t keepBlock, NUR_Inst** outInst) {
+                uint32_t keepBlockBounds, NUR_Inst** outInst) {
     const auto add = place.isBehind ? NUR_Function_AddCopiedInstructionAfter
                                     : NUR_Function_AddCopiedInstructionBefore;
-    TZC_TRY(add(function, from, place.neighbour, keepBlock, outInst));
+    TZC_TRY(add(function, from, place.neighbour, keepBlockBounds, outInst));
     return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_OK;
 }
 

@@ -153,8 +153,13 @@ TZC_ERR Importer::addVariable(const NUR_Symbol* original, NUR_Function* owner,
 //  - An input or output is the shader's own, and so are its registers: shareRegisters.
 //  - Any other gets copies of its registers. An index may lead from one to the next, so they are
 //    copied in runs, and the variables that own them get their place at the same time: copyRun.
-//  - A parameter may lie within another variable, which owns the registers. It gets its place when
-//    that has its own: giveRegisters.
+//  - A parameter p may lie within another variable v, which owns the registers:
+//
+//        giveRegisters(p)
+//            mapRegister         the first register of p
+//                mapVariable(v)  makes v, which has no registers yet
+//                copyRun         copies the registers, and gives v its place
+//            placeVariable(p)    p begins at the copy of its first register
 
 // Makes a new variable begin as far behind the original's first register as the copies lie behind
 // the library's registers.

@@ -57,6 +57,7 @@ uint32_t _ztSHADER_InsertAtMainEnd(sl::Emitter& code, ztSHADER* shader) {
 void _ztSHADER_InsertAtMainStart(sl::Emitter& code, const ztSHADER* shader) {
     int32_t start = -1;
     code.check(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
+    // A kernel can be main. The new code must then lie within its record: see Entry.
     code.at(start < 0 ? codeOf(shader).size() : start, sl::kCallsEnter);
 }
 

@@ -11,6 +11,7 @@
 #include "link/states/values.h"
 #include "nur/type/table.h"
 #include "support/destroyed.h"
+#include "tzc/exe_hints.h"
 
 using namespace tzc;
 
@@ -107,13 +108,12 @@ ztSTATUS makeRecords(const ztLINKTREE* tree, ztCODEGEN* codegen) {
 // ---------------------------------------------------------------- hints
 
 ztHINTS firstHints(const ztHW_CAPS& caps) {
-    constexpr uint32_t kConstantsAtBothEnds = 2;
     ztHINTS hints{};
     std::memset(hints.stageCodeSlots, 0xff, sizeof hints.stageCodeSlots);
     std::ranges::fill(hints.psOutputRegs, UINT32_MAX);
     hints.psPointCoordComp = hints.psRtIndexComp = hints.psPrimIdComp = UINT32_MAX;
     hints.psSpecialInputCode = UINT32_MAX;
-    hints.unifiedConstMode = kConstantsAtBothEnds;
+    hints.unifiedConstMode = TZC_ALLOC_PACK_FLOAT;
     hints.vsInstEnd = hints.psInstStart = UINT32_MAX;
     hints.packedConstRegCount = hints.packedPsConstBase = UINT32_MAX;
     hints.gpipeSamplerBase = caps.stageSamplerBase[ztHINTS_STAGE_VERTEX];

@@ -64,8 +64,12 @@ bool areSameMember(std::string_view a, std::string_view b) {
     return a == b;
 }
 
-// Whether the input reads the output: by the location if it has one, and else by the name. It is a
-// failure when it does and the two are declared differently.
+// Whether the input reads the output. It is a failure when it does and the two are declared
+// differently.
+//
+//     locations      equal   different   only one has one   none
+//     same name      match   no match    failure            match
+//     other name     match   no match    no match           no match
 ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* output,
                                  const ztSHADER* consumer, const ztATTRIBUTE* input) {
     if ((input->ioBlockIndex == -1) != (output->ioBlockIndex == -1)) return kNoMatch;
@@ -132,10 +136,14 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     ztSTATUS answer = kNoMatch;
     for (const ztATTRIBUTE* input : attributesOf(consumer)) {
         if (sl::isBuiltin(input)) continue;
-        const ztOUTPUT* match = outputsOf(producer).find([&](const ztOUTPUT* output) {
-            return !sl::isBuiltin(output) && (answer = _ztMatchPipelineVarying(
-                                                  producer, output, consumer, input)) != kNoMatch;
-        });
+        const ztOUTPUT* match = nullptr;
+        for (const ztOUTPUT* output : outputsOf(producer)) {
+            if (sl::isBuiltin(output)) continue;
+            answer = _ztMatchPipelineVarying(producer, output, consumer, input);
+            if (answer == kNoMatch) continue;
+            match = output;
+            break;
+        }
         if (!match || failed(answer)) return refuseVarying(producer, match, consumer, input);
         isRead[match->index] = true;
     }

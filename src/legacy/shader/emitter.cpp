@@ -94,6 +94,7 @@ ztSTATUS Emitter::insertPending() {
         uint32_t& target = inst.target.index;
         // A gap that calls do not enter (see Entry in insert.h) belongs to the instruction before
         // it. A jump in it must not seem to come from inside the function that may start behind it.
+        // Before instruction 0 this wraps to an index that lies in no function.
         const uint32_t from = gaps[i].index - !(gaps[i].entry & kCallsEnter);
         const bool isInCode = target <= oldCount;  // else it leads nowhere, and still does
         if (pending_[i].use == Use::Plain && roleOf(inst) == Role::Jump && isInCode)

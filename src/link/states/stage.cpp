@@ -8,20 +8,24 @@ using namespace tzc;
 
 namespace {
 
-// Where all stages begin at 0, the highest number counts; where one begins behind the other, they
-// add up. The other modes have hints of their own, which are set below, or need none. The modes'
-// names mislead: TZC_ALLOC_MODE says what each means.
+// Where the stages have their samplers or constants: the names of TZC_ALLOC_MODE mislead.
+constexpr uint32_t kAllFromZero = TZC_ALLOC_GPIPE_BOTTOM_PS_TOP;
+constexpr uint32_t kOneBehindTheOther = TZC_ALLOC_FIXED;
+constexpr uint32_t kFragmentAtUpperEnd = TZC_ALLOC_PACK_FLOAT;
+constexpr uint32_t kFragmentFromZero = TZC_ALLOC_GPIPE_TOP_PS_BOTTOM;
+
+// The other modes have hints of their own, which are set below, or need none.
 void countUsage(uint32_t mode, int32_t highest, uint32_t* usage) {
     const int32_t before = *usage;
-    if (mode == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP && highest >= before) *usage = highest + 1u;
-    if (mode == TZC_ALLOC_FIXED) *usage = highest + 1u + std::max(before, 0);
+    if (mode == kAllFromZero && highest >= before) *usage = highest + 1u;
+    if (mode == kOneBehindTheOther) *usage = highest + 1u + std::max(before, 0);
 }
 
 void tzcHSP_AccountSamplers(const Sep& sep, ztHINTS* hints, bool nonFragment) {
     const TZC_SAMPLER_MAPPING_TABLE& samplers = sep.samplerMapping;
     const uint32_t mode = hintOf(sep, TZC_HINT_allocSrByUnifiedMode);
     countUsage(mode, samplers.maxHwSamplerSlot, &hints->samplerUsage);
-    if (mode != TZC_ALLOC_GPIPE_TOP_PS_BOTTOM || !samplers.samplerCount) return;
+    if (mode != kFragmentFromZero || !samplers.samplerCount) return;
     if (nonFragment) {
         hints->gpipeSamplerBase -= samplers.samplerCount;
     } else {
@@ -33,9 +37,9 @@ void tzcHSP_AccountConstRegisters(const StageRecord& record, ztHINTS* hints, boo
     const TZC_CONST_MAPPING_TABLE& constants = record.sep->constMapping;
     const uint32_t mode = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode);
     countUsage(mode, constants.maxHwConstRegIndex, &hints->constRegUsage);
-    if (mode != TZC_ALLOC_PACK_FLOAT) return;
+    if (mode != kFragmentAtUpperEnd) return;
     if (nonFragment) {
-        // It begins at -1, and so becomes the highest register.
+        // It begins at -1 (states.cpp), and so becomes the highest register.
         hints->packedConstRegCount += constants.hwConstRegCount;
     } else {
         hints->packedPsConstBase = record.constRegBase;

@@ -10,6 +10,7 @@ namespace {
 
 // ---- a sum of two squares
 
+// Whether both square parts of one register: a dot product reads them as one source.
 bool readsSameAsPrevious(PatternContext*, NUR_Inst* inst) {
     return NUR_Operand_IsSameSymbolAndIndexing(inst->src[0], inst->prev->src[0]);
 }
@@ -19,6 +20,7 @@ bool isSquareToKeep(PatternContext* context, NUR_Inst* inst) {
     return componentOf(inst->dest) == NUR_TYPE_FLOAT && keepsFirstSources(context, inst);
 }
 
+// Whether the second square does not overwrite the first.
 bool keepsFirstSquare(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* first = context->matched->dest;
     return !shareRegister(first, inst->dest) || first->swizzle != inst->dest->swizzle;

@@ -94,8 +94,11 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     // With a constant index the access touches fewer registers than the def-use information says.
     cpp.isDefUseSpoiled |= f.isArrayIndex();
 
-    // Some instructions learn from this source how many components there are. These get a vector of
-    // constants as long as before; for others a scalar will do if all lanes are alike.
+    // Some instructions learn from the type of this source how many components there are.
+    //
+    //     the lanes    for these it becomes          for others
+    //     are alike    a vector as wide as its type  one number
+    //     differ       a vector of the lanes read    the vector that was copied
     const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
     if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVision(f.inst) &&
         !f.isArrayIndex()) {
@@ -225,7 +228,7 @@ bool areAllUsesReplaceable(TZC_CPP& cpp, NUR_Inst* move) {
 }
 
 // An instruction that takes an array as a whole can read the original only if a COPY has written
-// it. What that has left out is undefined.
+// it. It must not start before the copy, but may read past its end: what lies there is undefined.
 bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     const Regs read = regsRead(f.inst, f.use);
     if (f.isArrayBase() || read.count > 1) {

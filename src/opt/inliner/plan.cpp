@@ -87,7 +87,13 @@ void Plan::take(Row& row) {
 }
 
 // Callers stand before callees, but for those that close a cycle: one walk down finds what leads to
-// each function, and one up what it leads to. Calls are sorted by callee, in the same order.
+// each function, and one up what it leads to. Calls are sorted by callee, in the same order. When
+// main calls f twice, f calls g once, and f is taken:
+//
+//             ownSize   size   calls   rounds   depth   below
+//     main    10        20     0       1        0       1
+//     f       5         5      2       2        0       1
+//     g       3         3      2       2        1       0
 void Plan::update() {
     const Call* call = calls_.begin();
     for (Row& row : rows_) {
@@ -161,8 +167,8 @@ TZC_ERR Plan::guessRounds() {
     return TZC_OK;
 }
 
-// Leaves the functions that are short, each with the work of what it takes in itself. So callees
-// are decided before their callers.
+// Removes the long functions from the candidates. The work of one includes that of what it takes
+// in itself, so callees are decided before their callers.
 TZC_ERR Plan::keepShort(Vector<Row*>& candidates) const {
     if (candidates.empty()) return TZC_OK;
     struct Trial {

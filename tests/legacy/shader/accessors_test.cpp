@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "bed/chip.h"
+#include "bed/refusal.h"
 #include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/code/builder.h"
@@ -528,6 +529,19 @@ TEST_F(LegacyAccessors, UploadOnlyWhatHasARegister) {
         EXPECT_EQ(ztUNIFORM_SetValueF_Ex(uniform, 1, &hints, &value), status) << uniform->name;
     }
     EXPECT_THAT(hepTestTakeUploads(), ElementsAre());
+}
+
+TEST_F(LegacyAccessors, SayWhatAnUploadLacks) {
+    const ztHINTS hints = {};
+    const float value = 1;
+    const auto faultOf = [&](const ztHINTS* given, const float* values, const char* reason) {
+        hepTestCaptureConsole();
+        const ztSTATUS status = ztUNIFORM_SetValueF_Ex(vertex_->uniforms[0], 1, given, values);
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
+        return faultOfReport(hepTestTakeConsole(), status, reason);
+    };
+    EXPECT_EQ(faultOf(nullptr, &value, "the hints are null"), "");
+    EXPECT_EQ(faultOf(&hints, nullptr, "gets a value, and that is null"), "");
 }
 
 // Whoever looks for a record and finds none hands on a null pointer.

@@ -6,6 +6,7 @@
 #include "legacy/shader/dump/dump.h"
 #include "link/states/values.h"
 #include "nur/type/table.h"
+#include "tzc/exe_hints.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -243,7 +244,6 @@ uint32_t controlBits(const ztCODEGEN* codegen) {
 
 // In one file with those of the vertex stage, the constants follow them or lie at the top.
 void programConstantBase(StageStates& stage) {
-    constexpr uint32_t kStacked = 1, kAtBothEnds = 2;
     if (!stage.codegen->unifiedConstants) return;
     ztHINTS& hints = stage.hints;
     const uint32_t used = usedConstantCount(stage.codegen);
@@ -254,7 +254,7 @@ void programConstantBase(StageStates& stage) {
                             : isStacked      ? hints.vertexConstantCount
                                              : window - used;
     stage.set(STATE_PS_CONST_BASE, field(offset, 0, 10));
-    hints.unifiedConstMode = isStacked ? kStacked : kAtBothEnds;
+    hints.unifiedConstMode = isStacked ? TZC_ALLOC_FIXED : TZC_ALLOC_PACK_FLOAT;
     hints.fragmentConstantCount = used;
     hints.packedPsConstBase = offset;
     hints.constRegUsage = hints.vertexConstantCount + used;

@@ -6,6 +6,7 @@
 #include "legacy/codegen/states/states.h"
 #include "link/states/values.h"
 #include "nur/type/table.h"
+#include "tzc/exe_hints.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -146,6 +147,7 @@ void noteOutputs(StageStates& stage, const Slots& slots) {
     ztHINTS& hints = stage.hints;
     hints.vsInstCount = stage.codegen->instructionCount;
     hints.vertexShaderId = stage.shader->id;
+    // That of a kernel, which has no outputs, is 1: programIdSizes() takes it for one id.
     hints.stageInputCount = hints.vsOutputSlots = slots.count;
     hints.psizeOut = hints.psizeOut2 = slots.hasPointSize;
     if (slots.hasPointSize) hints.psizeSlot = slots.count - 1;
@@ -155,12 +157,11 @@ void noteOutputs(StageStates& stage, const Slots& slots) {
 }
 
 void programConstantBase(StageStates& stage) {
-    constexpr uint32_t kStackedConstants = 1;
     if (!stage.codegen->unifiedConstants) return;
     stage.set(STATE_VS_CONST_BASE, 0);
     if (stage.codegen->isKernel) return;
     ztHINTS& hints = stage.hints;
-    hints.unifiedConstMode = kStackedConstants;
+    hints.unifiedConstMode = TZC_ALLOC_FIXED;
     hints.packedConstRegCount = hints.constRegUsage = hints.vertexConstantCount =
         usedConstantCount(stage.codegen);
     hints.unifiedConstantCount = stage.tree->hwCaps.unifiedConstCount;

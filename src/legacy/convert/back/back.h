@@ -71,6 +71,7 @@ class BackWriter {
     uint32_t _tzcConvBack_GetSwizzle(const NUR_Operand* operand) const;
     sl::Source _tzcConvBack_GetIndexRegister(const NUR_Operand* operand, const NUR_Operand* index,
                                              int32_t* offset);
+    // The operand that lies so far behind the base, or where the index leads.
     template <class Operand>
     Operand placed(Operand base, int32_t offset, sl::Source index);
     sl::Source inSymbol(const NUR_Operand* operand, const NUR_Operand* index);

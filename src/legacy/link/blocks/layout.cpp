@@ -50,7 +50,7 @@ Shape shapeOf(const ztSHADER_TYPE_INFO& type, uint32_t layout, bool isArray) {
 
 // Whether a register of the member starts so many bytes into it. From one element to the next it is
 // `elementStride` bytes, and from one vector of a matrix to the next `vectorStride`.
-bool locate(const ztUNIFORM* member, int32_t bytes, uint32_t* row, uint32_t* component) {
+bool locate(const ztUNIFORM* member, int32_t bytes, uint32_t* reg, uint32_t* component) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
     int32_t element = 0;
     if ((member->flags & ztUNIFORM_FLAG_ARRAY) && member->elementStride > 0) {
@@ -58,17 +58,17 @@ bool locate(const ztUNIFORM* member, int32_t bytes, uint32_t* row, uint32_t* com
         bytes %= member->elementStride;
         if (element >= member->arrayLength) return false;
     }
-    *row = element * type.rows;
+    *reg = element * type.rows;
     *component = 0;
     if (!bytes) return true;
     if (type.rows == 1 || member->vectorStride <= 0) return false;
     const uint32_t vector = bytes / member->vectorStride, rest = bytes % member->vectorStride;
     if (!member->stageBits.isRowMajor) {
-        *row += vector;
+        *reg += vector;
         return vector < type.rows && !rest;
     }
     // Here a vector has one component of all registers.
-    *row += rest / kWordBytes;
+    *reg += rest / kWordBytes;
     *component = vector;
     return vector < type.components && rest / kWordBytes < type.rows;
 }

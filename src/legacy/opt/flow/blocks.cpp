@@ -34,16 +34,17 @@ ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
 }
 
 // Puts the blocks that the entry leads to in post-order, and lists the predecessors of each. A
-// block has been seen when it has any. Its mark counts the successors that have been looked at.
+// block has been seen when it has any.
 ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<uint32_t>& path) {
     TZC_TRY(path.push(entry));
     while (path.size()) {
         const uint32_t at = path[path.size() - 1];
         Block& block = flow.blocks[at];
-        if (block.mark == 2) {
+        uint32_t& successorsSeen = block.mark;
+        if (successorsSeen == 2) {
             TZC_TRY(postOrder.push(path.pop()));
             block.rank = postOrder.size();
-        } else if (const uint32_t next = block.successors[1 - block.mark++]) {
+        } else if (const uint32_t next = block.successors[1 - successorsSeen++]) {
             if (!flow.blocks[next].predecessors) TZC_TRY(path.push(next));
             TZC_TRY(flow.link(flow.blocks[next].predecessors, at));
         }
@@ -68,20 +69,20 @@ ztSTATUS findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
     return ztSTATUS_OK;
 }
 
-// Numbers the dominator trees so that all which a block dominates follow it without a gap. A
-// block's mark is the next number for its children.
+// Numbers the dominator trees so that all which a block dominates follow it without a gap.
 void numberTrees(Flow& flow, std::span<const uint32_t> postOrder) {
     for (const uint32_t at : postOrder) {
         Block& block = flow.blocks[at];
         ++block.treeSize;
         if (block.first) flow.blocks[block.dominator].treeSize += block.treeSize;
     }
+    const auto nextChild = [&](Block& parent) -> uint32_t& { return parent.mark; };
     uint32_t nextRoot = 0;
     for (size_t i = postOrder.size(); i--;) {
         Block& block = flow.blocks[postOrder[i]];
-        uint32_t& next = block.first ? flow.blocks[block.dominator].mark : nextRoot;
+        uint32_t& next = block.first ? nextChild(flow.blocks[block.dominator]) : nextRoot;
         block.treeStart = std::exchange(next, next + block.treeSize);
-        block.mark = block.treeStart + 1;
+        nextChild(block) = block.treeStart + 1;
     }
 }
 

@@ -294,8 +294,13 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
     TZC_TRY(compute(inst, sources, *result));
-    // Under its own number, and for those that read its temp under that of the temp. The two never
-    // meet: collect.cpp gives a temp the number of the first expression that writes it.
+    // Under its own number, and for those that read its temp under that of the temp, which is the
+    // number of the first expression that writes it (collect.cpp):
+    //
+    //                        table[0]   table[1]   table[2]
+    //     0  ADD  t0.x, ...  x
+    //     1  MUL  t0.y, ...  x and y    y
+    //     2  JMP  ...        x and y    y          whether it jumps
     store(*result, table[expression]);
     if (inst.opcode != ztSL_JMP && !inst.target.indexMode) store(*result, table[inst.target.index]);
     if (ztDumpOption(kTraceEvaluation)) {

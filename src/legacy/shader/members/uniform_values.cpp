@@ -76,6 +76,13 @@ ztSTATUS checkUpload(const ztUNIFORM* uniform, const void* values) {
                       uniform ? uniform->name : "", uniform ? "that" : "the uniform");
 }
 
+ztSTATUS checkUpload(const ztUNIFORM* uniform, const ztHINTS* hints, const void* values) {
+    TZC_TRY(checkUpload(uniform, values));
+    if (hints) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' gets a value, and the hints are null",
+                      uniform->name);
+}
+
 uint32_t stageSlotOf(uint32_t shaderType) {
     switch (shaderType) {
         case ztSHADER_TYPE_VERTEX:
@@ -161,13 +168,13 @@ ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const flo
 }
 ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                const int32_t* values) {
-    TZC_TRY(checkUpload(uniform, hints ? values : nullptr));
+    TZC_TRY(checkUpload(uniform, hints, values));
     return hasRegister(uniform) ? upload(uniform, count, hints, values)
                                 : checkWithoutRegister(uniform);
 }
 ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                                 const float* values) {
-    TZC_TRY(checkUpload(uniform, hints ? values : nullptr));
+    TZC_TRY(checkUpload(uniform, hints, values));
     return hasRegister(uniform) ? upload(uniform, count, hints, values)
                                 : checkWithoutRegister(uniform);
 }
