@@ -330,7 +330,7 @@ bool tzcRA_FoldArrayRead(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 
-// ---- inputs.cpp
+// ---- inputs.cpp, outputs.cpp
 
 // Binds the ranges whose place the chip dictates, and keeps the chip's own registers from all
 // others.

@@ -1,6 +1,7 @@
-// The registers that the chip fills before a shader starts, and the few that it reads in fixed
-// places afterwards. First come the stage's own, then the inputs in the order of their
-// declarations, and last a few that the chip supplies there (latePlaceOf). The stage's own are
+// The registers that the chip fills before a shader starts. First come the stage's own, then the
+// inputs in the order of their declarations, and last a few that the chip supplies there
+// (latePlaceOf). What it takes from registers when the shader ends is in outputs.cpp. The stage's
+// own are
 //
 //     fragment      r0, its position; in dual-16 code r1 is that of the second thread
 //     control       r0, with the invocation's id in y and the primitive's in z; from r1 on the maps
@@ -8,9 +9,15 @@
 //     evaluation    r0, the place in the patch; from r1 on the maps
 //     geometry      r0 and perhaps r1, with the ids that are asked for, and behind them the map
 //     any other     none
-#include <bit>
-
-#include "codegen/regalloc/forms.h"
+//
+// For example, the inputs of a fragment shader that reads its position:
+//
+//                     one thread    dual-16 mode (places.h)
+//     gl_Position     r0            r0 and r1
+//     highp vec4      r1            r2 and r3
+//     highp vec2      r2            r4.xy and r4.zw; on some chips r4 and r5
+//     mediump vec4    r3            r5, which holds the 16 bits of both threads
+#include "codegen/regalloc/places.h"
 #include "codegen/regalloc/stages.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -160,23 +167,53 @@ uint32_t reserveStageRegs(TZC_RA_CONTEXT* ctx) {
 
 // ---- inputs
 
-TZC_RA_COLOR bothIn(uint32_t reg, uint32_t shift = 0) {
-    return {reg, shift, reg, shift};
-}
-
-// The second thread's lies in the next register.
-TZC_RA_COLOR fromRegister(uint32_t reg, uint32_t shift) {
-    return reg < NUR_HWREG_FIRST_SPECIAL ? TZC_RA_COLOR{reg, shift, reg + 1, shift}
-                                         : bothIn(reg, shift);
-}
-
-TZC_RA_COLOR sampleMaskColor(const NUR_Shader* shader) {
-    return fromRegister(shader->specialInputReg, shader->specialInputChannel);
-}
-
-void bind(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR color) {
-    lr->flags |= TZC_LR_BOUND;
-    tzcRA_AssignColor(ctx, lr, needsHigh(ctx, lr) ? color : TZC_RA_COLOR{color.reg, color.shift});
+// The place of an input that is the same in every shader of the stage; none for any other.
+TZC_RA_COLOR fixedInputColor(const NUR_Shader* shader, const NUR_Symbol* input) {
+    const bool isControl = shader->kind == NUR_SHADER_TC;
+    const bool isGeometry = shader->kind == NUR_SHADER_GEOMETRY;
+    // Of a geometry stage's ids, the one that comes first: see reserveGeometryRegs().
+    const bool restartsStrips = shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS;
+    const TZC_RA_COLOR firstId = {0, restartsStrips ? NUR_CHANNEL_W : NUR_CHANNEL_Z};
+    switch (input->nameId) {
+        case NUR_NAME_GL_POSITION:
+            return inNextRegister(0);
+        // Bits of a special register, which the code generator knows: see inputSourceType(). Here
+        // r0 only says that they take up none of the others.
+        case NUR_NAME_GL_FRONT_FACING:
+        case NUR_NAME_GL_HELPER_INVOCATION:
+            return inNextRegister(0);
+        case NUR_NAME_GL_VERTEX_ID:
+        case NUR_NAME_GL_VERTEX_INDEX:
+            return {NUR_HWREG_VERTEX_ID};
+        case NUR_NAME_GL_INSTANCE_ID:
+            return {NUR_HWREG_INSTANCE_ID};
+        case NUR_NAME_GL_SAMPLE_ID:
+            return {NUR_HWREG_SAMPLE_ID};
+        case NUR_NAME_GL_SAMPLE_MASK_IN:
+            return {NUR_HWREG_SAMPLE_MASK_IN};
+        case NUR_NAME_GL_SAMPLE_POSITION:
+            return {NUR_HWREG_SAMPLE_POS};
+        // Legacy shaders have these two as inputs and outputs at once.
+        case NUR_NAME_SUBSAMPLE_DEPTH:
+            return {NUR_HWREG_MS_DEPTH};
+        case NUR_NAME_GL_SAMPLE_MASK:
+            return sampleMaskColor(shader);
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return isControl ? TZC_RA_COLOR{0, NUR_CHANNEL_Z} : TZC_RA_COLOR{};
+        case NUR_NAME_GL_TESS_COORD:
+            return shader->kind == NUR_SHADER_TE ? TZC_RA_COLOR{0, NUR_CHANNEL_X} : TZC_RA_COLOR{};
+        case NUR_NAME_GL_INVOCATION_ID:
+            return isControl    ? TZC_RA_COLOR{0, NUR_CHANNEL_Y}
+                   : isGeometry ? firstId
+                                : TZC_RA_COLOR{};
+        case NUR_NAME_GL_PRIMITIVE_IDIN:
+            if (!isGeometry) return {};
+            return shader->flags & NUR_SHADERFLAG_READS_INVOCATION_ID
+                       ? TZC_RA_COLOR{1, NUR_CHANNEL_X}
+                       : firstId;
+        default:
+            return {};
+    }
 }
 
 class InputPlacer {
@@ -193,50 +230,32 @@ class InputPlacer {
         for (NUR_Symbol* input : {pointCoord_, primitiveId_}) {
             if (input) placeNext(input);
         }
+        // The ids share a register.
         for (NUR_Symbol* id : {vertexId_, vertexIndex_}) {
-            if (id) put(id, bothIn(next_, NUR_CHANNEL_X));
+            if (id) put(id, {next_, NUR_CHANNEL_X});
         }
-        if (instanceId_) put(instanceId_, bothIn(next_, NUR_CHANNEL_Y));
+        if (instanceId_) put(instanceId_, {next_, NUR_CHANNEL_Y});
         return next_ + (vertexId_ || vertexIndex_ || instanceId_);
     }
 
   private:
-    void put(NUR_Symbol* input, TZC_RA_COLOR color) {
-        ctx_->inputs.pushReserved({input, color});
-        if (TZC_RA_LR* lr = tzcRA_GetInputLR(ctx_, input)) {
-            lr->stride =
-                static_cast<uint8_t>(NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input));
-            bind(ctx_, lr, color);
+    void place(NUR_Symbol* input) {
+        TZC_RA_COLOR color;
+        if (!needsPlace(ctx_, input)) {
+            ctx_->inputs.pushReserved({input, {}});
+        } else if (NUR_Symbol** late = latePlaceOf(input)) {
+            *late = input;  // for run()
+            if (!next_ && !ctx_->has(TZC_HW_VS_COUNT_IDS) && isOnlyIds()) next_ = 1;
+        } else if (tzcRA_GetFixedInputSlot(shader_, input, &color)) {
+            put(input, color);
+        } else if (const TZC_RA_INPUT* alias = findAlias(input)) {
+            put(input, alias->color);
+        } else if (shader_->kind == NUR_SHADER_TE && input->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
+            // The chip gives it in z, as it does to the control stage.
+            put(input, {next_++, NUR_CHANNEL_Z});
+        } else {
+            placeNext(input);
         }
-    }
-
-    void placeNext(NUR_Symbol* input) {
-        // Two threads share a register where it has room, and the second one has zw.
-        const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input);
-        // Inputs beyond the last register fail in the end. Until then, none may look special.
-        const uint32_t reg = std::min<uint32_t>(next_, NUR_HWREG_FIRST_SPECIAL - 1);
-        put(input, step == 1 ? TZC_RA_COLOR{reg, 0, reg, NUR_CHANNEL_Z} : fromRegister(reg, 0));
-        uint32_t count = NUR_Symbol_GetVirRegCount(shader_, input);
-        for (const uint32_t id : idsOf(shader_->attributes)) {
-            const NUR_Symbol* other = symbolAt(shader_, id);
-            if (areAliases(input, other) && isRegisterInput(other) && needsPlace(ctx_, other)) {
-                count = std::max(count, NUR_Symbol_GetVirRegCount(shader_, other));
-            }
-        }
-        next_ += step * count;
-    }
-
-    // Attributes of one location are one value under several names.
-    bool areAliases(const NUR_Symbol* a, const NUR_Symbol* b) const {
-        return shader_->flags & NUR_SHADERFLAG_COMPONENT_PACKING && a->location >= 0 &&
-               a->location == b->location;
-    }
-
-    const TZC_RA_INPUT* findAlias(const NUR_Symbol* input) const {
-        for (const TZC_RA_INPUT& placed : ctx_->inputs) {
-            if (placed.color.isValid() && areAliases(input, placed.symbol)) return &placed;
-        }
-        return nullptr;
     }
 
     // Where run() looks for an input that comes behind all others, because the chip supplies it
@@ -260,25 +279,6 @@ class InputPlacer {
         }
     }
 
-    void place(NUR_Symbol* input) {
-        TZC_RA_COLOR color;
-        if (!needsPlace(ctx_, input)) {
-            ctx_->inputs.pushReserved({input, {}});
-        } else if (NUR_Symbol** late = latePlaceOf(input)) {
-            *late = input;
-            if (!next_ && !ctx_->has(TZC_HW_VS_COUNT_IDS) && isOnlyIds()) next_ = 1;
-        } else if (tzcRA_GetFixedInputSlot(shader_, input, &color)) {
-            put(input, color);
-        } else if (const TZC_RA_INPUT* alias = findAlias(input)) {
-            put(input, alias->color);
-        } else if (shader_->kind == NUR_SHADER_TE && input->nameId == NUR_NAME_GL_PRIMITIVE_ID) {
-            // The chip gives it in z, as it does to the control stage.
-            put(input, {next_++, NUR_CHANNEL_Z});
-        } else {
-            placeNext(input);
-        }
-    }
-
     // Whether the vertex shader reads ids and no attribute. Without TZC_HW_VS_COUNT_IDS the chip
     // fetches one all the same, and the ids come behind its register.
     bool isOnlyIds() {
@@ -288,128 +288,56 @@ class InputPlacer {
         });
     }
 
+    // Attributes of one location are one value under several names.
+    bool areAliases(const NUR_Symbol* a, const NUR_Symbol* b) const {
+        return shader_->flags & NUR_SHADERFLAG_COMPONENT_PACKING && a->location >= 0 &&
+               a->location == b->location;
+    }
+
+    const TZC_RA_INPUT* findAlias(const NUR_Symbol* input) const {
+        for (const TZC_RA_INPUT& placed : ctx_->inputs) {
+            if (placed.color.isValid() && areAliases(input, placed.symbol)) return &placed;
+        }
+        return nullptr;
+    }
+
+    // Gives the input the next registers: as many as it and its aliases need.
+    void placeNext(NUR_Symbol* input) {
+        // 2 where each of two threads needs a register of its own. Where it is 1, the second place
+        // counts for high precision only.
+        const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input);
+        // Inputs beyond the last register fail in the end. Until then, none may look special.
+        const uint32_t reg = std::min<uint32_t>(next_, NUR_HWREG_FIRST_SPECIAL - 1);
+        put(input, step == 1 ? inHalves(reg) : inNextRegister(reg));
+        uint32_t count = NUR_Symbol_GetVirRegCount(shader_, input);
+        for (const uint32_t id : idsOf(shader_->attributes)) {
+            const NUR_Symbol* other = symbolAt(shader_, id);
+            if (areAliases(input, other) && isRegisterInput(other) && needsPlace(ctx_, other)) {
+                count = std::max(count, NUR_Symbol_GetVirRegCount(shader_, other));
+            }
+        }
+        next_ += step * count;
+    }
+
+    void put(NUR_Symbol* input, TZC_RA_COLOR color) {
+        ctx_->inputs.pushReserved({input, color});
+        if (TZC_RA_LR* lr = tzcRA_GetInputLR(ctx_, input)) {
+            lr->stride =
+                static_cast<uint8_t>(NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input));
+            bind(ctx_, lr, color);
+        }
+    }
+
     TZC_RA_CONTEXT* ctx_;
     NUR_Shader* shader_;
-    uint32_t next_;
+    uint32_t next_;  // the first register that is left
+    // See latePlaceOf(). Null when the shader has no such input, or it does not come late.
     NUR_Symbol* pointCoord_ = nullptr;
     NUR_Symbol* primitiveId_ = nullptr;
     NUR_Symbol* vertexId_ = nullptr;
     NUR_Symbol* vertexIndex_ = nullptr;
     NUR_Symbol* instanceId_ = nullptr;
 };
-
-// ---- outputs
-
-// None for an output that may lie anywhere.
-TZC_RA_COLOR fixedOutputColor(const NUR_Shader* shader, const NUR_Symbol* output) {
-    if (shader->kind != NUR_SHADER_FRAGMENT) return {};
-    switch (output->nameId) {
-        case NUR_NAME_GL_FRAG_DEPTH:
-            return fromRegister(0, NUR_CHANNEL_Z);
-        case NUR_NAME_PS_OUT_LAYER:
-            return fromRegister(0, NUR_CHANNEL_W);
-        case NUR_NAME_GL_SAMPLE_MASK:
-            return sampleMaskColor(shader);
-        case NUR_NAME_SUBSAMPLE_DEPTH:
-            return bothIn(NUR_HWREG_MS_DEPTH);
-        default:
-            return {};
-    }
-}
-
-void bindOutputs(TZC_RA_CONTEXT* ctx) {
-    for (const uint32_t id : idsOf(ctx->shader->outputs)) {
-        const NUR_Symbol* output = symbolAt(ctx->shader, id);
-        const TZC_RA_COLOR color = fixedOutputColor(ctx->shader, output);
-        if (!color.isValid() || output->flags & NUR_SYMFLAG_UNUSED) continue;
-        for (const TZC_DU_DEF* def : defsOfReg(ctx->du, firstRegOf(output))) {
-            TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-            if (!lr->color.isValid()) bind(ctx, lr, color);
-        }
-    }
-}
-
-// Keeps `count` registers from all ranges. Returns the first of them.
-uint32_t setAside(TZC_RA_CONTEXT* ctx, uint32_t* next, uint32_t count) {
-    for (uint32_t i = 0; i < count; ++i) {
-        tzcRA_MarkRegUsed(ctx, TZC_RA_GENERAL, *next + i, NUR_ENABLE_XYZW);
-    }
-    return std::exchange(*next, *next + count);
-}
-
-// Gives each output that has no place a row of registers from `next` on: put(range, register),
-// which binds or spills the range. Returns the register behind them. In dual-16 mode nobody asks
-// for this.
-template <class Put>
-uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Put put) {
-    constexpr uint32_t kWritten = TZC_LR_OUTPUT | TZC_LR_DEFINED;
-    for (const uint32_t id : idsOf(ctx->shader->outputs)) {
-        const NUR_Symbol* output = symbolAt(ctx->shader, id);
-        const uint32_t first = firstRegOf(output);
-        const uint32_t count = NUR_Symbol_GetVirRegCount(ctx->shader, output);
-        uint32_t row = NUR_NONE;
-        for (uint32_t reg = first; reg < first + count; ++reg) {
-            for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
-                TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-                const bool hasPlace = lr->flags & TZC_LR_OF_ATTEMPT;
-                if (hasPlace || (lr->flags & kWritten) != kWritten) continue;
-                // The members of an array of structs are outputs each, and one range together.
-                const bool isShared =
-                    lr->firstReg < first || lr->firstReg + lr->regCount > first + count;
-                if (isShared) {
-                    put(lr, std::exchange(next, next + lr->regCount));
-                } else {
-                    if (row == NUR_NONE) row = std::exchange(next, next + count);
-                    put(lr, row + lr->firstReg - first);
-                }
-            }
-        }
-    }
-    return next;
-}
-
-// Gives outputs registers of their own from the start: an EMIT0 reads them while all else goes on,
-// and a fragment's colours must lie in low registers.
-void reserveOutputRegs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
-    const uint32_t end =
-        lineUpOutputs(ctx, *next, [ctx](TZC_RA_LR* lr, uint32_t reg) { bind(ctx, lr, {reg}); });
-    setAside(ctx, next, end - *next);
-}
-
-// Lets outputs wait in memory until the shader ends. Then the registers of the inputs and those of
-// the spill code are free for them.
-void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
-    const uint32_t first = ctx->usage[TZC_RA_GENERAL].firstReg;
-    const uint32_t end = lineUpOutputs(ctx, first, [ctx](TZC_RA_LR* lr, uint32_t reg) {
-        lr->finalReg = reg;
-        tzcRA_AssignColor(ctx, lr, {});
-    });
-    // They may take the reserve for spill code too, which begins at `next`.
-    const uint32_t endOfReserve = std::max(*next + ctx->reserve, end);
-    *next = endOfReserve - ctx->reserve;
-}
-
-// What a geometry stage emits need not reach its end.
-const TZC_RA_LR* emittedRange(const TZC_RA_CONTEXT* ctx, uint32_t reg) {
-    for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
-        const TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-        if (lr->flags & TZC_LR_OUTPUT) return lr;
-    }
-    return nullptr;
-}
-
-void writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output) {
-    const TZC_RA_COLOR fixed = fixedOutputColor(ctx->shader, output);
-    if (fixed.isValid()) tzcRA_WriteSymbolColor(ctx, output, fixed);
-    forEachOutputReg(ctx, OUTPUT_USAGE_INST, output, [&](uint32_t reg, const TZC_RA_LR* lr) {
-        if (!lr && ctx->shader->kind == NUR_SHADER_GEOMETRY) lr = emittedRange(ctx, reg);
-        const TZC_RA_COLOR color = isSpilled(lr) ? TZC_RA_COLOR{lr->finalReg + reg - lr->firstReg}
-                                   : lr          ? colorAt(lr, reg - lr->firstReg)
-                                                 : fixed;
-        NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
-        if (symbol && (lr || fixed.isValid())) tzcRA_WriteSymbolColor(ctx, symbol, color);
-    });
-}
 
 }  // namespace
 
@@ -424,80 +352,8 @@ bool tzcRA_UsesPositionOrDepth(const NUR_Shader* shader) {
 
 bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
                              TZC_RA_COLOR* outColor) {
-    const auto in = [&](uint32_t kind, uint32_t reg, uint32_t channel) {
-        if (shader->kind == kind) *outColor = {reg, channel};
-    };
-    // In a geometry stage that restarts strips, the chip gives the id one channel further on.
-    const uint32_t firstId =
-        shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS ? NUR_CHANNEL_W : NUR_CHANNEL_Z;
-    *outColor = {};
-    switch (input->nameId) {
-        case NUR_NAME_GL_POSITION:
-            *outColor = fromRegister(0, 0);
-            break;
-        // Bits of a special register: r0 only says that they take up none of the others.
-        case NUR_NAME_GL_FRONT_FACING:
-        case NUR_NAME_GL_HELPER_INVOCATION:
-            *outColor = fromRegister(0, 0);
-            break;
-        case NUR_NAME_GL_VERTEX_ID:
-        case NUR_NAME_GL_VERTEX_INDEX:
-            *outColor = bothIn(NUR_HWREG_VERTEX_ID);
-            break;
-        case NUR_NAME_GL_INSTANCE_ID:
-            *outColor = bothIn(NUR_HWREG_INSTANCE_ID);
-            break;
-        case NUR_NAME_GL_SAMPLE_ID:
-            *outColor = bothIn(NUR_HWREG_SAMPLE_ID);
-            break;
-        case NUR_NAME_GL_SAMPLE_MASK_IN:
-            *outColor = bothIn(NUR_HWREG_SAMPLE_MASK_IN);
-            break;
-        case NUR_NAME_GL_SAMPLE_POSITION:
-            *outColor = bothIn(NUR_HWREG_SAMPLE_POS);
-            break;
-        // Legacy shaders have these two as inputs and outputs at once.
-        case NUR_NAME_SUBSAMPLE_DEPTH:
-            *outColor = bothIn(NUR_HWREG_MS_DEPTH);
-            break;
-        case NUR_NAME_GL_SAMPLE_MASK:
-            *outColor = sampleMaskColor(shader);
-            break;
-        case NUR_NAME_GL_PRIMITIVE_ID:
-            in(NUR_SHADER_TC, 0, NUR_CHANNEL_Z);
-            break;
-        case NUR_NAME_GL_TESS_COORD:
-            in(NUR_SHADER_TE, 0, NUR_CHANNEL_X);
-            break;
-        case NUR_NAME_GL_INVOCATION_ID:
-            in(NUR_SHADER_TC, 0, NUR_CHANNEL_Y);
-            in(NUR_SHADER_GEOMETRY, 0, firstId);
-            break;
-        case NUR_NAME_GL_PRIMITIVE_IDIN:
-            in(NUR_SHADER_GEOMETRY, 0, firstId);
-            if (shader->flags & NUR_SHADERFLAG_READS_INVOCATION_ID) {
-                in(NUR_SHADER_GEOMETRY, 1, NUR_CHANNEL_X);
-            }
-            break;
-        default:
-            break;
-    }
+    *outColor = fixedInputColor(shader, input);
     return outColor->isValid();
-}
-
-bool tzcRA_IsFragColorOutOfReach(const TZC_RA_CONTEXT* ctx) {
-    constexpr uint32_t kTargetRegs = 64;  // a render target has six bits for its register
-    if (ctx->shader->kind != NUR_SHADER_FRAGMENT ||
-        ctx->usage[TZC_RA_GENERAL].highestReg < kTargetRegs) {
-        return false;
-    }
-    return std::ranges::any_of(ctx->ranges, [ctx](const TZC_RA_LR& lr) {
-        if ((lr.flags & (TZC_LR_OUTPUT | TZC_LR_BOUND)) != TZC_LR_OUTPUT) return false;
-        bool isHigh = false;
-        if (lr.color.isValid())
-            forEachPlace(ctx, &lr, [&](uint32_t reg, uint32_t) { isHigh |= reg >= kTargetRegs; });
-        return isHigh;
-    });
 }
 
 TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
@@ -508,19 +364,17 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
     usage.firstReg = reserveStageRegs(ctx);
     uint32_t next = InputPlacer(ctx, usage.firstReg).run();
-    bindOutputs(ctx);
-
-    if (hasAttributeMemory(shader)) ctx->attributeReg = setAside(ctx, &next, 1);
+    // What the accesses to some inputs work with comes behind them.
+    const auto takeNext = [&](uint32_t count) {
+        setAside(ctx, next, count);
+        return std::exchange(next, next + count);
+    };
+    if (hasAttributeMemory(shader)) ctx->attributeReg = takeNext(1);
     const NUR_Symbol* samplePos = findUsed(shader, shader->attributes, NUR_NAME_GL_SAMPLE_POSITION);
     if (samplePos && tzcRA_GetInputLR(ctx, samplePos) && !ctx->has(TZC_HW_SPECIAL_REG_SWIZZLE)) {
-        ctx->samplePosReg = setAside(ctx, &next, shader->dual16Mode ? 2 : 1);
+        ctx->samplePosReg = takeNext(shader->dual16Mode ? 2 : 1);
     }
-    // These outputs take no part in the scan.
-    if (ctx->setsOutputsAside && shader->kind != NUR_SHADER_GEOMETRY) {
-        spillOutputs(ctx, &next);
-    } else if (ctx->setsOutputsAside || ctx->placesFragColorsFirst) {
-        reserveOutputRegs(ctx, &next);
-    }
+    next = placeOutputs(ctx, next);
     usage.highestReg = std::max(next, 1u) - 1;
     const bool fits = next <= tzcRA_GetRegBudget(ctx);
     return fits && !isLastRegisterContested(ctx) ? TZC_OK : TZC_ERR_NO_REGISTER;
@@ -559,6 +413,7 @@ TZC_ERR tzcRA_InsertInputSelfCopies(TZC_RA_CONTEXT* ctx) {
         NUR_Operand operand = value.operand();
         tzcRA_SetOperandColor(ctx, &operand, color);
         code.into(&operand).mov(&operand);
+        // Once for each thread, though one of medium precision needs a single copy.
         if (code.last() && color.hasHigh()) code.last()->threadMode = NUR_THREAD_T0T1;
     };
     if (hasAttributeMemory(shader)) {

@@ -34,8 +34,12 @@ void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserv
 }
 
 // A store is still under way when the next instructions run, and whoever writes its register waits
-// for it. So the register stays taken for a while, or until a load makes the thread wait anyway.
-// That of a loaded value is kept as long.
+// for it. So the register stays taken for a while, or until somebody reads a loaded value, for
+// which the thread has to wait anyway. That of a loaded value is kept as long. With `bubble` 5:
+//
+//     10    STORE reads r1, for the last time
+//     13    an instruction reads a loaded value: here r1 is free again
+//     15    10 + 5: here it is free with wide bubbles, which last until the later of the two
 static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_RA_LR* lr) {
     if (lr->end > function->lastPoint()) return;
     const uint64_t load = function->at(lr->end).nextLoadUse;
@@ -102,9 +106,12 @@ TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
 }
 
 // When registers run out, a range may take the place of a lighter one, which goes to memory. The
-// weight grows with the length and falls with the uses. So a long range that is rarely read keeps
-// its registers, and a short and busy one goes; how many loads and stores that takes is not
-// weighed.
+// weight is the length, divided by the number of definitions and uses:
+//
+//     40 points, written once and read once        20    keeps its register
+//     12 points, written once and read 5 times      2    goes to memory
+//
+// That is a rule of thumb: how many loads and stores it takes is not weighed.
 void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     forEachSpan(ctx, function, [](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
         lr->weight = static_cast<float>(lr->end - lr->start) / static_cast<float>(lr->linkCount);

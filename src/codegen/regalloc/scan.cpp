@@ -120,7 +120,8 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     return true;
 }
 
-// The short and busy range is the lighter one, and goes: see tzcRA_ComputeLRWeights().
+// An active range that can go to memory, weighs less (see tzcRA_ComputeLRWeights()) and leaves room
+// for this one. Of several, the one that would have ended first.
 TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* other = ctx->active[i];

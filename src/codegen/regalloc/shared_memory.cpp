@@ -1,11 +1,23 @@
-// The register count says how many work groups run at a time, and so whether the shared variables
-// of all of them fit into the chip's local memory. If not, they lie in a buffer of the driver's.
+// Where the variables lie that a work group shares. Each group that runs has its own part of one
+// memory. How many run at a time is known only now, from the register count; and so is whether all
+// parts fit into the chip's local memory. If not, they lie in a buffer of the driver's.
 //
-// A group finds its own at `id % groups * size + base`. Earlier passes have written that with a
-// number in the place of `groups` that only stands for it, and with a uniform as the base. Now:
+// Who has written the code that finds a group's part, here of 64 bytes:
+//
+//     a front end, or lower/high/         IMOD    place, id, 0x1234
+//     shared_memory.cpp                   IMADLO0 address, place, 64, base
+//     TZC_MCPREPROC, for kernels of       IMOD    place, id, #workGroupCount
+//     OpenCL's own driver                 IMADLO0 address, place, 64, base
+//     TZC_MCPREPROC, where the chip       MOV     address, gl_LocalInvocationID.w
+//     knows the address
+//
+// The last one is finished (isSharedMemoryRebased). In the others the number of groups is open. The
+// first IMOD has a mark, isGroupPlace, and its number only fills the place; on a chip without
+// immediates TZC_MCPREPROC has put #workGroupCount there too. The base is a uniform with the
+// buffer's address, #sh_sharedVar or, in some kernels, #sh_local_address. Now they become:
 //
 //     the code is for local memory, and ...     groups       base
-//         all groups fit                        that run     0
+//         all groups fit                        that run     0, where local memory begins
 //         the chip can run fewer at a time      that fit     0
 //         neither, or it has atomics and the    that run     the uniform, for the buffer; LOAD_Ls
 //         chip does none in local memory                     and STORE_Ls become LOADs and STOREs
@@ -34,6 +46,13 @@ TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
     uniform->flags |= NUR_UNIFLAG_INITIALIZED | NUR_SYMFLAG_INACTIVE;
     return NUR_Shader_AddConstant(shaderOf(uniform), uniform->typeId, value,
                                   &uniform->uniform->constId);
+}
+
+// A group that runs alone has the place 0, so that nothing need be computed:
+//
+//     IMADLO0 address, place, 64, 0    becomes    IMADLO0 address, 0, 64, 0
+void dropPlace(NUR_Inst* inst, const NUR_Operand* base) {
+    if (inst->opcode == NUR_OP_IMADLO0 && base == inst->src[2]) Value(0u).storeIn(inst->src[0]);
 }
 
 // Makes all reads of the uniform read the number. Those that can do so as an immediate no longer
@@ -84,27 +103,25 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 
 }  // namespace
 
-// Replaces the base address of shared variables by 0, where local memory begins, and
-// #workGroupCount by the number of groups. A kernel has one of the two base addresses.
+// Makes the code find its part in local memory. It has one of the two base addresses.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
-    // A single group has the number 0, so that nothing is added for it.
-    const auto dropIndex = [groups](NUR_Inst* inst, const NUR_Operand* source) {
-        if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {
-            Value(0u).storeIn(inst->src[0]);
-        }
-    };
     TZC_TRY(replaceUniform(ctx, "#workGroupCount", groups, [](NUR_Inst*, NUR_Operand*) {}));
-    if (isOpenClKernel(ctx->shader))
-        TZC_TRY(replaceUniform(ctx, "#sh_local_address", 0, dropIndex));
-    return replaceUniform(ctx, "#sh_sharedVar", 0, dropIndex);
+    const auto replaceBase = [ctx, groups](const char* name) {
+        return replaceUniform(ctx, name, 0, [groups](NUR_Inst* inst, const NUR_Operand* source) {
+            if (groups == 1) dropPlace(inst, source);
+        });
+    };
+    if (isOpenClKernel(ctx->shader)) TZC_TRY(replaceBase("#sh_local_address"));
+    return replaceBase("#sh_sharedVar");
 }
 
-// Puts the number of groups into the instructions that take a group's id modulo that. A work group
-// that was cut has such an instruction in each copy of its code.
+// Puts the number of groups into the marked instructions. A work group that was cut has one in each
+// copy of its code.
 TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (!inst->isGroupPlace) continue;
-        // On a chip without immediates they all read one uniform.
+        // #workGroupCount, which all of them read on a chip without immediates. For local memory it
+        // has the number already.
         if (isUniform(inst->src[1])) return makeLiteral(inst->src[1]->symbol, groups);
         Value(groups).storeIn(inst->src[1]);
     }
@@ -122,37 +139,43 @@ void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader) {
     shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
 }
 
-TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
+// Gives the code its numbers. *groups, those that run at a time, becomes the number of parts.
+static TZC_ERR placeParts(TZC_RA_CONTEXT* ctx, uint32_t* groups) {
     NUR_Shader* shader = ctx->shader;
-    NUR_CompileState* state = shader->state;
-    const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
-    uint32_t groups = 1;  // for a stage without work groups
-    if (isCompute) {
-        groups = shader->concurrentGroups = NUR_Shader_CalcConcurrentWorkGroups(shader, ctx->hw);
-        state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
-        shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
-    }
-    // The code already takes the address of its group's part from the chip, and nothing reads the
-    // base or the modulus.
-    if (state->isSharedMemoryRebased) return TZC_OK;
-    if (!NUR_Shader_GetLocalMemorySize(shader)) {
-        shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
-        return TZC_OK;
-    }
-    groups = placesFor(groups);
-    if (isCompute) shader->concurrentGroups = groups;
+    *groups = placesFor(*groups);
     if (shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY) {
-        if (const uint32_t local = countLocalGroups(ctx, groups)) {
-            groups = local;
-            if (isCompute) shader->concurrentGroups = groups;
-            TZC_TRY(tzcRA_PatchSharedMemoryBase(ctx, groups));
+        if (const uint32_t local = countLocalGroups(ctx, *groups)) {
+            *groups = local;
+            TZC_TRY(tzcRA_PatchSharedMemoryBase(ctx, local));
         } else {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
-    // Kernels of OpenCL's own driver read #workGroupCount instead. It was replaced above for local
-    // memory; for the buffer the driver writes it.
-    const bool hasModulus =
-        isCompute && (!isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK);
-    return hasModulus ? tzcRA_PatchWorkGroupIdMod(shader, groups) : TZC_OK;
+    // Kernels of OpenCL's own driver have no marked instruction. They read #workGroupCount, which
+    // was replaced above for local memory; for the buffer the driver writes it.
+    const bool isMarked = !isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK;
+    return isMarked && shader->kind == NUR_SHADER_COMPUTE
+               ? tzcRA_PatchWorkGroupIdMod(shader, *groups)
+               : TZC_OK;
+}
+
+TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+    // Other stages have no groups, and no pass gives them shared memory. What a front end has made
+    // for one all the same is a single part.
+    uint32_t groups = isCompute ? NUR_Shader_CalcConcurrentWorkGroups(shader, ctx->hw) : 1;
+    if (isCompute) {
+        shader->state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
+        shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
+    }
+    if (!shader->state->isSharedMemoryRebased) {
+        if (NUR_Shader_GetLocalMemorySize(shader)) {
+            TZC_TRY(placeParts(ctx, &groups));
+        } else {
+            shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
+        }
+    }
+    if (isCompute) shader->concurrentGroups = groups;
+    return TZC_OK;
 }
