@@ -111,6 +111,8 @@ TEST(Peephole, Trees) {
              "MUL t, a.neg, 2.0; MAD o.xy, a.neg.zw, 8.0, b.xy"},
             {"MUL t.x, a, 2.0; MUL t.y, a, 0.5; MAD o.xy, t, 4.0, b",
              "MUL t.x, a.x, 2.0; MUL t.y, a.y, 0.5; MAD o.xy, a.xy, (8.0 2.0), b.xy"},
+            {"MUL t.x, a, 2.0; MUL t.y, a, 3.0; MAD o.zw, t.xxyx, 4.0, b",
+             "MUL t.x, a.x, 2.0; MUL t.y, a.y, 3.0; MAD o.zw, a.yx, (12.0 8.0), b.zw"},
             {"MUL t.x, a, 2.0; MOV t.y, a; MAD o.xy, t, 4.0, b"},
             {"MUL t.x, a, 2.0; MUL t.y, b, 0.5; MAD o.xy, t, 4.0, b"},
             {"MUL t, a, 1e-30; MAD o, t, 1e-30, b"},

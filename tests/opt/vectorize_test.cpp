@@ -131,6 +131,20 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                     {"ADD.pack m.x, n.x, 1u; ADD.pack m.y, n.y, 1u; MOV on, m"}});
 }
 
+// Two instructions that compute some channels alike, and one that has others of its register
+TEST(Vectorize, ResultsThatOverlapMeet) {
+    expectRewrites({kPass},
+                   {
+                       {"ADD s.x, a.x, b.x; ADD t.xy, a, b; MUL o.x, s, b; FLOOR p.xy, t",
+                        "ADD s.xy, a.xy, b.xy; MUL o.x, s.x, b.x; FLOOR p.xy, s.xy"},
+                       {"ADD s.x, a.x, b.x; ADD t.xy, a, b; MUL o.x, s.x, t.x; FLOOR p.x, t.y",
+                        "ADD s.xy, a.xy, b.xy; MUL o.x, s.x, s.x; FLOOR p.x, s.y"},
+                       {"ADD s.x, a.x, b.x; ADD t.x, a.y, b.y; MOV t.y, b.z; MUL o.x, s, b; FLOOR "
+                        "p.xy, t",
+                        "ADD s.xy, a.xy, b.xy; MOV s.z, b.z; MUL o.x, s.x, b.x; FLOOR p.xy, s.yz"},
+                   });
+}
+
 // Many candidates in front of two do not keep these apart.
 TEST(Vectorize, LongBlocks) {
     std::string head, shown;

@@ -3,8 +3,17 @@
 //     (a.x + a.y) + a.z    becomes the dot product of a.xyz and ones
 //     (x * c) * d + z      becomes x * (c * d) + z, where c and d are constants
 //
-// Each written channel has a tree of its own, and gives one channel of the instruction that takes
-// the root's place. The inner instructions stay, for dead code elimination to judge.
+// Each written channel has a tree of its own, and gives a result. When all channels can be
+// rewritten, their results are joined to one instruction, which takes the root's place:
+//
+//     MUL t.xy, a.xy, (2, 3)
+//     MAD o.xy, t.yx, (4, 5), b.xy
+//
+//     channel x: tree MAD.x <- MUL.y    result MAD a.y,  12,       b.x     all in lane x
+//     channel y: tree MAD.y <- MUL.x    result MAD a.x,  10,       b.y     all in lane y
+//                                       joined MAD a.yx, (12, 10), b.xy
+//
+// The inner instruction stays, for dead code elimination to judge.
 #include <cmath>
 #include <optional>
 
@@ -30,17 +39,22 @@ struct Tree {
     Node inner;  // null where its instruction is not known
 };
 
-// One channel of an operand of the replacement: a value, or a channel of a source in the tree.
+// What the replacement reads in one lane of an operand: a channel of a source in the tree, or else
+// a number.
 struct Piece {
-    NUR_Inst* inst;
+    NUR_Inst* inst;  // whose source it is
     NUR_Operand* source;
-    uint32_t valueOrChannel;
+    uint32_t channel;
+    uint32_t number;  // when there is no source
 };
 
 struct ResultOperand {
     uint32_t scalarTypeId;
-    uint32_t count;
+    uint32_t lanes;  // that have a piece
     Piece pieces[NUR_CHANNEL_COUNT];
+
+    // A source that reads what those of all pieces read, if in other channels; null for numbers.
+    NUR_Operand* model() const { return pieces[firstChannel(lanes)].source; }
 };
 
 struct Result {
@@ -108,6 +122,16 @@ Piece read(const Node& node, uint32_t index) {
     return {node.inst, node.source(index), node.channelOf(index)};
 }
 
+Piece number(uint32_t bits) {
+    return {.number = bits};
+}
+
+ResultOperand inLane(uint32_t lane, uint32_t scalarTypeId, const Piece& piece) {
+    ResultOperand operand = {scalarTypeId, 1u << lane};
+    operand.pieces[lane] = piece;
+    return operand;
+}
+
 bool sumToDotProduct(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outResult) {
     const auto& [root, inner] = tree;
     const NUR_Operand* last = root.source(1);
@@ -118,10 +142,11 @@ bool sumToDotProduct(const TZC_PH_CONTEXT& context, const Tree& tree, Result* ou
             _TZC_PH_Func_SourceHavingDefBeforeRoot(context.chains, tree, index))
             return context.trace.refuse(kTraceTreeChecks, "not a sum of one vector's channels\n");
     }
-    constexpr Piece kOne = {.valueOrChannel = std::bit_cast<uint32_t>(1.0f)};
-    *outResult = {NUR_OP_DP3,
-                  {{NUR_TYPE_FLOAT, 3, {read(inner, 0), read(inner, 1), read(root, 1)}},
-                   {NUR_TYPE_FLOAT, 3, {kOne, kOne, kOne}}}};
+    const Piece one = number(std::bit_cast<uint32_t>(1.0f));
+    *outResult = {
+        NUR_OP_DP3,
+        {{NUR_TYPE_FLOAT, NUR_ENABLE_XYZ, {read(inner, 0), read(inner, 1), read(root, 1)}},
+         {NUR_TYPE_FLOAT, NUR_ENABLE_XYZ, {one, one, one}}}};
     return true;
 }
 
@@ -151,10 +176,13 @@ bool joinFactors(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outRes
     const auto product = productOf(typeId, valueAt(root), valueAt(inner));
     if (!product || !areSameClass(typeId, inner.source(1)->typeId))
         return context.trace.refuse(kTraceTreeChecks, "the constants have no exact product\n");
+    const auto inOwnLane = [&root](uint32_t scalarTypeId, const Piece& piece) {
+        return inLane(root.channel, scalarTypeId, piece);
+    };
     *outResult = {NUR_OP_MAD,
-                  {{scalarTypeOf(inner.source(0)->typeId), 1, {read(inner, 0)}},
-                   {typeId, 1, {{.valueOrChannel = *product}}},
-                   {scalarTypeOf(root.source(2)->typeId), 1, {read(root, 2)}}}};
+                  {inOwnLane(scalarTypeOf(inner.source(0)->typeId), read(inner, 0)),
+                   inOwnLane(typeId, number(*product)),
+                   inOwnLane(scalarTypeOf(root.source(2)->typeId), read(root, 2))}};
     return true;
 }
 
@@ -163,19 +191,21 @@ void traceResult(const Trace& trace, const Result& result) {
     for (uint32_t i = 0; i < opcodeInfo(result.opcode).sourceCount; ++i) {
         const ResultOperand& operand = result.operands[i];
         const uint32_t typeId = operand.scalarTypeId;
-        trace.print(kTraceTreeResults, "operand %d:\nchannel count: %d\n", i, operand.count);
-        for (const Piece& piece : std::span(operand.pieces, operand.count)) {
+        trace.print(kTraceTreeResults, "operand %d:\nchannel count: %d\n", i,
+                    channelCount(operand.lanes));
+        for (const uint32_t lane : Channels(operand.lanes)) {
+            const Piece& piece = operand.pieces[lane];
             if (piece.inst) {
                 trace.print(kTraceTreeResults, "operand number: %d, swizzle: %c",
                             NUR_Inst_GetSourceIndex(piece.inst, piece.source),
-                            "xyzw"[piece.valueOrChannel]);
+                            "xyzw"[piece.channel]);
                 trace.show(kTraceTreeResults, piece.inst);
             } else if (typeId == NUR_TYPE_FLOAT) {
                 trace.print(kTraceTreeResults, "float32 const values: %f ",
-                            double{std::bit_cast<float>(piece.valueOrChannel)});
+                            double{std::bit_cast<float>(piece.number)});
             } else {
                 trace.print(kTraceTreeResults, "%s const values: %d ",
-                            typeId == NUR_TYPE_INT ? "int32" : "uint32", piece.valueOrChannel);
+                            typeId == NUR_TYPE_INT ? "int32" : "uint32", piece.number);
             }
         }
     }
@@ -199,15 +229,16 @@ bool matchChannel(const TZC_PH_CONTEXT& context, NUR_Inst* root, uint32_t channe
 // ---- one instruction for all channels
 
 bool isSameOperand(const ResultOperand& a, const ResultOperand& b) {
-    const NUR_Operand* x = a.pieces[0].source;
-    const NUR_Operand* y = b.pieces[0].source;
+    const NUR_Operand* x = a.model();
+    const NUR_Operand* y = b.model();
     if (a.scalarTypeId != b.scalarTypeId || !x || !y)
         return a.scalarTypeId == b.scalarTypeId && x == y;
     return NUR_Operand_IsSameSymbolAndIndexing(x, y) && x->modifier == y->modifier &&
            x->modifierOrder == y->modifierOrder;
 }
 
-// Joins the result for one more channel to that for the first; its pieces stand in their lanes.
+// Joins the result for one more channel to that for the first. A dot product gives one channel
+// only, and has no room for more.
 bool join(const Trace& trace, Result& joined, uint32_t first, const Result& result,
           uint32_t channel) {
     if (!(opcodeInfo(result.opcode).flags & NUR_OPF_COMPONENTWISE)) {
@@ -221,31 +252,31 @@ bool join(const Trace& trace, Result& joined, uint32_t first, const Result& resu
                         first, i, channel, i);
             return false;
         }
-        joined.operands[i].pieces[channel] = result.operands[i].pieces[0];
+        joined.operands[i].lanes |= 1u << channel;
+        joined.operands[i].pieces[channel] = result.operands[i].pieces[channel];
     }
     return true;
 }
 
 TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
                    const ResultOperand& operand) {
-    const uint32_t lanes = lanesOf(inst, source);
-    LaneValues values = {};
-    for (const uint32_t lane : Channels(lanes)) values[lane] = operand.pieces[lane].valueOrChannel;
-    const NUR_Operand* model = operand.pieces[0].source;
+    const uint32_t lanes = operand.lanes;
+    const NUR_Operand* model = operand.model();
     if (!model) {
+        LaneValues numbers = {};
+        for (const uint32_t lane : Channels(lanes)) numbers[lane] = operand.pieces[lane].number;
         Value(0u).storeIn(source);  // a plain source, whose number follows
-        return setLiteral(context.shader, source, operand.scalarTypeId, values, lanes);
+        return setLiteral(context.shader, source, operand.scalarTypeId, numbers, lanes);
     }
     NUR_Operand_Copy(source, model);
     if (source->kind == NUR_OPND_IMMEDIATE) return TZC_OK;
-    source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(
-        lanes, NUR_SWIZZLE(values[0], values[1], values[2], values[3]));
     source->typeId = typeCovering(operand.scalarTypeId, lanes);
     for (const uint32_t lane : Channels(lanes)) {
         const Piece& piece = operand.pieces[lane];
-        TZC_TRY(
-            context.chains.linkLike(inst, source, piece.valueOrChannel, piece.inst, piece.source));
+        source->swizzle = nurSwizzleSetChannel(source->swizzle, lane, piece.channel);
+        TZC_TRY(context.chains.linkLike(inst, source, piece.channel, piece.inst, piece.source));
     }
+    source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(lanes, source->swizzle);
     return TZC_OK;
 }
 
@@ -273,12 +304,6 @@ TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root) {
     const uint32_t first = firstChannel(root->dest->swizzle);
     Result joined, result;
     if (!matchChannel(context, root, first, &joined)) return TZC_OK;
-    // An instruction that works by channel has a piece of each operand for each written channel, in
-    // the lane of that channel, where join() puts the others. Those of a dot product are in place.
-    for (ResultOperand& operand : joined.operands) {
-        if (opcodeInfo(joined.opcode).flags & NUR_OPF_COMPONENTWISE)
-            operand.pieces[first] = operand.pieces[0];
-    }
     for (const uint32_t channel : Channels(root->dest->swizzle & ~(1u << first))) {
         if (!matchChannel(context, root, channel, &result) ||
             !join(context.trace, joined, first, result, channel))

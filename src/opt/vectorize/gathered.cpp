@@ -104,7 +104,7 @@ Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* s
 
 // For each channel that is read, one of `known` that holds the same by then.
 bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wanted, uint32_t read,
-                NUR_Inst* inst, bool isOpposite, uint32_t& places) {
+                NUR_Inst* inst, bool isOpposite, ChannelMap& places) {
     const uint32_t reg = regOf(known.dest);
     for (const uint32_t channel : Channels(read)) {
         const auto holdsIt = [&](uint32_t place) {
@@ -115,18 +115,17 @@ bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wante
         uint32_t place = 0;
         while (place < NUR_CHANNEL_COUNT && !holdsIt(place)) ++place;
         if (place == NUR_CHANNEL_COUNT) return false;
-        places = nurSwizzleSetChannel(places, channel, place);
+        places.lead(channel, place);
     }
     return true;
 }
 
 TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gathered& known,
-                      uint32_t read, uint32_t places) {
+                      uint32_t read, const ChannelMap& places) {
     forgetUsage(vec.chains.du, inst, source);
     nameSamePlace(source, known.dest);
-    source->swizzle =
-        NUR_Swizzle_Merge(source->swizzle, NUR_Swizzle_FillDisabledFromPrevious(read, places));
-    const uint32_t channels = NUR_Swizzle_GetUsedChannels(read, places);
+    source->swizzle = places.follow(source->swizzle, read);
+    const uint32_t channels = places.placesOf(read);
     if (worksByChannel(inst)) widenOperandType(source, channels);
     for (const uint32_t channel : Channels(channels)) {
         TZC_TRY(tzcDU_AddNewUsage(vec.chains.du, known.channels[channel].writer, inst, source, 0,
@@ -159,7 +158,7 @@ class GatheredList {
                 scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
                 continue;
             for (const bool isOpposite : {false, true}) {
-                uint32_t places = NUR_SWIZZLE_XYZW;
+                ChannelMap places;
                 if ((isOpposite && !canNegate) ||
                     !findPlaces(vec, known, own, read, inst, isOpposite, places))
                     continue;

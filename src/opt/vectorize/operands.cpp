@@ -173,13 +173,17 @@ bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     return !areLoads || tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD);
 }
 
-Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair) {
-    for (const Row& row : kHandlers) {
-        if (row.kindA != pair.a->kind || row.kindB != pair.b->kind) continue;
-        pair.handler = &row.handler;
-        return areReadAlike(pair.a, pair.b) ? row.handler.compare(vec, pair) : Likeness::kUnlike;
-    }
-    return Likeness::kUnlike;
+const TZC_VEC_OPND_HANDLER* handlerFor(const TZC_VEC_OPND_PAIR& pair) {
+    const Row* row = std::ranges::find_if(kHandlers, [&pair](const Row& row) {
+        return row.kindA == pair.a->kind && row.kindB == pair.b->kind;
+    });
+    return row == std::end(kHandlers) ? nullptr : &row->handler;
+}
+
+Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    const TZC_VEC_OPND_HANDLER* handler = handlerFor(pair);
+    return handler && areReadAlike(pair.a, pair.b) ? handler->compare(vec, pair)
+                                                   : Likeness::kUnlike;
 }
 
 }  // namespace tzc

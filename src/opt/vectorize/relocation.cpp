@@ -1,22 +1,32 @@
-// Moves a result into other channels, of another register, and lets its readers follow:
+// Moves results into free channels of another register, or has their readers take them from there.
+// One rule makes that safe: whoever reads a moved channel must get it from the movers alone, and
+// nothing else may ever write its new place. Then it does not matter where in the shader the
+// readers stand, and an instruction that could move in its block still can.
 //
-//     MUL  t.x, a.x, b.x                MUL  t.x, a.x, b.x
-//     MUL  u.x, a.y, b.y                MUL  t.y, a.y, b.y
-//     ADD  v.x, t.x, u.x                ADD  v.x, t.x, t.y
+// There are three ways, which are tried in this order:
 //
-// That is safe when the result is all that its readers get, and nothing else ever writes the new
-// channels: then it does not matter where in the shader the readers stand. Where readers get a
-// vector from several writers, all of its register moves.
+// foldAlignedChannels(): what both compute alike is *aligned*. Who reads nothing else reads A's:
 //
-// A channel that both instructions compute alike is *aligned*. It stays with the first of them, and
-// only the others move. Here x is aligned, and y goes to t.y:
+//     A:  MUL t.x,  a.x,  b.x          MUL t.x,  a.x,  b.x
+//     B:  MUL u.xy, a.xy, b.xy         MUL u.y,  a.y,  b.y
+//         ADD v.x,  u.x,  c.x          ADD v.x,  t.x,  c.x
+//         ADD w.x,  u.y,  c.x          ADD w.x,  u.y,  c.x
 //
-//     MUL  t.x,  a.x,  b.x              MUL  t.x,  a.x,  b.x
-//     MUL  u.xy, a.xy, b.xy             MUL  t.y,  a.y,  b.y
-//     ADD  v.xy, u.xy, c.xy             ADD  v.xy, t.xy, c.xy
+// TZC_VEC_RelocateDest(): B's result goes beside A's, but for what is aligned, which is there:
 //
-// All functions here tell of a move by a map, `places`: in the place of each old channel stands the
-// new one.
+//     A:  MUL t.x,  a.x,  b.x          MUL t.x,  a.x,  b.x
+//     B:  MUL u.xy, a.xy, b.xy         MUL t.y,  a.y,  b.y
+//         ADD v.xy, u.xy, c.xy         ADD v.xy, t.xy, c.xy
+//
+// joinRegisters(): where readers get a vector from several writers, all of its register goes:
+//
+//     A:  MUL t.x,  a.x,  b.x          MUL t.x,  a.x,  b.x
+//     B:  MUL u.x,  a.y,  b.y          MUL t.y,  a.y,  b.y
+//         MOV u.y,  c.x                MOV t.z,  c.x
+//         ADD v.xy, u.xy, d.xy         ADD v.xy, t.yz, d.xy
+//
+// Sets of channels are masks here: `old` those that B had, `moved` those of them that move. A
+// ChannelMap, `places`, says where each goes.
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
@@ -25,31 +35,10 @@
 namespace tzc {
 namespace {
 
-// Who writes the channels of a register, seen from one of its writers.
-struct Writers {
-    uint32_t anybody = 0;
-    uint32_t others = 0;
-};
+// ---- what can move
 
 // A register that many instructions write seldom has free channels, and takes long to examine.
 constexpr uint32_t kMostDefs = 64;
-
-Writers writersOf(const TZC_VEC& vec, const NUR_Inst* inst) {
-    Writers writers;
-    uint32_t count = 0;
-    for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, regOf(inst->dest))) {
-        if (++count > kMostDefs) return {NUR_ENABLE_XYZW, NUR_ENABLE_XYZW};
-        writers.anybody |= 1u << def->channel;
-        if (def->inst != inst) writers.others |= 1u << def->channel;
-    }
-    return writers;
-}
-
-// Whether A alone writes the channels of its register that B's readers would read. Then these find
-// A's result there, wherever in the shader they stand.
-bool isOnlyWriterOfAligned(const Writers& writers, const Alignment& alignment) {
-    return !(NUR_Swizzle_GetUsedChannels(alignment.channels, alignment.toA) & writers.others);
-}
 
 bool canReadElsewhere(Use use) {
     return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL && hasPlainType(use.operand) &&
@@ -62,32 +51,13 @@ bool canReadersFollow(const TZC_VEC& vec, NUR_Inst* inst) {
     });
 }
 
-// The readers in vec.uses, which read the channels `old`, read `places` of A's register. B writes
-// those that its destination enables by now, A the others.
-TZC_ERR redirectReaders(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, uint32_t old, uint32_t places) {
-    TZC_DU_INFO* du = vec.chains.du;
-    const uint32_t ofB = regOf(b->dest) == regOf(a->dest) ? b->dest->swizzle : 0;
-    places = NUR_Swizzle_FillDisabledFromPrevious(old, places);
-    for (const auto [inst, source] : vec.uses) {
-        forgetUsage(du, inst, source);
-        nameSamePlace(source, a->dest);
-        source->swizzle = NUR_Swizzle_Merge(source->swizzle, places);
-        for (const uint32_t channel : Channels(channelsRead(inst, source))) {
-            TZC_TRY(tzcDU_AddNewUsage(du, nurEnableHas(ofB, channel) ? b : a, inst, source, 0,
-                                      regOf(source), 1, 1u << channel, kBothHalves, nullptr));
-        }
-    }
-    vec.noteChange();
-    return TZC_OK;
-}
-
 bool isSourceByChannel(const NUR_Inst* inst, uint32_t index) {
     return worksByChannel(inst) || nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), index) ||
            (inst->opcode == NUR_OP_LDARR && index == 0);
 }
 
-// Whether the instruction can compute its channels `moved` in the channels `places`.
-bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, uint32_t places) {
+// Whether the instruction can compute its channels `moved` in their places.
+bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, const ChannelMap& places) {
     const uint32_t opcode = inst->opcode;
     if (!hasPlainType(inst->dest) || inst->isPacked || inst->isKept ||
         NUR_Inst_IsPartialDestWrite(inst))
@@ -97,8 +67,48 @@ bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, uint32_t places) {
                (isSourceByChannel(inst, 0) && !readsMemory(opcode) && !writesMemory(opcode));
     }
     // A load fills its channels from the first one on, gaps included.
-    const uint32_t target = NUR_Swizzle_GetUsedChannels(moved, places);
+    const uint32_t target = places.placesOf(moved);
     return moved >> firstChannel(moved) == target >> firstChannel(target);
+}
+
+// The channels of a register that are free for others, when those in `written` are not.
+uint32_t freeChannels(const TZC_VEC& vec, uint32_t reg, uint32_t written) {
+    const uint32_t readByIndex = reg < vec.readByIndex.size() ? vec.readByIndex[reg] : 0;
+    return NUR_ENABLE_XYZW & ~written & ~readByIndex;
+}
+
+// Leads the channels `moved` to the first of the free ones, of which there are enough.
+void leadToFree(ChannelMap& places, uint32_t moved, uint32_t free) {
+    for (const uint32_t channel : Channels(moved)) {
+        places.lead(channel, firstChannel(free));
+        free &= free - 1;
+    }
+}
+
+// ---- what a move changes
+
+// The sources follow the result, whose lanes `moved` go to their places.
+void moveSources(const TZC_VEC& vec, NUR_Inst* inst, uint32_t moved, const ChannelMap& places) {
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_UNDEF ||
+            !isSourceByChannel(inst, i))
+            continue;
+        places.moveLanes(source, moved);
+        vec.chains.dropUnreadChannels(inst, source);
+    }
+}
+
+// The instruction writes to the places of its channels `moved`, in the register that `place` names.
+// It has no definitions at the time.
+TZC_ERR moveResult(TZC_VEC& vec, NUR_Inst* inst, const NUR_Operand* place, uint32_t moved,
+                   const ChannelMap& places) {
+    nameSamePlace(inst->dest, place);
+    inst->dest->swizzle = places.placesOf(moved);
+    widenOperandType(inst->dest, inst->dest->swizzle);
+    inst->typeId = inst->dest->typeId;
+    moveSources(vec, inst, moved, places);
+    return recordDefs(vec.chains.du, inst);
 }
 
 // Widens the register's type, and that of the operands of component-wise instructions. All others
@@ -116,6 +126,102 @@ void widenRegister(const TZC_VEC& vec, NUR_Symbol* symbol, uint32_t reg, uint32_
     }
 }
 
+// ---- one result
+
+// The channels of a register that somebody writes, seen from one of its writers.
+struct Written {
+    uint32_t byAnybody = 0;
+    uint32_t byOthers = 0;
+};
+
+Written writtenBeside(const TZC_VEC& vec, const NUR_Inst* inst) {
+    Written written;
+    uint32_t count = 0;
+    for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, regOf(inst->dest))) {
+        if (++count > kMostDefs) return {NUR_ENABLE_XYZW, NUR_ENABLE_XYZW};
+        written.byAnybody |= 1u << def->channel;
+        if (def->inst != inst) written.byOthers |= 1u << def->channel;
+    }
+    return written;
+}
+
+// Whether A alone writes the channels of its register that B's readers would read. Then these find
+// A's result there, wherever in the shader they stand.
+bool isOnlyWriterOfAligned(const Written& written, const Alignment& alignment) {
+    return !(alignment.toA.placesOf(alignment.channels) & written.byOthers);
+}
+
+// The readers in vec.uses, which read some of the channels `old`, find these in their places in A's
+// register. B writes those that its destination enables by now, A the others.
+TZC_ERR redirectReaders(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, uint32_t old,
+                        const ChannelMap& places) {
+    TZC_DU_INFO* du = vec.chains.du;
+    const uint32_t ofB = regOf(b->dest) == regOf(a->dest) ? b->dest->swizzle : 0;
+    for (const auto [inst, source] : vec.uses) {
+        forgetUsage(du, inst, source);
+        nameSamePlace(source, a->dest);
+        source->swizzle = places.follow(source->swizzle, old);
+        for (const uint32_t channel : Channels(channelsRead(inst, source))) {
+            TZC_TRY(tzcDU_AddNewUsage(du, nurEnableHas(ofB, channel) ? b : a, inst, source, 0,
+                                      regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+        }
+    }
+    vec.noteChange();
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, Alignment& alignment) {
+    const uint32_t old = b->dest->swizzle;
+    const uint32_t rest = old & ~alignment.channels;
+    if (NUR_Symbol_SpansMultipleRegs(b->dest->symbol) ||
+        !isOnlyWriterOfAligned(writtenBeside(vec, a), alignment) || !canReadersFollow(vec, b)) {
+        return TZC_OK;
+    }
+    // A reader names one register, so it cannot get some channels from A's and the rest from B's.
+    const bool isOneRegister = regOf(a->dest) == regOf(b->dest);
+    TZC_TRY(vec.chains.collectUses(b, vec.uses));
+    const auto readsRest = [rest](Use use) { return channelsRead(use.inst, use.operand) & rest; };
+    if (!isOneRegister && std::ranges::any_of(vec.uses, readsRest)) return TZC_OK;
+
+    tzcDU_DeleteDef(vec.chains.du, b, regOf(b->dest), 1, alignment.channels, kBothHalves, nullptr);
+    b->dest->swizzle = rest;
+    // In one register a reader may read some of the rest too, which toA leads to itself.
+    const uint32_t read = isOneRegister ? old : alignment.channels;
+    TZC_TRY(redirectReaders(vec, a, b, read, alignment.toA));
+    alignment = {};
+    if (!rest) return TZC_OK;  // B goes, with all that it reads
+    for (NUR_Operand* source : sourcesOf(b)) vec.chains.dropUnreadChannels(b, source);
+    return TZC_OK;
+}
+
+TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment) {
+    const uint32_t old = b->dest->swizzle;
+    const uint32_t moved = old & ~alignment.channels;
+    if (!moved || channelCount(moved) + channelCount(a->dest->swizzle) > NUR_CHANNEL_COUNT ||
+        !hasPlainType(a->dest))
+        return TZC_OK;
+    const Written written = writtenBeside(vec, a);
+    const uint32_t free = freeChannels(vec, regOf(a->dest), written.byAnybody);
+    if (channelCount(free) < channelCount(moved) || !isOnlyWriterOfAligned(written, alignment))
+        return TZC_OK;
+    ChannelMap places = alignment.toA;
+    leadToFree(places, moved, free);
+    if (!canWriteElsewhere(b, moved, places) || !canReadersFollow(vec, b)) return TZC_OK;
+
+    TZC_TRY(vec.chains.collectUses(b, vec.uses));
+    forgetDefs(vec.chains.du, b);
+    TZC_TRY(moveResult(vec, b, a->dest, moved, places));
+    TZC_TRY(redirectReaders(vec, a, b, old, places));
+    widenRegister(vec, a->dest->symbol, regOf(a->dest), written.byAnybody | b->dest->swizzle);
+    return TZC_OK;
+}
+
+// ---- a whole register
+
+namespace {
+
 // Whether the instruction changes a value in place, such as the counter of a loop. That value lives
 // as long as the loop runs, and a register that others share with it is taken for so long.
 bool isUpdate(NUR_Inst* inst) {
@@ -125,8 +231,8 @@ bool isUpdate(NUR_Inst* inst) {
 }
 
 // Lists the register's readers, when these and its writers can all do with another register.
-TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, uint32_t places, bool* outAreFree) {
-    *outAreFree = false;
+TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, const ChannelMap& places, bool* outCanAllMove) {
+    *outCanAllMove = false;
     vec.links.clear();
     for (const TZC_DU_DEF* def : defsOfReg(vec.chains.du, reg)) {
         if (!canWriteElsewhere(def->inst, def->inst->dest->swizzle, places)) return TZC_OK;
@@ -142,20 +248,8 @@ TZC_ERR collectLinks(TZC_VEC& vec, uint32_t reg, uint32_t places, bool* outAreFr
             TZC_TRY(vec.links.push({use, def->inst, def->channel}));
         }
     }
-    *outAreFree = true;
+    *outCanAllMove = true;
     return TZC_OK;
-}
-
-// The sources follow the result from the lanes `moved` to `places`.
-void moveSources(const TZC_VEC& vec, NUR_Inst* inst, uint32_t moved, uint32_t places) {
-    for (uint32_t i = 0; i < inst->srcCount; ++i) {
-        NUR_Operand* source = inst->src[i];
-        if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_UNDEF ||
-            !isSourceByChannel(inst, i))
-            continue;
-        TZC_VEC_RemapSwizzle(source, moved, places);
-        vec.chains.dropUnreadChannels(inst, source);
-    }
 }
 
 }  // namespace
@@ -174,18 +268,13 @@ TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b) 
     if (!isPrivate(a) || !isPrivate(b)) return TZC_OK;
     const uint32_t reg = regOf(a), old = regOf(b);
     const uint32_t written = channelsOf(vec, old);
-    uint32_t free = NUR_ENABLE_XYZW & ~channelsOf(vec, reg);
-    if (reg < vec.readByIndex.size()) free &= ~vec.readByIndex[reg];
+    const uint32_t free = freeChannels(vec, reg, channelsOf(vec, reg));
     if (!written || channelCount(free) < channelCount(written)) return TZC_OK;
-    uint32_t places = NUR_SWIZZLE_XYZW;
-    for (const uint32_t channel : Channels(written)) {
-        places = nurSwizzleSetChannel(places, channel, firstChannel(free));
-        free &= free - 1;
-    }
-    places = NUR_Swizzle_FillDisabledFromPrevious(written, places);
-    bool areFree;
-    TZC_TRY(collectLinks(vec, old, places, &areFree));
-    if (!areFree) return TZC_OK;
+    ChannelMap places;
+    leadToFree(places, written, free);
+    bool canAllMove;
+    TZC_TRY(collectLinks(vec, old, places, &canAllMove));
+    if (!canAllMove) return TZC_OK;
 
     TZC_DU_INFO* du = vec.chains.du;
     const NUR_Operand place = *a;  // may be one of those that change
@@ -193,79 +282,20 @@ TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b) 
         forgetUsage(du, use.inst, use.operand);
         if (regOf(use.operand) != old) continue;  // moved by the link of another of its channels
         nameSamePlace(use.operand, &place);
-        use.operand->swizzle = NUR_Swizzle_Merge(use.operand->swizzle, places);
+        use.operand->swizzle = places.follow(use.operand->swizzle, written);
     }
     for (uint32_t def; (def = tzcDU_GetRegFirstDefIdx(du, old)) != NUR_NONE;) {
         NUR_Inst* inst = defAt(du, def)->inst;
         const uint32_t moved = inst->dest->swizzle;
         forgetDefs(du, inst);
-        nameSamePlace(inst->dest, &place);
-        inst->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
-        widenOperandType(inst->dest, inst->dest->swizzle);
-        inst->typeId = inst->dest->typeId;
-        moveSources(vec, inst, moved, places);
-        TZC_TRY(recordDefs(du, inst));
+        TZC_TRY(moveResult(vec, inst, &place, moved, places));
     }
     for (const auto& [use, def, channel] : vec.links) {
         TZC_TRY(tzcDU_AddNewUsage(du, def, use.inst, use.operand, 0, reg, 1,
-                                  1u << nurSwizzleChannel(places, channel), kBothHalves, nullptr));
+                                  1u << places.placeOf(channel), kBothHalves, nullptr));
     }
     widenRegister(vec, place.symbol, reg, channelsOf(vec, reg));
     vec.noteChange();
-    return TZC_OK;
-}
-
-TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment) {
-    const uint32_t old = b->dest->swizzle;
-    const uint32_t moved = old & ~alignment.channels;
-    if (!moved || channelCount(moved) + channelCount(a->dest->swizzle) > NUR_CHANNEL_COUNT ||
-        !hasPlainType(a->dest))
-        return TZC_OK;
-    const Writers writers = writersOf(vec, a);
-    const uint32_t reg = regOf(a->dest);
-    uint32_t free = NUR_ENABLE_XYZW & ~writers.anybody;
-    if (reg < vec.readByIndex.size()) free &= ~vec.readByIndex[reg];
-    if (channelCount(free) < channelCount(moved) || !isOnlyWriterOfAligned(writers, alignment))
-        return TZC_OK;
-    uint32_t places = alignment.toA;
-    for (const uint32_t channel : Channels(moved)) {
-        places = nurSwizzleSetChannel(places, channel, firstChannel(free));
-        free &= free - 1;
-    }
-    if (!canWriteElsewhere(b, moved, places) || !canReadersFollow(vec, b)) return TZC_OK;
-
-    TZC_TRY(vec.chains.collectUses(b, vec.uses));
-    forgetDefs(vec.chains.du, b);
-    nameSamePlace(b->dest, a->dest);
-    b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
-    widenOperandType(b->dest, b->dest->swizzle);
-    b->typeId = b->dest->typeId;
-    TZC_TRY(recordDefs(vec.chains.du, b));
-    moveSources(vec, b, moved, places);
-    TZC_TRY(redirectReaders(vec, a, b, old, places));
-    widenRegister(vec, a->dest->symbol, regOf(a->dest), writers.anybody | b->dest->swizzle);
-    return TZC_OK;
-}
-
-TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment) {
-    const uint32_t old = b->dest->swizzle;
-    const uint32_t rest = old & ~alignment.channels;
-    if (NUR_Symbol_SpansMultipleRegs(b->dest->symbol) ||
-        !isOnlyWriterOfAligned(writersOf(vec, a), alignment) || !canReadersFollow(vec, b)) {
-        return TZC_OK;
-    }
-    // A reader names one register, so it cannot get some channels from A's and the rest from B's.
-    TZC_TRY(vec.chains.collectUses(b, vec.uses));
-    const auto readsRest = [rest](Use use) { return channelsRead(use.inst, use.operand) & rest; };
-    if (regOf(a->dest) != regOf(b->dest) && std::ranges::any_of(vec.uses, readsRest)) return TZC_OK;
-
-    tzcDU_DeleteDef(vec.chains.du, b, regOf(b->dest), 1, alignment.channels, kBothHalves, nullptr);
-    b->dest->swizzle = rest;
-    // In one register a reader may read some of the rest too, which toA leads to itself.
-    TZC_TRY(redirectReaders(vec, a, b, regOf(a->dest) == regOf(b->dest) ? old : alignment.channels,
-                            alignment.toA));
-    if (!rest) return TZC_OK;  // B goes, with all that it reads
-    for (NUR_Operand* source : sourcesOf(b)) vec.chains.dropUnreadChannels(b, source);
     return TZC_OK;
 }
 
