@@ -8,9 +8,8 @@
 //                              VX_DP8X2 sums (2 and 3), r, s
 //                              VX_DP4X4 d (0 to 3), t, sums        and so for 4 to 7, 8 to 11, ...
 //
-// A bin is one packed component. The modifier, o5, says which bins are written. VX_DP8X2 gives two
-// sums of eight products, VX_DP4X4 four of four. docs/lowering.md explains the other words of the
-// tables.
+// A bin is one packed component. The modifier, o5, says which bins are written. vision.h has the
+// constants of the dot products, and docs/lowering.md the other words of the tables.
 #include <array>
 
 #include "lower/patterns/vision.h"
@@ -26,8 +25,28 @@ constexpr uint32_t kGroupSize = 4;
 // A window has three pixels, so the last two of a row begin none.
 constexpr uint32_t kLastBin = 13;
 
+enum FilterMode : uint32_t {
+    kMeanMode,
+    kGaussianMode,
+    kSobelXMode,
+    kSobelYMode,
+    kScharrXMode,
+    kScharrYMode,
+    kLargestMode = 8,
+    kSmallestMode,
+    kMedianMode,
+};
+
 VxModifier filterModifier(const PatternContext* context) {
     return vxModifier(*context->matched->src[3]);
+}
+uint32_t filterMode(const PatternContext* context) {
+    return filterModifier(context).mode & 0xf;
+}
+
+template <FilterMode mode>
+bool filtersBy(PatternContext* context, NUR_Inst* inst) {
+    return inst->src[3]->kind == NUR_OPND_VX_MODIFIER && filterMode(context) == mode;
 }
 
 uint32_t binCount(const NUR_Operand* operand) {
@@ -53,8 +72,8 @@ constexpr Filter kSobelY = {{{-1, -2, -1}, {0, 0, 0}, {1, 2, 1}}, 0};
 constexpr Filter kScharrX = {{{-3, 0, 3}, {-10, 0, 10}, {-3, 0, 3}}, 0};
 constexpr Filter kScharrY = {{{-3, -10, -3}, {0, 0, 0}, {3, 10, 3}}, 0};
 
-// Two sums of eight terms, the windows of two rows at `base` and behind it. Bins beyond the row
-// only reach results that nobody takes, so their fields may run over.
+// The bins for two sums: the windows of two rows at `base`, and those one bin further on. Bins
+// beyond the row only reach results that nobody takes, so their fields may run over.
 void selectTwoWindows(uint32_t base, uint32_t* selects) {
     constexpr uint32_t kPlaces[] = {0, 1, 2, 0, 1, 2, 0, 0};
     for (uint32_t term = 0; term < std::size(kPlaces); ++term) {
@@ -64,7 +83,7 @@ void selectTwoWindows(uint32_t base, uint32_t* selects) {
     }
 }
 
-// Four sums of four terms: a window of one row, and what the other rows have given.
+// The bins for four sums: a window of one row each, and the sum that the other rows have given.
 void selectFourWindows(uint32_t base, uint32_t* selects) {
     for (uint32_t sum = 0; sum < kGroupSize; ++sum) {
         const uint32_t bin = base + sum;
@@ -72,12 +91,13 @@ void selectFourWindows(uint32_t base, uint32_t* selects) {
     }
 }
 
-// Of each sum, the terms 0 to 2 are from the first source and 3 to 5 from the second. The last two
-// have the coefficient 0.
+// For VX_DP8X2 sums, r, s: the windows at `base` and one bin further on. Each sum has three
+// products from r, three from s, and two more with the coefficient 0.
 template <const Filter& filter, uint32_t base>
 void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    DotProduct product = {
-        .termKinds = 0x55555555, .termSources = 0x05400540, .result = kOfProducts};
+    DotProduct product = {.termKinds = inEachSum({kProduct}),
+                          .termSources = inEachSum({0, 0, 0, 1, 1, 1, 0, 0}),
+                          .result = kOfProducts};
     selectTwoWindows(base, product.binSelects);
     for (int16_t* sum : {product.coefficients, product.coefficients + 8}) {
         std::ranges::copy(filter.weights[0], sum);
@@ -86,12 +106,13 @@ void twoRows(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     setDotProduct(context, operand, product);
 }
 
-// Of each sum, three terms are products from the first source, and the fourth is the bin of the
-// second that holds the sum so far.
+// For VX_DP4X4 d, t, sums: each sum has three products from t, and the bin of `sums` that holds
+// what the other rows have given.
 template <const Filter& filter, uint32_t base>
 void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    DotProduct product = {
-        .termKinds = 0xd5d5d5d5, .termSources = 0x40404040, .result = kOfProducts | filter.shift};
+    DotProduct product = {.termKinds = inEachSum({kProduct, kProduct, kProduct, kBinAlone}),
+                          .termSources = inEachSum({0, 0, 0, 1}),
+                          .result = kOfProducts | filter.shift};
     selectFourWindows(base, product.binSelects);
     for (uint32_t sum = 0; sum < kGroupSize; ++sum) {
         std::ranges::copy(filter.weights[2], product.coefficients + 4 * sum);
@@ -99,9 +120,26 @@ void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     setDotProduct(context, operand, product);
 }
 
-// ---- the bins of a group that the filter is asked for
+// ---- the bins that the filter is asked for
 
-// An instruction that writes none of them goes, and what it has read is left to dead code removal.
+// Those in front of them must stay as they are. When a filter is asked for the bins 2 to 5,
+//
+//     Sobel, Gaussian    make each group in a temporary, and move bins 2 and 3, then 4 and 5
+//     Scharr, mean       write from the start of a group on
+//     the others         write from bin 0 on
+//
+// The last two kinds would begin too early. So the whole filter first goes to a temporary, of which
+// the bins 2 to 5 are moved. Either way would do for each of them.
+
+bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
+    if (inst->src[3]->kind != NUR_OPND_VX_MODIFIER) return false;
+    const uint32_t mode = filterMode(context), start = filterModifier(context).startBin;
+    if (mode == kMeanMode || mode == kScharrXMode || mode == kScharrYMode)
+        return start % kGroupSize;
+    return mode >= kLargestMode && mode <= kMedianMode && start;
+}
+
+// For an instruction that writes none of them. What it has read is left to dead code removal.
 void drop(PatternContext* context, NUR_Inst* inst) {
     succeeds(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
 }
@@ -144,35 +182,6 @@ void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->vxModifier = std::bit_cast<uint32_t>(modifier);
 }
 
-enum FilterMode : uint32_t {
-    kMeanMode,
-    kGaussianMode,
-    kSobelXMode,
-    kSobelYMode,
-    kScharrXMode,
-    kScharrYMode,
-    kLargestMode = 8,
-    kSmallestMode,
-    kMedianMode,
-};
-
-template <FilterMode mode>
-bool filtersBy(PatternContext* context, NUR_Inst* inst) {
-    return inst->src[3]->kind == NUR_OPND_VX_MODIFIER &&
-           (filterModifier(context).mode & 0xf) == mode;
-}
-
-// Whether the filter's own row would write bins in front of those that it is asked for. Sobel and
-// Gaussian filters leave them out, mean and Scharr filters begin with a group, and the others at 0.
-bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
-    if (inst->src[3]->kind != NUR_OPND_VX_MODIFIER) return false;
-    const uint32_t mode = filterModifier(context).mode & 0xf,
-                   start = filterModifier(context).startBin;
-    if (mode == kMeanMode || mode == kScharrXMode || mode == kScharrYMode)
-        return start % kGroupSize;
-    return mode >= kLargestMode && mode <= kMedianMode && start;
-}
-
 // ---- the rows that make a group of four sums, of the windows from bin `first` on
 
 // A little more than 1 / 9: each sum of nine pixels gives its mean, rounded down.
@@ -194,21 +203,26 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
          _(twoRows<filter, first>)),                                                              \
     emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<2, 3, kInConstant>),              \
          _(twoRows<filter, first + 2>))
-// The third row is added on the way to the destination: through a temporary, so that a group of
-// which only the last bins are wanted leaves the others alone,
+
+// Adds the third row in a temporary, of which the bins that are asked for are moved.
+//
+// The sums in t1 are four ints, and yet VX_DP4X4 reads them in the type of the pixels, here and
+// below. What tells the chip how wide they are is not known.
 #define MOVE_SUMS(filter, first)                                                                  \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, t2, o4, t1(typeLikeSource0),                                            \
          o5(setBins<first, std::min(first + kGroupSize - 1, kLastBin), kInConstant>),             \
          _(thirdRow<filter, first>)),                                                             \
     emit(NUR_OP_SWIZZLE, o1, t2, o5(selectInPlace), o5(maskGroup<first>))
-// straight, where a group is written from its first bin on (writeGroup comes last, as it may make a
-// NOP of the instruction),
+
+// Adds the third row straight into the destination. writeGroup comes last, as it may make a NOP of
+// the instruction.
 #define WRITE_SUMS(filter, first)                                                                 \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, o1, o4, t1(typeLikeSource0),                                            \
          o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, kInConstant>>))
-// or as the mean.
+
+// Adds the third row, and packs a ninth of each sum into the destination.
 #define WRITE_MEANS(filter, first)                                                                \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, t2(writeFourSums), o4, t1(typeLikeSource0),                             \
@@ -219,9 +233,9 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
     emit(NUR_OP_F2I, t5(writeFourSums), t4),                                                      \
     emit(NUR_OP_VX_BITEXTRACT, o1, t5, kInt<0>, _(setLowByteFields), o5(writeGroup<first, 0>))
 
-// A filter that would begin too early works in a temporary, of which only the bins that are asked
-// for are moved.
-//
+#define ALL_GROUPS(rows, filter) \
+    rows(filter, 0), rows(filter, 4), rows(filter, 8), rows(filter, 12)
+
 // The largest pixel of a window is that of the largest ones in its columns: VERT compares the three
 // rows, HORZ three neighbours.
 constexpr TZC_PATTERN kFilter[] = {
@@ -246,40 +260,22 @@ constexpr TZC_PATTERN kFilter[] = {
       emit(NUR_OP_VX_HORZMIN3, t1, t1, o5(allBins<2>)),
       emit(NUR_OP_VX_VERTMED3, o1, t1, t2, t3, o5(upToLastAsked))}},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSobelXMode>, readsPixels)},
-     {MOVE_SUMS(kSobelX, 0),
-      MOVE_SUMS(kSobelX, 4),
-      MOVE_SUMS(kSobelX, 8),
-      MOVE_SUMS(kSobelX, 12)},
+     {ALL_GROUPS(MOVE_SUMS, kSobelX)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSobelYMode>, readsPixels)},
-     {MOVE_SUMS(kSobelY, 0),
-      MOVE_SUMS(kSobelY, 4),
-      MOVE_SUMS(kSobelY, 8),
-      MOVE_SUMS(kSobelY, 12)},
+     {ALL_GROUPS(MOVE_SUMS, kSobelY)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kGaussianMode>, readsPixels)},
-     {MOVE_SUMS(kGaussian, 0),
-      MOVE_SUMS(kGaussian, 4),
-      MOVE_SUMS(kGaussian, 8),
-      MOVE_SUMS(kGaussian, 12)},
+     {ALL_GROUPS(MOVE_SUMS, kGaussian)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kMeanMode>, readsPixels)},
-     {WRITE_MEANS(kBox, 0),
-      WRITE_MEANS(kBox, 4),
-      WRITE_MEANS(kBox, 8),
-      WRITE_MEANS(kBox, 12)},
+     {ALL_GROUPS(WRITE_MEANS, kBox)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kScharrXMode>)},
-     {WRITE_SUMS(kScharrX, 0),
-      WRITE_SUMS(kScharrX, 4),
-      WRITE_SUMS(kScharrX, 8),
-      WRITE_SUMS(kScharrX, 12)},
+     {ALL_GROUPS(WRITE_SUMS, kScharrX)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kScharrYMode>)},
-     {WRITE_SUMS(kScharrY, 0),
-      WRITE_SUMS(kScharrY, 4),
-      WRITE_SUMS(kScharrY, 8),
-      WRITE_SUMS(kScharrY, 12)},
+     {ALL_GROUPS(WRITE_SUMS, kScharrY)},
      TZC_PATTERN_SAVES_SOURCES},
 };
 // clang-format on

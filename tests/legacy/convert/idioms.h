@@ -244,6 +244,13 @@ inline constexpr Idiom kOddIdioms[] = {
             MOV t4, t3
             CMP.NZ t3, t2, t4
             ADD t1, t3, t4)"},
+    // Comparisons that a move parts are no select.
+    {R"(MOV t3, table[2]
+            SET.L t2, color, t3
+            CMP.Z t3, t2, table[1]
+            MOV t4, t3
+            CMP.NZ t3, t2, t4
+            ADD t1, t3, t4)"},
     {"variable float4 a[2] = t10\n COPY t10, 1.5, 32u\n ADD t1, t10, t11"},
     {R"(variable float4 ""[2] = t10
             MOV t10, color

@@ -1,5 +1,6 @@
-// Selects, copies, conversions, bit fields and fused operations. A ztSL record has two sources, so
-// what needs more comes as a group. A first result that other code may read is kept.
+// Selects, copies, conversions, fused operations, bit fields and jumps. A ztSL record has two
+// sources, so what needs more comes as a group of records side by side, and becomes one
+// instruction. docs/legacy.md has a table of the groups.
 //
 // docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
 // NUR, withVariant() says which is meant. kRefusal, the last of a table, takes half a group, which
@@ -14,13 +15,21 @@ namespace {
 
 // ---- selects
 
+// Two SETs or COMPAREs side by side that test one value against zero, in opposite ways, are a
+// select: each gives its second source where its test holds. `x = v ? p : q` comes as
+//
+//     SET.NOT x, v, q                 CSELECT.NZ x, v, p, q
+//     SET.NZ  x, v, p
+//
+// One that stands alone, such as `SET.LT x, a, b`, is a comparison and stays.
+
 bool _tzcConv_IsZeroTestCondition(PatternContext*, NUR_Inst* inst) {
     return inst->condition >= NUR_COND_NOT && inst->condition <= NUR_COND_LZ;
 }
 bool _tzcConv_IsReversedCondition(PatternContext*, NUR_Inst* inst) {
     return inst->condition == NUR_ConditionOp_Reverse(inst->prev->condition);
 }
-// The tests of the highest bit have no opposite: the second half of a selection repeats the first
+// The tests of the highest bit have no opposite: the second half of a select repeats the first
 // one's condition, and means elsewhere.
 bool repeatsMsbTest(PatternContext*, NUR_Inst* inst) {
     return inst->condition >= NUR_COND_ANYMSB && inst->condition == inst->prev->condition;
@@ -37,34 +46,89 @@ bool continuesSelect(PatternContext*, NUR_Inst* inst) {
            NUR_Operand_IsSameSymbolAndIndexing(inst->dest, inst->prev->dest);
 }
 
-bool comparesTwoWords(PatternContext* context, NUR_Inst* inst) {
+// ---- selects of what has been compared
+
+// `x = a < b ? b : other` comes as a comparison and a select, and SELECT does both at once:
+//
+//     SET.LT      holds, a, b         SET.LT    holds, a, b        which other code may read
+//     COMPARE.NOT x, holds, other     SELECT.LT x, a, b, other
+//     COMPARE.NZ  x, holds, b
+
+bool comparesTwoWords(PatternContext*, NUR_Inst* inst) {
     const uint32_t component = componentOf(inst->src[0]);
     return NUR_ConditionOp_IsTwoOperandCompare(inst->condition) &&
            (component == NUR_TYPE_FLOAT || isInt32(inst->src[0])) &&
-           componentOf(inst->src[1]) == component && sparesFirstSources(context, inst);
+           componentOf(inst->src[1]) == component;
 }
-
+bool hasChannelsOfFirst(PatternContext* context, NUR_Inst* inst) {
+    return inst->dest->swizzle == context->matched->dest->swizzle;
+}
 // A SELECT has one type for what it compares and what it gives.
-bool fitsComparison(PatternContext* context, NUR_Inst* inst) {
-    const NUR_Inst* first = context->matched;
-    return inst->dest->swizzle == first->dest->swizzle && typeInfo(inst->dest).regCount == 1 &&
-           componentOf(inst->dest) == componentOf(first->src[0]) &&
-           componentOf(inst->src[1]) == componentOf(inst->dest);
+bool givesComparedType(PatternContext* context, NUR_Inst* inst) {
+    const uint32_t component = componentOf(context->matched->src[0]);
+    return componentOf(inst->dest) == component && componentOf(inst->src[1]) == component &&
+           typeInfo(inst->dest).regCount == 1;
 }
-
-bool sparesComparison(PatternContext* context, NUR_Inst* inst) {
-    return sparesFirstSources(context, inst) && !hasRunTimeIndex(inst->dest) &&
-           !shareRegister(inst->dest, context->matched->dest);
-}
-
-bool _tzcConv_IsShiftBy31(PatternContext* context, NUR_Inst* inst) {
-    return isInt32(inst->src[1]) && hasBits<31>(inst->src[1]) && isInt32(inst->dest) &&
-           inst->dest->swizzle == context->matched->dest->swizzle;
-}
+constexpr auto _tzcConv_IsShiftBy31 = sourceIs<1, isInt32, hasBits<31>>;
 
 void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
 }
+
+constexpr Slot holds = o1, a = o2, b = o3, x = o4, other = o5, bit = o6;
+
+// clang-format off
+constexpr TZC_PATTERN kCompare[] = {
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcConv_IsZeroTestCondition),
+      match(NUR_OP_COMPARE, o4, o5, o6).when(_tzcConv_IsReversedCondition, continuesSelect)},
+     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
+    {{match(NUR_OP_COMPARE, o1, o2, o3),
+      match(NUR_OP_COMPARE, o4, o5, o6).when(repeatsMsbTest, continuesSelect)},
+     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
+    // A COMPARE gives a mask, and the select looks at its highest bit: x = a < b ? b : other
+    {{match(NUR_OP_COMPARE, holds, a, b)
+          .when(comparesTwoWords, destIs<isInt32>, sparesFirstSources),
+      match(NUR_OP_RSHIFT, bit, holds, o7)
+          .when(_tzcConv_IsShiftBy31, destIs<isInt32>, hasChannelsOfFirst, sparesFirstSources),
+      match(NUR_OP_SET, NUR_COND_NOT, x, bit, other).when(hasChannelsOfFirst, givesComparedType),
+      match(NUR_OP_SET, NUR_COND_NZ, x, bit, b).when(continuesSelect)},
+     {emit(NUR_OP_COMPARE, kSame, holds, a, b),
+      emit(NUR_OP_RSHIFT, bit, holds, o7),
+      emit(NUR_OP_SELECT, kSame, x, a, b, other)}},
+    // x = a < b ? a : b, which is b > a ? a : b
+    {{match(NUR_OP_COMPARE, holds, a, b)
+          .when(comparesTwoWords, destIs<isInt32>, sparesFirstSources),
+      match(NUR_OP_RSHIFT, bit, holds, o7)
+          .when(_tzcConv_IsShiftBy31, destIs<isInt32>, hasChannelsOfFirst, sparesFirstSources),
+      match(NUR_OP_SET, NUR_COND_NOT, x, bit, b).when(hasChannelsOfFirst, givesComparedType),
+      match(NUR_OP_SET, NUR_COND_NZ, x, bit, a).when(continuesSelect)},
+     {emit(NUR_OP_COMPARE, kSame, holds, a, b),
+      emit(NUR_OP_RSHIFT, bit, holds, o7),
+      emit(NUR_OP_SELECT, kSame, x(swapCondition), b, a, b)}},
+};
+
+constexpr TZC_PATTERN kSet[] = {
+    {{match(NUR_OP_SET, NUR_COND_NOT, o1, o2, o3),
+      match(NUR_OP_SET, NUR_COND_NZ, o4, o5, o6).when(continuesSelect)},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o4, o2, o6, o3)}},
+    {{match(NUR_OP_SET, holds, a, b).when(comparesTwoWords, sparesFirstSources),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, x, holds, other)
+          .when(hasChannelsOfFirst, givesComparedType),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, x, holds, b).when(continuesSelect)},
+     {emit(NUR_OP_SET, kSame, holds, a, b),
+      emit(NUR_OP_SELECT, kSame, x, a, b, other)}},
+    // A move may stand between the comparison and the select, such as one that saves the old x.
+    {{match(NUR_OP_SET, holds, a, b).when(comparesTwoWords, sparesFirstSources),
+      match(NUR_OP_MOV, o6, o7)
+          .when(sparesFirstSources, keepsFirstResult, unless<destIs<hasRunTimeIndex>>),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, x, holds, other)
+          .when(hasChannelsOfFirst, givesComparedType),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, x, holds, b).when(continuesSelect)},
+     {emit(NUR_OP_SET, kSame, holds, a, b),
+      emit(NUR_OP_MOV, o6, o7),
+      emit(NUR_OP_SELECT, kSame, x, a, b, other)}},
+};
+// clang-format on
 
 // ---- copies of several registers
 
@@ -130,6 +194,33 @@ void takeRestOfSize(PatternContext*, NUR_Inst*, NUR_Operand* size) {
     size->immediate -= kMostMoves * kRegisterBytes;
 }
 
+// clang-format off
+// COPY result, value, bytes: one move for each register of 16 bytes. The actions change both of its
+// operands.
+#define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
+#define THREE_MOVES \
+    MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
+constexpr TZC_PATTERN kCopy[] = {
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16, sourceIs<0, isInt64>)},
+     {MOVE(_tzcConv_SetRegisterType)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16)},
+     {emit(NUR_OP_MOV, o1, o2)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize32)},
+     {MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<33, 48>)},
+     {THREE_MOVES}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize64)},
+     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<65, UINT32_MAX>)},
+     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3),
+      emit(NUR_OP_COPY, o1, o2(moveBothUp<kMostMoves>), o3(takeRestOfSize))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    kRefusal,
+};
+#undef THREE_MOVES
+#undef MOVE
+// clang-format on
+
 // ---- conversions
 
 void setComponents(NUR_Operand* operand, uint32_t componentTypeId) {
@@ -165,108 +256,7 @@ void _tzcConv_SetConvertType(PatternContext* context, NUR_Inst* inst, NUR_Operan
                                                  typeInfo(inst->dest).componentCount, false, false);
 }
 
-// ---- the rest
-
-bool _tzcConv_HasFmaSupport(PatternContext* context, NUR_Inst*) {
-    return ztHW_HasFeature(conversionOf(context).caps, TZC_HW_FMA);
-}
-bool hasChannelsOfPrevious(PatternContext*, NUR_Inst* inst) {
-    return inst->dest->swizzle == inst->prev->dest->swizzle;
-}
-
-// A BITINSERT takes one offset and one width for all channels; a BITEXTRACT takes one for each.
-bool hasRangeForEachChannel(PatternContext*, NUR_Inst* inst) {
-    return isDefined(inst->src[3]) && !(isReplicated(inst->src[2]) && isReplicated(inst->src[3]));
-}
-
-bool _tzcConv_IsVectorNotEqualJump(PatternContext* context, NUR_Inst* inst) {
-    return hasFullLinker(context, inst) && inst->condition == NUR_COND_NE &&
-           !(isReplicated(inst->src[0]) && isReplicated(inst->src[1]));
-}
-
 // clang-format off
-// A ztSL COMPARE or SET writes its second source where the condition holds of the first. Two of
-// them with opposite conditions are a selection.
-constexpr TZC_PATTERN kCompare[] = {
-    {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcConv_IsZeroTestCondition),
-      match(NUR_OP_COMPARE, o4, o5, o6).when(_tzcConv_IsReversedCondition, continuesSelect)},
-     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
-    {{match(NUR_OP_COMPARE, o1, o2, o3),
-      match(NUR_OP_COMPARE, o4, o5, o6).when(repeatsMsbTest, continuesSelect)},
-     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
-    // `x = a < b ? b : c`, which comes as t = a < b; u = t >> 31; if (!u) x = c; if (u) x = b. The
-    // SELECT both compares and chooses. Behind it, the same for `a < b ? a : b`.
-    {{match(NUR_OP_COMPARE, o1, o2, o3).when(comparesTwoWords, destIs<isInt32>),
-      match(NUR_OP_RSHIFT, o4, o1, o5).when(_tzcConv_IsShiftBy31, sparesFirstSources),
-      match(NUR_OP_SET, NUR_COND_NOT, o6, o4, o7).when(fitsComparison),
-      match(NUR_OP_SET, NUR_COND_NZ, o6, o4, o3).when(continuesSelect)},
-     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
-      emit(NUR_OP_RSHIFT, o4, o1, o5),
-      emit(NUR_OP_SELECT, kSame, o6, o2, o3, o7)}},
-    {{match(NUR_OP_COMPARE, o1, o2, o3).when(comparesTwoWords, destIs<isInt32>),
-      match(NUR_OP_RSHIFT, o4, o1, o5).when(_tzcConv_IsShiftBy31, sparesFirstSources),
-      match(NUR_OP_SET, NUR_COND_NOT, o6, o4, o3).when(fitsComparison),
-      match(NUR_OP_SET, NUR_COND_NZ, o6, o4, o2).when(continuesSelect)},
-     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
-      emit(NUR_OP_RSHIFT, o4, o1, o5),
-      emit(NUR_OP_SELECT, kSame, o6(swapCondition), o3, o2, o3)}},
-};
-
-constexpr TZC_PATTERN kSet[] = {
-    {{match(NUR_OP_SET, NUR_COND_NOT, o1, o2, o3),
-      match(NUR_OP_SET, NUR_COND_NZ, o4, o5, o6).when(continuesSelect)},
-     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o4, o2, o6, o3)}},
-    // `x = a < b ? b : c` as u = a < b; if (!u) x = c; if (u) x = b
-    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
-      match(NUR_OP_COMPARE, NUR_COND_NOT, o4, o1, o5).when(fitsComparison),
-      match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o3).when(continuesSelect)},
-     {emit(NUR_OP_SET, kSame, o1, o2, o3),
-      emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
-    // The same where the old value of the result is saved for the pair, before it or inside it:
-    //     u = a < b; t = x; if (!u) x = c; if (u) x = b
-    //     u = a < x; if (!u) x = c; t = x; if (u) x = t
-    // The pair writes x at once, so that t has the old value in the second line too.
-    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
-      match(NUR_OP_MOV, o4, o5).when(sparesComparison),
-      match(NUR_OP_COMPARE, NUR_COND_NOT, o6, o1, o7).when(fitsComparison),
-      match(NUR_OP_COMPARE, NUR_COND_NZ, o6, o1, o3).when(continuesSelect)},
-     {emit(NUR_OP_SET, kSame, o1, o2, o3),
-      emit(NUR_OP_MOV, o4, o5),
-      emit(NUR_OP_SELECT, kSame, o6, o2, o3, o7)}},
-    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
-      match(NUR_OP_COMPARE, NUR_COND_NOT, o4, o1, o5).when(fitsComparison),
-      match(NUR_OP_MOV, o6, o3).when(readsPrevious, sparesComparison),
-      match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o6)},
-     {emit(NUR_OP_SET, kSame, o1, o2, o3),
-      emit(NUR_OP_MOV, o6, o3),
-      emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
-};
-
-// COPY result, value, bytes: one move for each register of 16 bytes. The actions change both of its
-// operands.
-#define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
-#define THREE_MOVES \
-    MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
-constexpr TZC_PATTERN kCopy[] = {
-    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16, sourceIs<0, isInt64>)},
-     {MOVE(_tzcConv_SetRegisterType)}},
-    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16)},
-     {emit(NUR_OP_MOV, o1, o2)}},
-    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize32)},
-     {MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1)}},
-    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<33, 48>)},
-     {THREE_MOVES}},
-    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize64)},
-     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3)}},
-    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<65, UINT32_MAX>)},
-     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3),
-      emit(NUR_OP_COPY, o1, o2(moveBothUp<kMostMoves>), o3(takeRestOfSize))},
-     TZC_PATTERN_RESUME_AT_NEW},
-    kRefusal,
-};
-#undef THREE_MOVES
-#undef MOVE
-
 // I2F and F2I say by their opcode which side is the float. Where the recorded formats say something
 // else, the types are put right; CONVERT goes by them alone.
 constexpr TZC_PATTERN kConvert[] = {
@@ -282,16 +272,42 @@ constexpr TZC_PATTERN kConv0[] = {
     {{match(NUR_OP_CONV0, o1, o2, o3)},
      {emit(NUR_OP_CONVERT, o1, o2(_tzcConv_SetConvertType))}},
 };
+// clang-format on
 
-// a * b + c in one instruction, which rounds once
+// ---- products and sums
+
+bool _tzcConv_HasFmaSupport(PatternContext* context, NUR_Inst*) {
+    return ztHW_HasFeature(conversionOf(context).caps, TZC_HW_FMA);
+}
+
+// clang-format off
+// a * b + c in one instruction, which rounds once. The product stays for other code that reads it.
 constexpr TZC_PATTERN kMul[] = {
     {{match(withVariant(NUR_OP_MUL, kFusable), o1, o2, o3)
           .when(_tzcConv_HasFmaSupport, destIs<isFloat>, sparesFirstSources),
-      match(NUR_OP_ADD, o4, o1, o5).when(hasChannelsOfPrevious)},
+      match(NUR_OP_ADD, o4, o1, o5).when(hasChannelsOfFirst)},
      {emit(NUR_OP_MUL, o1, o2, o3),
       emit(NUR_OP_FMA, o4, o2, o3, o5)}},
 };
 
+// Products and sums of complex numbers: three sources in two records
+template <uint32_t opcode>
+constexpr TZC_PATTERN kComplex[] = {
+    {{match(opcode, o1, o2, o3),
+      match(opcode, o4, o5, o6)},
+     {emit(opcode, o4, o2, o3, o6)}},
+    kRefusal,
+};
+// clang-format on
+
+// ---- bit fields
+
+// A BITINSERT takes one offset and one width for all channels; a BITEXTRACT takes one for each.
+bool hasRangeForEachChannel(PatternContext*, NUR_Inst* inst) {
+    return isDefined(inst->src[3]) && !(isReplicated(inst->src[2]) && isReplicated(inst->src[3]));
+}
+
+// clang-format off
 // BITRANGE holds the offset and the width for the BITEXTRACT or BITINSERT behind it. Loads may
 // stand between them, and go in front. kBitField then looks at a BITINSERT.
 constexpr TZC_PATTERN kBitRange[] = {
@@ -332,20 +348,20 @@ constexpr TZC_PATTERN kBitField[] = {
      {emit(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)},
      TZC_PATTERN_SCALAR},
 };
+// clang-format on
 
+// ---- jumps
+
+bool _tzcConv_IsVectorNotEqualJump(PatternContext* context, NUR_Inst* inst) {
+    return hasFullLinker(context, inst) && inst->condition == NUR_COND_NE &&
+           !(isReplicated(inst->src[0]) && isReplicated(inst->src[1]));
+}
+
+// clang-format off
 // Vectors are unequal when any of their channels are.
 constexpr TZC_PATTERN kJump[] = {
     {{match(NUR_OP_JMPC, o1, o2, o3).when(_tzcConv_IsVectorNotEqualJump)},
      {emit(NUR_OP_JMP_ANY, kSame, o1, o2, o3)}},
-};
-
-// Products and sums of complex numbers: three sources in two records
-template <uint32_t opcode>
-constexpr TZC_PATTERN kComplex[] = {
-    {{match(opcode, o1, o2, o3),
-      match(opcode, o4, o5, o6)},
-     {emit(opcode, o4, o2, o3, o6)}},
-    kRefusal,
 };
 // clang-format on
 
