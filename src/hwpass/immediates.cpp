@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <bit>
 
-#include "hwpass/dual16.h"
 #include "hwpass/edit.h"
+#include "hwpass/lost_bits.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/code/data_types.h"
@@ -258,14 +258,14 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     }
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
-    const uint32_t componentTypeId = type.componentTypeId;
     // In a dual-16 shader a temporary t that got 0.1 has lost bits. The 0.1 in t - 0.1 loses them
     // here, or the result would not be 0. That in t == 0.1 keeps them: should the shader run one
     // thread at a time after all, t has them too. TZC_CGPREPROC makes the comparison read a copy,
     // which loses them only when two threads run.
-    const bool isSum = findsEqualFloats(inst) && !comparesFloats(inst);
-    if (isSum && source->kind == NUR_OPND_IMMEDIATE)
-        source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
+    const bool losesBits =
+        sumsFloats(inst) && type.componentTypeId == NUR_TYPE_FLOAT && meetsHalf(inst, index);
+    if (losesBits && source->kind == NUR_OPND_IMMEDIATE)
+        source->immediate = nearestHalf(source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
         // Eight packed halves fill a register. The chip has immediates for so many.
         const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
@@ -277,9 +277,8 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     const bool mustFit16Bits = overflowsWhenNegated(inst, index);
     if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, mustFit16Bits, outValue)) return false;
     narrowHalves(outValue);
-    if (isSum && source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
-        for (uint32_t& word : outValue->value.u32)
-            word = wordInDual16(inst, index, componentTypeId, word);
+    if (losesBits && source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
+        for (uint32_t& word : outValue->value.u32) word = nearestHalf(word);
     }
     return true;
 }

@@ -162,6 +162,9 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
          "i j array "},
         {"CSELECT.selmsb exact, i, i, i\nNOT_BITWISE j, j", 0, "i j "},
         {"AND_BITWISE exact, exact, 1\nCSELECT.selmsb i, exact, j, j", 0, ""},
+        {"AND_BITWISE i, j, j\nAND_BITWISE array[0], array[0], exact\nADD i, i, array[0]\n"
+         "XOR_BITWISE count, j, j",
+         0, "count j array "},
         // memory and images
         {"STORE i, base, 4u, j", 0, "i j "},
         {"ATOMADD i, base, 4u, j", 0, ""},

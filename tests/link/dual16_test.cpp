@@ -236,14 +236,18 @@ void expectNumbersPickedAndCompared(const std::string& options) {
                  stageText("ES32:fragment",
                            "vec4 in mp v;\nvec4 out mp layout(location=0) color;\n"
                            "bvec4 global lp b;\nvec4 global mp f;\nuvec4 global" +
-                               picked + "u;\nuvec4 global" + result + "r;\n",
+                               picked + "u;\nuvec4 global" + result + "r;\nuvec4 global" + result +
+                               "q;\n",
                            "CONVERT u, v\nMUL u, u, 20000u\nCOMPARE.lt b, v, v.wzyx\n"
                            "CSELECT.selmsb b, b, 1, 0\nCSELECT.nz r, b, u.yzwx, 1u\n"
                            // equations with half a register, read as either kind of number
                            "JMPC.ne over, ivec4 u.x, 40000\nMOV r, 3u\nLABEL over:\n"
                            "SUB u, u, 1u\nJMPC.ne end, u.y, 4294967295u\nMOV r, 5u\nLABEL end:\n"
                            "CSELECT.gz f, v, 0.1, 0.3\nJMPC.ne last, f.x, 0.1\nMOV r, 7u\n"
-                           "LABEL last:\nCONVERT color, r\n")},
+                           "LABEL last:\n"
+                           "CSELECT.eq q, u, 4294967295u, 9u\n"
+                           "JMPC.ne done, q.y, 9u\nMOV r, 13u\nLABEL done:\n"
+                           "CONVERT color, r\n")},
                 setup);
             EXPECT_EQ(program.complaint + program.difference(), "")
                 << picked << result << program.listing();

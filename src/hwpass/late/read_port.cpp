@@ -8,6 +8,7 @@
 #include "analysis/cfg.h"
 #include "hwpass/dual16.h"
 #include "hwpass/edit.h"
+#include "hwpass/lost_bits.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/dump/trace.h"

@@ -12,7 +12,15 @@
 //     met 32 bits
 //     by option            what HighpOption names
 //
-// Low precision is no exception any more once respectsLowp_ is off.
+// So one walk through a function does it, which carries two notes from instruction to instruction:
+// bitMoversNeed32_, and respectsLowp_, without which low precision is no exception any more. With
+// values of medium precision, and `wide` of high:
+//
+//                           bitMoversNeed32_    rises
+//     AND a, b, b           no                  nothing
+//     AND c, c, wide        yes, by `wide`      c
+//     ADD a, a, c           yes                 nothing, as it computes
+//     XOR d, b, b           yes                 d, and b in all the code
 #include "analysis/def_use/readers.h"
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
@@ -74,9 +82,13 @@ bool hasAllBits(const NUR_Symbol* variable) {
     }
 }
 
-// Whether the source is an address, an offset, an image, or what is stored.
+// An address has 32 bits, and so has its offset, whatever has been declared.
+bool isAddress(uint32_t opcode, uint32_t index) {
+    return takesAddress(opcode) && index < 2;
+}
+// Whether the source is an image, an attribute, or what is stored.
 bool isWideInAccess(uint32_t opcode, uint32_t index) {
-    if (takesAddress(opcode)) return index < 2 || isPlainStore(opcode);
+    if (takesAddress(opcode)) return index == 2 && isPlainStore(opcode);
     if (!takesImage(opcode) && !loadsAttribute(opcode)) return false;
     // In three dimensions the coordinate has the address of the slice as its third.
     const bool isInSlice = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
@@ -103,7 +115,22 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// Adjusts the precisions in one function, in one walk through its code.
+bool isGather(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF;
+}
+
+// Whether a source must have 32 bits.
+enum class Need : uint8_t {
+    kNone,
+    kUnlessLow,
+    kEvenIfLow,  // which ends respectsLowp_
+};
+Need unlessLow(bool isNeeded) {
+    return isNeeded ? Need::kUnlessLow : Need::kNone;
+}
+
+// Adjusts the precisions in one function. For each instruction adjust() first notes what it means
+// for bitMoversNeed32_, then asks what its operands need, and raises those.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
@@ -114,17 +141,26 @@ class PrecisionRaiser {
     TZC_ERR adjust(NUR_Inst* inst);
 
   private:
-    TZC_ERR noteHighp(NUR_Inst* inst);
+    TZC_ERR noteWideBits(NUR_Inst* inst);
     TZC_ERR noteSelection(NUR_Inst* inst);
-    bool _tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index);
-    TZC_ERR textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index, bool* outNeedsIt);
+    TZC_ERR noteSampler(const NUR_Inst* inst);
+
+    Need _tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const;
     bool _tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const;
-    bool _tzcPREC_RaiseToHighp(NUR_Operand* operand);
-    TZC_ERR raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source);
+    bool isCoordinateByOption(const NUR_Inst* inst, uint32_t index) const {
+        return index == 1 && options_ & kTextureCoordinates &&
+               nurOpcodeIsTextureSample(inst->opcode);
+    }
     bool isRaisedByOption(uint32_t opcode) const {
         return (opcode == NUR_OP_RCP && options_ & kReciprocals) ||
                ((opcode == NUR_OP_FRAC || opcode == NUR_OP_MOD) && options_ & kFractions);
     }
+
+    bool _tzcPREC_RaiseToHighp(NUR_Operand* operand);
+    TZC_ERR raiseSource(NUR_Inst* inst, uint32_t index);
+    TZC_ERR raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy, Need* outNeed);
+    TZC_ERR raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source);
+    void raiseDest(NUR_Inst* inst);
     // Builds the chains when they are first needed: most shaders need none. Raising a precision
     // changes no instruction, so they stay good.
     TZC_ERR needDefUse() {
@@ -138,11 +174,13 @@ class PrecisionRaiser {
     // follows no values for that: the first of these instructions that needs 32 bits sets this, and
     // from there on all get 32. Arithmetic never sets it, but
     //
-    //     a bit operation on a value or number of 32 bits
+    //     a bit operation on a value of 32 bits; also on any number that has not been given fewer
     //     a read of a texture or image of high precision; on older chips of any that gives integers
     //     a gather, and a texture read through a sampler out of an array
     //     a selection, as noteSelection() tells
     bool bitMoversNeed32_ = false;
+    // Whether the sampler of the present texture read has been chosen from an array.
+    bool isSamplerChosen_ = false;
     // Low precisions are left alone. The first value that needs 32 bits though it may have been
     // declared low, such as gl_FragDepth, ends that for the rest of the function. For the other
     // values it would not have to, but more bits are never wrong.
@@ -161,7 +199,8 @@ bool hasWideBits(const NUR_Operand* source) {
 //     CSELECT.gz i, j, wide, j    then ADD j, i, i          only integers: 16 bits will do
 //                                 then ADD f, float i, 1    i has the bits of a float: 32 for all
 //
-// One that tests the top bit wants source 0 as wide as its result.
+// One that tests the top bit only wants source 0 as wide as its result. To that end it sets the
+// same flag, by which source 0 then rises, and all that follows with it.
 TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
     if (testsTopBit(inst)) {
         bitMoversNeed32_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
@@ -181,69 +220,57 @@ TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
     });
 }
 
-TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
-    const bool samples = nurOpcodeIsTextureSample(inst->opcode);
+TZC_ERR PrecisionRaiser::noteSampler(const NUR_Inst* inst) {
+    const NUR_Operand* sampler = inst->src[0];
+    isSamplerChosen_ = false;
+    if (!sampler || !namesSymbol(sampler->kind) || hasUniform(sampler->symbol)) return TZC_OK;
+    TZC_TRY(needDefUse());
+    for (uint32_t def : defsReaching(worker_->duInfo, inst, sampler)) {
+        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
+        isSamplerChosen_ |= isRealInst(writer) && writer->opcode == NUR_OP_LDARR;
+    }
+    bitMoversNeed32_ |= isSamplerChosen_;
+    return TZC_OK;
+}
+
+TZC_ERR PrecisionRaiser::noteWideBits(NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (opcode == NUR_OP_CSELECT) return noteSelection(inst);
     if (isBitwise(inst)) {
         bitMoversNeed32_ |= std::ranges::any_of(sourcesOf(inst), [](const NUR_Operand* source) {
             return isHighp(source) ||
                    (source->kind == NUR_OPND_IMMEDIATE && !NUR_Operand_ImmFits16Bit(source));
         });
     }
-    if (samples || readsImage(inst->opcode)) bitMoversNeed32_ |= isHighp(inst->src[0]);
+    const bool samples = nurOpcodeIsTextureSample(opcode);
+    if (samples || readsImage(opcode)) bitMoversNeed32_ |= isHighp(inst->src[0]);
+    if (!samples) return TZC_OK;
     // On older chips this goes for every texture that gives integers, also those of low precision.
-    if (samples && isWhole(inst->dest) && !isHighp(inst->dest) &&
+    if (isWhole(inst->dest) && !isHighp(inst->dest) &&
         !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2)) {
         bitMoversNeed32_ = true;
         respectsLowp_ = false;
     }
-    return inst->opcode == NUR_OP_CSELECT ? noteSelection(inst) : TZC_OK;
+    // A gather works with 32 bits throughout, whatever its sampler.
+    bitMoversNeed32_ |= isGather(opcode);
+    return isGather(opcode) ? TZC_OK : noteSampler(inst);
 }
 
-// Also notes what the answer means for the instructions that follow.
-bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) {
+Need PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const {
     const NUR_Operand* source = inst->src[index];
     const uint32_t opcode = inst->opcode;
-    const bool onlyMovesBits =
-        isBitwise(inst) || (opcode == NUR_OP_CSELECT && (!testsTopBit(inst) || index == 0));
-    if (hasAllBits(variableIn(source))) {
-        respectsLowp_ = false;
-        return true;
-    }
-    if (onlyMovesBits) return bitMoversNeed32_;
+    if (hasAllBits(variableIn(source))) return Need::kEvenIfLow;
+    if (isBitwise(inst) || (opcode == NUR_OP_CSELECT && (!testsTopBit(inst) || index == 0)))
+        return unlessLow(bitMoversNeed32_);
     if (opcode == NUR_OP_CONVERT) {
         // gl_FrontFacing is but yes or no.
-        return isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest);
+        return unlessLow(isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest));
     }
-    // A gather works with 32 bits throughout.
-    if (opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF) {
-        return bitMoversNeed32_ = true;
-    }
-    return isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode));
-}
-
-// Source 0 is the sampler, which may have been chosen from an array, and source 1 the coordinate,
-// which raises the input that it was copied from.
-TZC_ERR PrecisionRaiser::textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index, bool* outNeedsIt) {
-    const NUR_Operand* source = inst->src[index];
-    const bool isCoordinate = index == 1 && options_ & kTextureCoordinates;
-    if (isCoordinate && isInputOtherThan(source, NUR_NAME_GL_POINT_COORD)) {
-        respectsLowp_ = false;
-        *outNeedsIt = true;
-        return TZC_OK;
-    }
-    if (hasUniform(source->symbol) || (index != 0 && !isCoordinate)) return TZC_OK;
-    TZC_TRY(needDefUse());
-    for (uint32_t def : defsReaching(worker_->duInfo, inst, source)) {
-        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
-        if (!isRealInst(writer)) continue;
-        if (isCoordinate && writer->opcode == NUR_OP_MOV && inputIn(writer->src[0])) {
-            raiseSymbol(shader_, writer->src[0]);
-            *outNeedsIt = true;
-        } else if (!isCoordinate && writer->opcode == NUR_OP_LDARR) {
-            *outNeedsIt = bitMoversNeed32_ = true;
-        }
-    }
-    return TZC_OK;
+    if (isGather(opcode)) return Need::kUnlessLow;
+    if (isCoordinateByOption(inst, index) && isInputOtherThan(source, NUR_NAME_GL_POINT_COORD))
+        return Need::kEvenIfLow;
+    if (index == 0 && nurOpcodeIsTextureSample(opcode)) return unlessLow(isSamplerChosen_);
+    return unlessLow(isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode)));
 }
 
 bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
@@ -285,28 +312,38 @@ TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
     return TZC_OK;
 }
 
-TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
-    TZC_TRY(noteHighp(inst));
-    for (uint32_t index = 0; index < inst->srcCount; ++index) {
-        NUR_Operand* source = inst->src[index];
-        if (!source || !namesSymbol(source->kind)) continue;
-        bool needsIt = _tzcPREC_SrcNeedsHighp(inst, index);
-        if (!needsIt && nurOpcodeIsTextureSample(inst->opcode)) {
-            TZC_TRY(textureSourceNeedsHighp(inst, index, &needsIt));
-        }
-        if (needsIt && _tzcPREC_RaiseToHighp(source) && inst->opcode == NUR_OP_MOD) {
-            TZC_TRY(raiseWhatFeeds(inst, source));
-        }
-        // An address has 32 bits, whatever has been declared; so has an input that is not
-        // interpolated.
-        const bool isAddress = takesAddress(inst->opcode) && index < 2;
-        if (isAddress || (inputIn(source) && inputIn(source)->flags & NUR_SYMFLAG_FLAT)) {
-            raiseSymbol(shader_, source);
-        }
+// A coordinate that has been copied from an input needs 32 bits, and so does the input.
+TZC_ERR PrecisionRaiser::raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy,
+                                           Need* outNeed) {
+    if (hasUniform(copy->symbol)) return TZC_OK;
+    TZC_TRY(needDefUse());
+    for (uint32_t def : defsReaching(worker_->duInfo, inst, copy)) {
+        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
+        if (!isRealInst(writer) || writer->opcode != NUR_OP_MOV || !inputIn(writer->src[0]))
+            continue;
+        raiseSymbol(shader_, writer->src[0]);
+        *outNeed = Need::kUnlessLow;
     }
-    if (!symbolIn(inst->dest)) return TZC_OK;
-    if (_tzcPREC_DestNeedsHighp(inst)) _tzcPREC_RaiseToHighp(inst->dest);
+    return TZC_OK;
+}
 
+TZC_ERR PrecisionRaiser::raiseSource(NUR_Inst* inst, uint32_t index) {
+    NUR_Operand* source = inst->src[index];
+    Need need = _tzcPREC_SrcNeedsHighp(inst, index);
+    if (need == Need::kNone && isCoordinateByOption(inst, index))
+        TZC_TRY(raiseCopiedInputs(inst, source, &need));
+    if (need == Need::kEvenIfLow) respectsLowp_ = false;
+    if (need != Need::kNone && _tzcPREC_RaiseToHighp(source) && inst->opcode == NUR_OP_MOD)
+        TZC_TRY(raiseWhatFeeds(inst, source));
+    // These two rise even if they are low, but say nothing of other low values.
+    const NUR_Symbol* input = inputIn(source);
+    const bool isFlatInput = input && input->flags & NUR_SYMFLAG_FLAT;  // not interpolated
+    if (isAddress(inst->opcode, index) || isFlatInput) raiseSymbol(shader_, source);
+    return TZC_OK;
+}
+
+void PrecisionRaiser::raiseDest(NUR_Inst* inst) {
+    if (_tzcPREC_DestNeedsHighp(inst)) _tzcPREC_RaiseToHighp(inst->dest);
     const NUR_Symbol* variable = variableIn(inst->dest);
     const bool isOutput = variable && (variable->storageClass == NUR_STORAGE_OUT ||
                                        variable->storageClass == NUR_STORAGE_INOUT);
@@ -315,6 +352,15 @@ TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
          innermostType(shader_, variable->typeId).flags & NUR_BUILTIN_INTEGER_OR_BOOL)) {
         raiseSymbol(shader_, inst->dest);
     }
+}
+
+TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
+    TZC_TRY(noteWideBits(inst));
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        if (inst->src[index] && namesSymbol(inst->src[index]->kind))
+            TZC_TRY(raiseSource(inst, index));
+    }
+    if (symbolIn(inst->dest)) raiseDest(inst);
     return TZC_OK;
 }
 

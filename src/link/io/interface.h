@@ -68,6 +68,30 @@ enum class LinkMode {
     kAssign = 3,    // the others and their inputs get the same I/O indices
 };
 
+// ---- built-ins
+//
+// The next stage reads some from the stage before, like other inputs. All others the hardware takes
+// or supplies, so they live whoever reads them:
+//
+//                          as an input it comes from        as an output it goes to
+//     gl_Position,         the stage before, if vertices    the next stage; before a fragment stage
+//     gl_PointSize         lie in memory (from TC on)       to the hardware
+//     clip, cull distances the stage before                 the next stage
+//     lighting colours     the stage before                 the next stage
+//     gl_Layer             the stage before, but only in    the next stage, in the same mode
+//                          LinkMode::kAssign
+//     gl_PrimitiveID       the stage before, if that        the next stage
+//                          writes it for fragments
+//     any other            the hardware                     the hardware
+//
+// A vertex stage may leave out the position and the point size:
+//   - A control or geometry stage that reads them then gets whatever lies where its memory begins
+//     (builtins.cpp, offsets.cpp). The link warns of a point size that is missing so.
+//   - Before a fragment stage, a point size that is declared but never written does not go to the
+//     hardware. On chips that need one, TZC_POINTSIZE gives it 1.
+bool comesFromProducer(const Interface& interface, const NUR_Symbol* input, LinkMode mode);
+bool isForHardware(const Interface& interface, const NUR_Symbol* output, LinkMode mode);
+
 // ---- whole programs
 
 // Lets a stage read built-ins that the one before does not write, or writes in part. Then, where
@@ -89,11 +113,11 @@ TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, tzc::Stages stages,
 TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, tzc::LinkMode mode,
                             const tzc::Interface& interface);
 
-// Whether a built-in input is the producer's to write, rather than the hardware's. gl_Layer is
-// linked only in the end, when `linksLayer` says so.
+// What comesFromProducer() and isForHardware() ask of a built-in. The second is the opposite:
+// whether the output lives only when the consumer reads it. `linksLayer` stands for
+// LinkMode::kAssign.
 bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
                                   uint32_t nameId, bool linksLayer);
-// Whether a built-in output lives only when the consumer reads it, as any other does.
 bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
                                    const NUR_Symbol* output, bool linksLayer);
 

@@ -41,14 +41,10 @@ class OffsetGiver {
   private:
     bool isRasterized() const { return io_.consumer->kind == NUR_SHADER_FRAGMENT; }
     bool comesFromProducer(const NUR_Symbol* input) const {
-        return !isBuiltIn(input) ||
-               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId,
-                                            /*linksLayer=*/true);
+        return tzc::comesFromProducer(io_, input, LinkMode::kAssign);
     }
     bool isForHardware(const NUR_Symbol* output) const {
-        return isBuiltIn(output) &&
-               !tzcLNK_IsBuiltinMatchedOutput(io_.producer->kind, io_.consumer->kind, output,
-                                              /*linksLayer=*/true);
+        return tzc::isForHardware(io_, output, LinkMode::kAssign);
     }
 
     int32_t take(uint32_t regs) { return std::exchange(next_, next_ + 4 * regs); }

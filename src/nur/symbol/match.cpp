@@ -2,8 +2,9 @@
 // First it is asked which symbols stand for one thing: they are a pair. Then the two must agree.
 //
 //                           are a pair by                   must agree in
-//     an output, an input   name; some built-in ones have   what link/io/match.cpp asks for, which
-//                           another on each side            also pairs them by location
+//     an output, an input   name; some built-in ones have   what link/io/pair_checks.cpp asks for;
+//                           another on each side            link/io/search.cpp pairs them by
+//                                                           location, too
 //     uniforms, images      name, or binding and set with   type, precision if asked, binding,
 //                           NUR_SYMFLAG_MATCH_BY_LOCATION   location, image format, their block
 //     blocks                as uniforms                     layout, binding, members
