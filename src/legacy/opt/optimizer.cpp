@@ -165,12 +165,13 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
 }
 
 // Whether the function may find there what the temp held when it was called.
-bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read) {
-    const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
-    // What the function has written may be another element.
-    if (temp.isInArray) return true;
+bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read,
+                           const Scratch<bool>& isWrittenInParts) {
+    // What the function has written may be another element, or another part of a packed vector.
+    if (isWrittenInParts[read.cell]) return true;
     // What a global temp holds at first counts as a value too (kGlobal), so it is not undefined.
-    return temp.isGlobal ? read.isExposed : ztOpt_ListHasUndefined(optimizer, read) != 0;
+    return optimizer->tempArray[read.cell].isGlobal ? read.isExposed
+                                                    : ztOpt_ListHasUndefined(optimizer, read) != 0;
 }
 
 // Lists the temps in which a function may leave a value for its next call. Such a temp is not one
@@ -180,8 +181,11 @@ bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read) {
 ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
-    Scratch<bool> isListed;
+    Scratch<bool> isListed, isWrittenInParts;
     TZC_TRY(isListed.grow(optimizer->tempArray.size()));
+    TZC_TRY(isWrittenInParts.grow(optimizer->tempArray.size()));
+    for (const Value& value : optimizer->flow.values)
+        if (value.code && value.operands) isWrittenInParts[value.slot / 4] = true;
     bool hasNewGlobals = false;
     for (const ztOPT_CODE* code : optimizer->codes) {
         const ztOPT_FUNCTION* function = ztOpt_FindFunctionOfCode(optimizer, code);
@@ -190,7 +194,8 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
             const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
             const bool isOwn =
                 temp.argument || read.cell - function->tempStart < function->tempCount;
-            if (read.isImplicit || isOwn || !mayReadFromBeforeCall(optimizer, read) ||
+            if (read.isImplicit || isOwn ||
+                !mayReadFromBeforeCall(optimizer, read, isWrittenInParts) ||
                 std::exchange(isListed[read.cell], true))
                 continue;
             hasNewGlobals |= !temp.isGlobal;

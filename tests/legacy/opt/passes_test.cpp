@@ -385,6 +385,21 @@ TEST_F(LegacyPasses, WhatMayWriteOnlyPartsKeepsTheRest) {
     }
 }
 
+// The next call of the function reads there what this one has left.
+TEST_F(LegacyPasses, WhatAFunctionLeavesInAGlobalStaysUnlessAllIsOverwritten) {
+    for (const auto& [write, stays] : {std::pair("MOV t2.x, a", true),
+                                       {"MOV t2.short.p2, a.short.p2", true},
+                                       {"INTRINSIC t2, 1, a", true},
+                                       {"MOV t2, a", false}}) {
+        const LegacyShaderPtr shader =
+            parse("CALL f\nMOV t4, t3\nCALL f\nADD t1, t4, t3\nfunction f(out t3) {\n" +
+                  std::string(write) + "\nMOV t3, t2\nMOV t2, b\nRET\n}");
+        shader->functions[0]->tempCount = 0;  // so that t2 is none of its own
+        runLegacyPass(shader.get(), ztOpt_RemoveDeadCode);
+        EXPECT_EQ(dumpCode(shader.get()).find("attribute(1)") != std::string::npos, stays) << write;
+    }
+}
+
 // It may be an atomic one.
 TEST_F(LegacyPasses, AnIntrinsicStaysThoughNobodyReadsItsResult) {
     for (const auto& [code, stays] : {std::pair("INTRINSIC t2, 1, b", true),

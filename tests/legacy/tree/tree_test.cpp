@@ -335,6 +335,29 @@ TEST(LinkTree, ValuesLiveRoundLoopsAndThroughCalls) {
     EXPECT_EQ(Built(text, 0).tree->tempArray[3].lastUse, ztLAST_USE_END);
 }
 
+// Whatever stands before the calls in the functions, and in whichever order these come.
+TEST(LinkTree, ALoopLastsForAllThatIsCalledInIt) {
+    useChip();
+    const std::string main =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a\n again:\n"
+        "CALL outer\n JMP.L again, t2.x, 1.0\n CALL last\n";
+    const std::string outer =
+        "function outer(out t2) {\n MOV t3, a\n CALL inner\n ADD t2, t3, t4\n RET\n }\n";
+    const std::string inner = "function inner(out t4) {\n MOV t4, a\n RET\n }\n";
+    const std::string last = "function last(out t5) {\n MOV t5, a\n RET\n }\n";
+    for (const std::string& functions : {outer + inner + last, last + inner + outer}) {
+        const Built built(main + functions);
+        const ztSHADER* shader = built.shader.get();
+        for (uint32_t index = 0; index < built.tree->codeCount; ++index) {
+            const ztLINKTREE_CODE& code = built.tree->codeArray[index];
+            const bool isInLoop = code.owner ? shader->code[code.owner->codeStart].target.index != 5
+                                             : index == 1 || index == 2;
+            EXPECT_EQ(code.loopEnd, isInLoop ? 2 : static_cast<int32_t>(index)) << index << "\n"
+                                                                                << functions;
+        }
+    }
+}
+
 TEST(LinkTree, ASelectReadsItsOldTargetInBothHalves) {
     useChip();
     const Built built(

@@ -1,15 +1,26 @@
-// Builds the values: lists what each code reads and writes, puts merged values on the dominance
-// frontiers of the writes, and walks down the dominator tree to connect the reads. So is code
-// brought into static single assignment form:
+// Builds the values, which bring the code into static single assignment form:
 //
 //        MOV  t, a              value 1
 //        JMP  c, join
 //        MOV  t, b              value 2
 //  join: ADD  u, t, 1           value 3, which is merged from 1 and 2; the ADD reads it
 //
-// A CALL reads and writes for its callee. It also reads what the callee only may write, since the
-// old value may come through.
-#include "legacy/opt/optimizer.h"
+// In three steps:
+//
+// 1. record() makes a value for each component that a code writes.
+// 2. placeMerges() puts merged values where ways from different writes meet: at the dominance
+//    frontiers of the writes, and of the merged values themselves.
+// 3. The walk goes down the dominator tree, and keeps in `current_` what each slot holds. So every
+//    read gets its values, and every merged value what comes to it from the blocks before. As the
+//    walk leaves a block, it takes back what that has changed.
+//
+// That would be right for every cell. Two shortcuts save most of the work, since most temps are
+// written in one block and read there and below it:
+//
+// - Such a cell has no merged values, and what was written is not taken back: outside of what lies
+//   below that block nobody reads it. See findCellsWithMerges().
+// - A cell that needs merged values may need them only below one block, its home. See Cell.
+#include "legacy/opt/flow/accesses.h"
 
 using namespace tzc;
 using namespace tzc::sl;
@@ -17,25 +28,13 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-struct Access {
-    uint32_t cell;
-    uint8_t components;
-    bool isWrite;
-    bool isImplicit = true;
-    Place place = Place::Target;
-    bool keepsOld = false;  // a write that may leave some of what was there
-};
-
-// Whether it may leave some of its target as it was.
-bool writesParts(const ztSL_INSTRUCTION& inst) {
-    return inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
-           inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
-}
-
 class FlowBuilder {
   public:
     explicit FlowBuilder(ztOPTIMIZER* optimizer)
-        : optimizer_(optimizer), temps_(optimizer->tempArray), flow_(optimizer->flow) {}
+        : optimizer_(optimizer),
+          temps_(optimizer->tempArray),
+          flow_(optimizer->flow),
+          accesses_(optimizer) {}
 
     ztSTATUS build() {
         TZC_TRY(reserve());
@@ -45,7 +44,7 @@ class FlowBuilder {
         TZC_TRY(flow_.cells.grow(temps_.size()));
         TZC_TRY(cells_.grow(temps_.size()));
         TZC_TRY(current_.grow(4 * temps_.size()));
-        TZC_TRY(summarizeFunctions());
+        TZC_TRY(summarizeFunctions(optimizer_));
         TZC_TRY(buildBlocks(flow_, optimizer_->codes));
         for (ztOPT_CODE* code : optimizer_->codes) TZC_TRY(record(code));
         findCellsWithMerges();
@@ -78,7 +77,6 @@ class FlowBuilder {
         uint8_t writtenAnywhere;  // by any
         uint8_t writtenAtHome;    // by the home
         uint32_t home;            // or 0
-        uint32_t usage;           // in globalUsage, from 1
     };
 
     // What most shaders need at most, so that the arrays are not copied as they grow.
@@ -90,136 +88,6 @@ class FlowBuilder {
         TZC_TRY(flow_.values.reserve(6 * count));
         TZC_TRY(flow_.changes.reserve(3 * count));
         return undo_.reserve(2 * count);
-    }
-
-    // ------------------------------------------------------------ what a code touches
-
-    ztSTATUS addOutputs(bool isWrite) {
-        for (const uint32_t cell : optimizer_->outputCells)
-            TZC_TRY(accesses_.push({cell, ztSL_ENABLE_XYZW, isWrite}));
-        return ztSTATUS_OK;
-    }
-
-    // Lists the accesses of an emit, which reads all outputs. The summary of its function hands
-    // that on to the calls.
-    ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
-
-    // Those of all qualifiers (in, out and both) but one.
-    ztSTATUS addArguments(const ztOPT_FUNCTION* function, uint32_t leftOut, bool isWrite) {
-        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
-            if (argument.qualifier != leftOut && argument.enable)
-                TZC_TRY(accesses_.push({temps_[argument.temp].cell, argument.enable, isWrite}));
-        return ztSTATUS_OK;
-    }
-
-    ztSTATUS addCall(const ztOPT_CODE* call) {
-        const ztOPT_FUNCTION* callee = call->callee;
-        TZC_TRY(addArguments(callee, ztARGUMENT_OUT, false));
-        TZC_TRY(addArguments(callee, ztARGUMENT_IN, true));
-        for (const auto& [cell, written, read] : usageOf(optimizer_, callee)) {
-            if (temps_[cell].isGlobal)
-                TZC_TRY(accesses_.push({cell, static_cast<uint8_t>(read | written), false}));
-            if (written) TZC_TRY(accesses_.push({cell, written, true}));
-        }
-        // One with a condition may leave them as they were.
-        return call->instruction.target.condition ? addArguments(callee, ztARGUMENT_IN, false)
-                                                  : ztSTATUS_OK;
-    }
-
-    // A RET reads what the function gives back: of main the outputs.
-    ztSTATUS addReturn(const ztOPT_FUNCTION* function) {
-        if (function == optimizer_->main) return addOutputs(false);
-        for (const auto& [cell, written, read] : usageOf(optimizer_, function))
-            if (written && temps_[cell].isGlobal) TZC_TRY(accesses_.push({cell, written, false}));
-        return addArguments(function, ztARGUMENT_IN, false);
-    }
-
-    // A source that names an output reads the temps in which that lies.
-    ztSTATUS addOutputSource(const Source& source) {
-        const ztOUTPUT* output = outputsOf(optimizer_->shader).at(source.number());
-        if (!output || output->tempIndex == ztNO_TEMP) return ztSTATUS_OK;
-        const TempRange range = temps_[output->tempIndex].range;
-        for (uint32_t temp = range.first; temp < range.end; ++temp)
-            TZC_TRY(accesses_.push({temps_[temp].cell, ztSL_ENABLE_XYZW, false}));
-        return ztSTATUS_OK;
-    }
-
-    // Those that no operand names as a temp.
-    ztSTATUS listImplicitAccesses(const ztOPT_CODE* code) {
-        const ztSL_INSTRUCTION& inst = code->instruction;
-        accesses_.truncate(0);
-        for (const uint32_t which : {0, 1})
-            if (inst.source[which].kind == ztSL_KIND_OUTPUT)
-                TZC_TRY(addOutputSource(sourceOf(inst, which)));
-        if (code->callee) return addCall(code);
-        if (inst.opcode == ztSL_RET) return addReturn(code->function);
-        if (isEmit(inst)) return ztOpt_MarkEmitUsers();
-        // The invocations of a patch see each other's outputs.
-        if (inst.opcode == ztSL_BARRIER && optimizer_->shader->type == ztSHADER_TYPE_TCS) {
-            TZC_TRY(addOutputs(false));
-            return addOutputs(true);
-        }
-        return ztSTATUS_OK;
-    }
-
-    // The code's reads or its writes, of which the implicit ones have been listed.
-    template <bool kWrites, class Visit>
-    ztSTATUS forEachAccess(const ztOPT_CODE* code, Visit visit) const {
-        for (const TempUse& use : usesOf(optimizer_, code)) {
-            if (!(kWrites ? use.isWritten() : use.isRead()) || !use.components) continue;
-            for (const ztOPT_TEMP& temp : std::span(&temps_[use.temp + use.offset], use.count))
-                TZC_TRY(visit({temp.cell, use.components, kWrites, false, use.place,
-                               kWrites && writesParts(code->instruction)}));
-        }
-        for (const Access& access : accesses_)
-            if (access.isWrite == kWrites) TZC_TRY(visit(access));
-        return ztSTATUS_OK;
-    }
-
-    // ------------------------------------------------------------ functions
-
-    // Lists what the function does to temps that others see: the globals, and the arguments that it
-    // writes. Adds to `weight` a number that grows with this summary.
-    [[gnu::flatten]] ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
-        auto& usage = optimizer_->globalUsage;
-        const uint32_t first = usage.size();
-        const auto note = [&](const Access& access) {
-            const ztOPT_TEMP& temp = temps_[access.cell];
-            if (!temp.isGlobal && !(temp.argument && access.isWrite)) return ztSTATUS_OK;
-            uint32_t& at = cells_[access.cell].usage;
-            if (at <= first) {  // none, or that of another function
-                TZC_TRY(usage.push({access.cell}));
-                at = usage.size();
-            }
-            uint8_t& mask = access.isWrite ? usage[at - 1].written : usage[at - 1].read;
-            forEachComponent(access.components & ~mask, [&](uint32_t) { ++weight; });
-            mask |= access.components;
-            return ztSTATUS_OK;
-        };
-        // Without the RET at the end, which hands on what the function has written, and reads
-        // nothing of its own.
-        for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
-            TZC_TRY(listImplicitAccesses(code));
-            TZC_TRY(forEachAccess<false>(code, note));
-            TZC_TRY(forEachAccess<true>(code, note));
-        }
-        function->firstUsage = first;
-        function->usageCount = usage.size() - first;
-        return ztSTATUS_OK;
-    }
-
-    // One round is enough unless the calls have a cycle.
-    ztSTATUS summarizeFunctions() {
-        const auto& functions = optimizer_->calleesFirst;
-        for (ztOPT_FUNCTION* function : functions) function->firstUsage = function->usageCount = 0;
-        const bool hasCycle = std::ranges::any_of(functions, &ztOPT_FUNCTION::isRecursive);
-        for (uint64_t weight = 0, before = 1; weight != before;) {
-            before = std::exchange(weight, 0);
-            for (ztOPT_FUNCTION* function : functions)
-                if (function != optimizer_->main) TZC_TRY(summarize(function, weight));
-            if (!hasCycle) break;
-        }
-        return ztSTATUS_OK;
     }
 
     // ------------------------------------------------------------ values
@@ -261,17 +129,17 @@ class FlowBuilder {
         CodeFlow& flow = code->flow;
         flow.isReachable = flow_.blocks[flow.block].rank;
         if (!flow.isReachable) return ztSTATUS_OK;
-        TZC_TRY(listImplicitAccesses(code));
+        TZC_TRY(accesses_.listImplicit(code));
         flow.firstRead = flow_.reads.size();
         flow.firstValue = flow_.values.size();
-        TZC_TRY(forEachAccess<false>(code, [&](const Access& access) {
+        TZC_TRY(accesses_.forEach<false>(code, [&](const Access& access) {
             const Cell& cell = cells_[access.cell];
             const bool isExposed =
                 cell.lastBlock != flow.block || access.components & ~cell.writtenThere;
             return flow_.reads.push(
                 {access.cell, {}, access.components, access.place, access.isImplicit, isExposed});
         }));
-        TZC_TRY(forEachAccess<true>(
+        TZC_TRY(accesses_.forEach<true>(
             code, [&](const Access& access) { return recordWrite(code, access); }));
         flow.readCount = flow_.reads.size() - flow.firstRead;
         flow.valueCount = flow_.values.size() - flow.firstValue;
@@ -282,8 +150,8 @@ class FlowBuilder {
         return block != above && flow_.blocks[above].dominates(flow_.blocks[block]);
     }
 
-    // Finds the cells that need merged values. Most temps do not: they are written in one block,
-    // which every way to their reads passes.
+    // Finds the cells that need merged values. A read whose own block has written all of it needs
+    // none. Neither do the others when a single block writes the cell, and they all lie below it.
     void findCellsWithMerges() {
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
             flow_.cells[cell].isWrittenInOneBlock = !flow_.links[cells_[cell].writingBlocks].next;
@@ -300,12 +168,16 @@ class FlowBuilder {
     }
 
     // Puts merged values where the ways from its writes meet: on their dominance frontiers, and on
-    // those of the merged values. The blocks' marks tell which have been seen for this cell.
+    // those of the merged values.
     ztSTATUS placeMerges(uint32_t cell) {
-        const uint32_t stamp = cell + 1, home = cells_[cell].home;
+        const uint32_t home = cells_[cell].home;
+        // A block's first mark names the last cell for which its frontier was looked at, and the
+        // second one the last cell that was merged in it; from 1.
+        const auto isFirstTime = [&](uint32_t& mark) {
+            return std::exchange(mark, cell + 1) != cell + 1;
+        };
         const auto enqueue = [&](uint32_t block) {
-            if (std::exchange(flow_.blocks[block].mark, stamp) == stamp) return ztSTATUS_OK;
-            return work_.push(block);
+            return isFirstTime(flow_.blocks[block].mark) ? work_.push(block) : ztSTATUS_OK;
         };
         for (uint32_t link = cells_[cell].writingBlocks; link; link = flow_.links[link].next)
             TZC_TRY(enqueue(flow_.links[link].value));
@@ -313,7 +185,7 @@ class FlowBuilder {
             for (uint32_t link = flow_.blocks[work_.pop()].frontier; link;
                  link = flow_.links[link].next) {
                 Block& block = flow_.blocks[flow_.links[link].value];
-                if (std::exchange(block.secondMark, stamp) == stamp ||
+                if (!isFirstTime(block.secondMark) ||
                     (home && !liesBelow(flow_.links[link].value, home)))
                     continue;
                 for (uint32_t component = 0; component < 4; ++component) {
@@ -345,8 +217,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // A cell with one writing block and no merged values is read only below that block, so nothing
-    // need be taken back.
+    // Puts the code's values into their slots, and notes what these held, to be taken back: but for
+    // cells that one block writes and nobody reads outside of what lies below it.
     ztSTATUS ztOpt_AddDefinitions(const ztOPT_CODE* code) {
         uint32_t* const current = current_.begin();
         const CellFlow* const cells = flow_.cells.begin();
@@ -383,19 +255,19 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // Frees the slots of what the block and those below it have defined: they hold again what they
-    // held before.
-    ztSTATUS ztOpt_FreeDefinitionTable(const Block& block) {
-        TZC_TRY(flow_.changes.makeRoomFor(undo_.size() - block.mark));
+    // Frees the slots of what the block that the walk leaves has defined: they hold again what they
+    // held before it.
+    ztSTATUS ztOpt_FreeDefinitionTable() {
+        const uint32_t start = undoStarts_.pop();
+        TZC_TRY(flow_.changes.makeRoomFor(undo_.size() - start));
         Change* change = flow_.changes.end();
         uint32_t* const current = current_.begin();
-        for (const Change *undo = undo_.end(), *first = undo_.begin() + block.mark;
-             undo != first;) {
+        for (const Change *undo = undo_.end(), *first = undo_.begin() + start; undo != first;) {
             *change++ = *--undo;
             current[undo->slot] = undo->value;
         }
         flow_.changes.extendTo(change);
-        undo_.truncate(block.mark);
+        undo_.truncate(start);
         return ztSTATUS_OK;
     }
 
@@ -415,12 +287,16 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // A function begins with an empty block, and its code with the next one.
+    static const ztOPT_FUNCTION* functionBehind(const Block& entry) {
+        return (&entry)[1].first->function;
+    }
+
     // Goes through a block with what its slots hold: connects the reads, and hands on to the merged
     // values of the blocks that follow.
     ztSTATUS enter(Block& block) {
-        block.mark = undo_.size();
-        // A function begins with an empty block, and its code with the next one.
-        if (!block.first) TZC_TRY(defineWhatComesIn((&block)[1].first->function));
+        TZC_TRY(undoStarts_.push(undo_.size()));
+        if (!block.first) TZC_TRY(defineWhatComesIn(functionBehind(block)));
         for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
             TZC_TRY(ztOpt_AddDefinition(flow_.values[merge].slot, merge));
         for (ztOPT_CODE* code = block.first; code;
@@ -435,14 +311,13 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // Walks down the dominator tree, children before siblings. A block's mark is the length of the
-    // undo list before it.
+    // Walks down the dominator tree, children before siblings.
     ztSTATUS ztOpt_BuildFunctionDataFlow(uint32_t entry) {
         for (uint32_t at = entry;;) {
             TZC_TRY(enter(flow_.blocks[at]));
             uint32_t next = flow_.blocks[at].firstChild;
             for (; !next; at = flow_.blocks[at].dominator) {
-                TZC_TRY(ztOpt_FreeDefinitionTable(flow_.blocks[at]));
+                TZC_TRY(ztOpt_FreeDefinitionTable());
                 if (at == entry) return ztSTATUS_OK;
                 next = flow_.blocks[at].nextSibling;
             }
@@ -450,7 +325,8 @@ class FlowBuilder {
         }
     }
 
-    // What is merged from a value that may be undefined may be so too.
+    // What is merged from a value that may be undefined may be so too. What a code writes never is,
+    // though it may keep a part of an undefined value: nobody can tell which part a read wants.
     ztSTATUS spreadUndefined() {
         TZC_TRY(work_.push(kUndefined));
         while (work_.size())
@@ -464,10 +340,11 @@ class FlowBuilder {
     ztOPTIMIZER* optimizer_;
     const Scratch<ztOPT_TEMP>& temps_;
     Flow& flow_;
-    Scratch<Access> accesses_;
+    Accesses accesses_;
     Scratch<Cell> cells_;
     Scratch<uint32_t> current_;  // by slot; 0 while it is undefined
     Scratch<Change> undo_;
+    Scratch<uint32_t> undoStarts_;  // of the blocks from the entry down to where the walk is
     Scratch<uint32_t> work_;
 };
 
