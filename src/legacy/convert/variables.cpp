@@ -14,9 +14,6 @@ namespace {
 
 using sl::TempRange;
 
-constexpr uint32_t kMostSharedTemps = 16;  // of any front end
-constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
-
 // The first temp of its first leaf; ztNO_TEMP when that has none.
 uint32_t _tzcConv_GetVariableFirstTemp(const ztSHADER* shader, const ztVARIABLE* variable) {
     while (variable && sl::isStruct(variable))
@@ -48,22 +45,37 @@ void describe(NUR_Symbol* symbol, const ztVARIABLE* variable) {
     if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
 }
 
-// The children of an array of structures are its elements, or the members of the first one.
-const ztVARIABLE* firstElementOf(const ztSHADER* shader, const ztVARIABLE* variable) {
+// Front ends declare an array of structures in one of two ways, here a `v` of two elements with the
+// members a and b:
+//
+//     v[2]                       v[2]
+//       v[0]                       v.a  t10
+//         v[0].a  t10              v.b  t11
+//         v[0].b  t11
+//       v[1]
+//         v[1].a  t12
+//         v[1].b  t13
+//
+// On the right the later elements have no records, but lie behind the first one all the same. If a
+// and b are structures too, there are two of these below `v` on either side, and the name decides.
+bool hasElements(const ztSHADER* shader, const ztVARIABLE* array) {
+    const std::string_view name = sl::nameOf(array);
     int32_t count = 0;
-    for (const ztVARIABLE* child : childrenOf(shader, variable)) {
-        if (!sl::isStruct(child)) return variable;
+    for (const ztVARIABLE* child : childrenOf(shader, array)) {
+        const std::string_view childName = sl::nameOf(child);
+        const bool isCalledMember =
+            childName.starts_with(name) && childName.substr(name.size()).starts_with('.');
+        if (!sl::isStruct(child) || isCalledMember) return false;
         ++count;
     }
-    const bool hasElements = count > 1 && count == variable->arrayLength;
-    return hasElements ? variablesOf(shader).at(variable->firstChild) : variable;
+    return count > 1 && count == array->arrayLength;
 }
 
 TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId);
 
 TZC_ERR typeOfStruct(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId) {
-    const ztVARIABLE* element = firstElementOf(c.shader, variable);
-    if (element != variable) return typeOfVariable(c, element, outTypeId);
+    if (hasElements(c.shader, variable))
+        return typeOfVariable(c, variablesOf(c.shader).at(variable->firstChild), outTypeId);
     uint32_t nameId;
     TZC_TRY(addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, true, outTypeId));
@@ -148,16 +160,39 @@ const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared,
     return isInRange && user != c.main ? user : nullptr;
 }
 
-// Each kernel of a program declares the shared temps anew, and the first declaration serves all.
-// The address of local memory is known by its name later on, so nothing else may own its temp. But
-// several temps need their variable whatever the name: an index may run through them.
+// Each kernel of an OpenCL program declares the shared temps anew (shared_temps.h). A variable
+// whose first temp has an owner is left out before it comes here. Of the others some are too.
+// Behind a `uint base = t5` this becomes of
+//
+//     uint count = t6        a variable
+//     uint base = t6         nothing: a single temp, and the name is taken
+//     uint other = t2        nothing: it is not the address of local memory
+//     uint4 base[3] = t7     a variable "base$$7", as an index may run through several temps
+//     uint4 base[3] = t1     a variable "base@@1", see below
+//
+// Later passes find the address of local memory by its name, so t2 is left to that. A temp without
+// a variable is still a register, and lacks only the name. So it does no harm to ask for the most
+// shared temps that any front end has, and not for the shader's own count.
 bool isSharedTempOfOther(const Conversion& c, const Declaration& declared, bool isNameTaken) {
+    constexpr uint32_t kMostSharedTemps = 16;
+    constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
     const uint32_t first = declared.temps.first;
     if (!isOpenClKernel(c.nur) || !c.shader->sharedTempCount || first >= kMostSharedTemps ||
         declared.temps.size() != 1)
         return false;
     return isNameTaken || (first == sl::kLocalAddressTemp &&
                            !sl::nameOf(declared.variable).starts_with(kLocalAddressName));
+}
+
+// Built-in variables have a storage class of their own. But the second variable of a name is none.
+uint32_t storageOf(const Conversion& c, const Declaration& declared, bool isNameTaken) {
+    if (!isNameTaken)
+        if (const uint32_t storage =
+                builtinStorage(sl::builtinIdOf(declared.variable), c.shader->type))
+            return storage;
+    const bool isLocal = declared.variable->flags & ztVARIABLE_FLAG_LOCAL &&
+                         isNamedOnlyIn(c, declared.temps, c.temps[declared.temps.first].user);
+    return isLocal ? NUR_STORAGE_LOCAL : NUR_STORAGE_GLOBAL;
 }
 
 // Leaves the symbol null for a variable that says nothing new.
@@ -170,22 +205,17 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
                   : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
     if (isSharedTempOfOther(c, declared, isTaken)) return TZC_OK;
-    // What tells an equal name apart here is the count of dimensions, and not the temp as in
-    // addNumberedSymbol(). Such names are established; nothing in the library asks for them.
+    // addNumberedSymbol() tells equal names apart by the temp, as in "base$$7". But those that
+    // begin at t1 have the count of dimensions. Such names are established; nothing in the library
+    // asks for them.
     if (isTaken && isOpenClKernel(c.nur) && first == sl::kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
-
-    uint32_t storage = isTaken ? 0 : builtinStorage(sl::builtinIdOf(variable), c.shader->type);
-    if (!storage) {
-        const bool isLocal = variable->flags & ztVARIABLE_FLAG_LOCAL &&
-                             isNamedOnlyIn(c, declared.temps, c.temps[first].user);
-        storage = isLocal ? NUR_STORAGE_LOCAL : NUR_STORAGE_GLOBAL;
-    }
-    return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, first, declared.typeId, storage,
-                             outSymbol);
+    return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, first, declared.typeId,
+                             storageOf(c, declared, isTaken), outSymbol);
 }
 
-// Registers that no leaf names are those of later elements, and like the first one's.
+// The registers get the types of the leaves that lie there. One that no leaf names belongs to a
+// later element without records (see hasElements), and is like that of the element before.
 TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol* symbol) {
     const uint32_t storage = symbol->storageClass;
     TZC_TRY(forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
@@ -244,21 +274,27 @@ bool isFree(const Conversion& c, TempRange temps) {
                        [](const NUR_Symbol* reg) { return !reg; });
 }
 
-// Takes all temps of the type, if the leaves lie in a row and fill it, or its first element.
+bool leavesLieInARow(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t first) {
+    uint32_t next = first;
+    const TZC_ERR gap = forEachLeaf(shader, variable, [&](const ztVARIABLE* leaf) {
+        const TempRange temps = sl::tempRangeOf(leaf);
+        if (temps.first != next) return TZC_ERR_FAILURE;
+        next = temps.end;
+        return TZC_OK;
+    });
+    return !gap;
+}
+
+// Whether the members lie as the structure's type says. Then the variable takes all temps of its
+// type: those that its leaves name, or as many for each element if they name only the first.
 bool takeTempsOfType(const Conversion& c, Declaration& declared) {
-    uint32_t next = declared.temps.first;
-    if (forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
-            const TempRange temps = sl::tempRangeOf(leaf);
-            return temps.first == std::exchange(next, temps.end) ? TZC_OK : TZC_ERR_FAILURE;
-        }))
-        return false;
+    const uint32_t first = declared.temps.first, named = declared.temps.size();
+    if (!leavesLieInARow(c.shader, declared.variable, first)) return false;
     const uint32_t size =
         NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), kOwnLength);
-    const uint32_t named = declared.temps.size();
-    const TempRange all = {declared.temps.first, declared.temps.first + size};
-    if ((size != named && size != named * declared.variable->arrayLength) || !isFree(c, all))
-        return false;
-    declared.temps = all;
+    const bool isFilled = size == named || size == named * declared.variable->arrayLength;
+    if (!isFilled || !isFree(c, {first, first + size})) return false;
+    declared.temps.end = first + size;
     return true;
 }
 

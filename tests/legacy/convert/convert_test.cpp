@@ -801,4 +801,48 @@ TEST(ConvertToNur, ACapturedElementIsARegisterOfItsOutput) {
     }
 }
 
+// A first element of as many structures as the array is long.
+TEST(ConvertToNur, StructuresInTheFirstElementAreNoElements) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        MOV t10, color
+        MOV t11, table[0]
+        MOV t12, table[1]
+        MOV t13, color.wzyx
+        ADD t7, t10, t11
+        ADD t8, t12, t13
+        ADD t1, t7, t8)");
+    const int16_t all = addVariable(shader.get(), "v", ztTYPE_UNKNOWN, 10, -1, -1, 2);
+    const int16_t first = addVariable(shader.get(), "v.a", ztTYPE_UNKNOWN, 10, all);
+    addVariable(shader.get(), "v.a.x", ztTYPE_FLOAT_X4, 10, first);
+    const int16_t second = addVariable(shader.get(), "v.b", ztTYPE_UNKNOWN, 11, all, first);
+    addVariable(shader.get(), "v.b.y", ztTYPE_FLOAT_X4, 11, second);
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+    const Converted converted(shader.get());
+    EXPECT_THAT(dumpShader(converted.nur), testing::HasSubstr("v ==> temp(10 - 13)"));
+}
+
+TEST(ConvertToNur, SharedTempsOfATakenName) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(R"(kernels shared(16)
+        variable uint base = t5
+        variable uint count = t6
+        variable uint base = t7
+        variable uint other = t2
+        variable uint4 base[3] = t8
+        kernel k(global data = u18.x) size(1, 1, 1) {
+            ADD u16, u7, u2
+            STORE u16, u18.x, 0u
+            RET
+        })");
+    ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    const std::string text = dumpShader(converted.nur);
+    for (const char* kept : {"base ==> temp(5)", "count ==> temp(6)", "base$$8 ==> temp(8 - 10)"})
+        EXPECT_THAT(text, testing::HasSubstr(kept));
+    for (const char* leftOut : {"==> temp(7)", "==> temp(2)"})
+        EXPECT_THAT(text, testing::Not(testing::HasSubstr(leftOut)));
+}
+
 }  // namespace

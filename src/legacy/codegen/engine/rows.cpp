@@ -4,21 +4,29 @@
 //                                 mul    r5, r2, r5
 //                                 texld  r1, r5, sampler
 //
-// emitRow() makes the instruction of a row and lets the pattern's fix-up set what is left. finish()
-// sends it out, in dual-16 code perhaps once a thread. Some operands need a move besides:
+// A row names operands of the matched instructions and scratch registers. What its instruction
+// reads for a name follows from the binding, the first of these that holds:
 //
-//     a source that lies where the result does, and that   saveOverwrittenSources()
-//       a later row reads
-//     a narrow integer that is not extended yet (narrow.h)  extendNarrowSources()
-//     a source that the instruction would read in its own   applyForeignTypes()
-//       type, with a wrong sign, width or exactness
-//     a result that saturates in another type               finish()
-//     a result that dual-16 code would not widen rightly    widenChoice()
+//     scratch is set     that register: a scratch register, a producer's result, or the copy of a
+//                        source, which serves in its place from the moment that it is made
+//     sourceRow is set   the source of the matched instruction
+//     targetRow is set   the pattern's result, as an earlier row has left it
 //
-// Only in the last row may the result take the register of a source that dies.
+// emitRow() makes the instruction of a row, lets the pattern's fix-up set what is left, and sends
+// it out, in dual-16 code perhaps once a thread. Some operands need a move, in this order:
+//
+//     before all rows   a narrow integer that is not extended yet    extendNarrowSources()
+//     before its row    a source that the row overwrites, and that   saveOverwrittenSources()
+//                       a later one reads
+//                       a source that the row would misread          rereadSources()
+//     behind its row    a result that the row cannot saturate        saturateApart()
+//                       a result that the row would widen wrongly    widenApart()
+//
+// The first two bring the source to a register that stays for the rest of the pattern, as the
+// binding's scratch; the others only serve their row.
+#include "legacy/codegen/engine/misread.h"
 #include "legacy/codegen/engine/narrow.h"
 #include "legacy/codegen/engine/operands.h"
-#include "support/numeric.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -46,6 +54,8 @@ class Emission {
   private:
     const ztCG_PATTERN_ROW& current() const { return rows_[0]; }
     ztCG_DYING dying() const { return {match_.first, match_.first + match_.count}; }
+    // Whether it names what the last matched instruction writes. A store has such a name too, but
+    // writes no temp: the row only gets its mask.
     bool isResult(int8_t reference) const {
         return reference > 0 && reference < A &&
                match_.operands[reference].targetRow == static_cast<int32_t>(match_.count - 1);
@@ -71,20 +81,18 @@ class Emission {
     ztSTATUS placeConstants(Row& row);
     ztSTATUS _ztCG_EncodeSource(Row& row, uint32_t slot);
     bool saturatesHere() const;
-    bool misconverts(const Row& row, uint32_t slot, uint32_t type) const;
-    bool compares(const Row& row, uint32_t slot) const;
-    bool subtractsFromCopy(const Row& row, uint32_t slot) const;
-    bool readsTooExactly(const Row& row, uint32_t slot) const;
     ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type);
-    ztSTATUS applyForeignTypes(Row& row);
+    ztSTATUS rereadSources(Row& row);
     ztSTATUS emitInThreads(const Row& row);
     // The operand is what the move reads; none for a scratch register.
     ztSTATUS emitMove(const TZC_MC_INST& move, const sl::Source& operand) {
         return emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0});
     }
     ztSTATUS send(Row& row);
-    ztSTATUS finish(Row& row, bool saturates);
-    ztSTATUS widenChoice(Row& row, bool saturates);
+    ztSTATUS widenApart(Row& row);
+    ztSTATUS saturateApart(Row& row);
+    ztSTATUS finish(Row& row);
+    void setType(Row& row) const;
     ztSTATUS emitRow();
 
     ztCODEGEN* codegen_;
@@ -152,6 +160,7 @@ ztSTATUS Emission::extendNarrowSources() {
     return ztSTATUS_OK;
 }
 
+// Copies what later rows would find overwritten by the result. They read the copies.
 ztSTATUS Emission::saveOverwrittenSources() {
     const uint32_t result = runOf(codegen_->tree, sl::targetOf(match_.last()));
     for (const ztCG_PATTERN_ROW& later : rows_.subspan(1)) {
@@ -173,7 +182,8 @@ ztSTATUS Emission::saveOverwrittenSources() {
     return ztSTATUS_OK;
 }
 
-// An instruction that goes out channel by channel would have to copy them first. So do all of
+// Whether the result may take the register of a source that dies. Not if a later row reads it. And
+// an instruction that goes out channel by channel would have to copy it first. So do all of
 // integers where hasIntTypeField says so, and on later chips their products and quotients, whose
 // opcodes lie side by side.
 bool Emission::mayReuseSources() const {
@@ -198,11 +208,10 @@ ztSTATUS Emission::setDestination(Row& row) {
         return ztSTATUS_OK;
     }
     const sl::Target target = sl::targetOf(match_.last());
-    if (!writesResult()) {  // a store
+    if (!writesResult()) {
         mcSet(row.inst, kWriteMask, target.enable);
         return ztSTATUS_OK;
     }
-    TZC_TRY(saveOverwrittenSources());
     if (codegen_->isDual16) return _ztCG_SetDestDual16(codegen_, row.inst, target, &row.shift);
     return _ztCG_SetDest(codegen_, row.inst, target, mayReuseSources() ? dying() : ztCG_DYING{},
                          &row.shift);
@@ -223,7 +232,9 @@ bool Emission::_ztCG_GetConstSource(uint32_t slot, uint32_t* bits) const {
            !_ztCG_FitsImmediate({source.format, *bits});
 }
 
-// Those of one instruction share a register, since it can read but one.
+// Those of one instruction share a register, since it can read but one:
+//
+//     mad  r1, r2, 2.0, 3.0       mad  r1, r2, c5.x, c5.y
 ztSTATUS Emission::placeConstants(Row& row) {
     uint32_t values[kMcSlotCount], positions[kMcSlotCount], count = 0, slots = 0;
     for (uint32_t slot = 0, bits; slot < kMcSlotCount; ++slot) {
@@ -257,7 +268,7 @@ ztSTATUS Emission::_ztCG_EncodeSource(Row& row, uint32_t slot) {
 
     if (!binding) {  // K: the fix-up puts its constant here, and keeps the sign
         _ztCG_SetSource(row.inst, slot, registerSource(MC_SRC_UNIFORM, 0, ztSL_SWIZZLE_XXXX));
-    } else if (binding->scratch >= 0) {  // or a source that was copied to one
+    } else if (binding->scratch >= 0) {
         TZC_MC_SRC source =
             tempSource(binding->scratch, ztSL_ConvertEnable2Swizzle(binding->enable));
         source.negate = operand.negate;
@@ -276,85 +287,12 @@ ztSTATUS Emission::_ztCG_EncodeSource(Row& row, uint32_t slot) {
     return ztSTATUS_OK;
 }
 
+// The last row that writes the result saturates it, if it is a float.
 bool Emission::saturatesHere() const {
     const ztSL_INSTRUCTION& last = match_.last();
     return last.saturate && sl::isFloat(last.target.format) && writesResult() &&
            std::ranges::none_of(rows_.subspan(1),
                                 [&](auto& later) { return isResult(later.dest); });
-}
-
-// ---- operands that the instruction would read wrongly
-//
-// In dual-16 code an instruction of floats takes what a temp holds for a half, and one of integers
-// for a short. It widens that, and cuts its result in the same way. A constant register, or one of
-// a pair (MC_SRC_HIGH_TEMP), has 32 bits, which are read as they are. Two things follow:
-//
-// - SELECT and CMP have the type of what they compare. One of floats would cut an integer of 32
-//   bits as a float, so a move of integers cuts it first (misconverts):
-//
-//       select.gz  r1, r2, r3, c0     mov.s32    r4, c0
-//                                     select.gz  r1, r2, r3, r4
-//
-// - A constant register still has the bits that its copy in a temp has lost. The two are not equal,
-//   and their difference is not zero, unless a move cuts the constant too (readsTooExactly):
-//
-//       mov  r1, c0                   mov  r1, c0
-//       add  r2, r1, -c0              mov  r3, c0
-//                                     add  r2, r1, -r3
-
-bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
-    return mcIsAny(opcodeOf(inst), MC_OP_SELECT, MC_OP_CMP) &&
-           (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
-}
-
-// Whether the slot has a value of that type in 32 bits, which the instruction would narrow as one
-// of the type that it compares: that of slot 0. Only zero is the same in all types.
-bool Emission::misconverts(const Row& row, uint32_t slot, uint32_t type) const {
-    const sl::Source& operand = row.operands[slot];
-    return codegen_->isDual16 && slot && picksAnotherType(row.inst, type) &&
-           (reads(row.inst, slot, MC_SRC_UNIFORM) || reads(row.inst, slot, MC_SRC_HIGH_TEMP)) &&
-           (!operand.isConstant() || operand.bits());
-}
-
-// Whether what a temp holds may have come out of a uniform, or of a constant, by moves alone.
-bool isCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, uint32_t moves) {
-    if (!source.isTemp() || !moves) return source.kind == kind;
-    for (const ztLINKTREE_ITEM* writer : Chain(tree->tempArray[source.number()].definitions)) {
-        const ztSL_INSTRUCTION& inst = tree->shader->code[writer->index];
-        if (inst.opcode == ztSL_MOV && isCopyOf(tree, kind, sl::sourceOf(inst, 0), moves - 1))
-            return true;
-    }
-    return false;
-}
-
-// Whether the row compares the source with a value that is not as exact. A MIN or MAX gives one of
-// the two, and either will do.
-bool Emission::compares(const Row& row, uint32_t slot) const {
-    return slot < 2 &&
-           mcIsAny(opcodeOf(row.inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,
-                   MC_OP_BRANCH_ANY, MC_OP_TEXKILL) &&
-           !mcIsAny(row.last().opcode, ztSL_MIN, ztSL_MAX) &&
-           _tzcMC_CondOperandCount(mcGet(row.inst, kCondition)) > 1 &&
-           !reads(row.inst, 1 - slot, MC_SRC_HIGH_TEMP);
-}
-
-// Whether the row takes the difference of the source and of a copy of it. A sum has slots 0 and 2.
-bool Emission::subtractsFromCopy(const Row& row, uint32_t slot) const {
-    constexpr uint32_t kMostMoves = 2;  // without an optimiser a front end leaves as many
-    if (opcodeOf(row.inst) != MC_OP_ADD || !reads(row.inst, 2 - slot, MC_SRC_TEMP)) return false;
-    return sourceIn(row.inst, slot).negate != sourceIn(row.inst, 2 - slot).negate &&
-           row.operands[2 - slot].isTemp() &&
-           isCopyOf(codegen_->tree, row.operands[slot].kind, row.operands[2 - slot], kMostMoves);
-}
-
-bool Emission::readsTooExactly(const Row& row, uint32_t slot) const {
-    const sl::Source& operand = row.operands[slot];
-    if (!codegen_->isDual16 || typeOf(row.inst) != MC_TYPE_F32 ||
-        !reads(row.inst, slot, MC_SRC_UNIFORM) ||
-        (operand.isConstant() ? tzcFloat32FitsFloat16(operand.bits())
-                              : operand.precision == ztPRECISION_HIGH))
-        return false;
-    return compares(row, slot) || subtractsFromCopy(row, slot);
 }
 
 // The slot reads a scratch register instead, to which a move of the given type brings the source.
@@ -374,10 +312,7 @@ ztSTATUS Emission::readThroughMove(Row& row, uint32_t slot, uint32_t type) {
     return ztSTATUS_OK;
 }
 
-// An instruction also negates by its own type, whatever the source is.
-ztSTATUS Emission::applyForeignTypes(Row& row) {
-    if (mcIsAny(opcodeOf(row.inst), MC_OP_F2I, MC_OP_F2IRND, MC_OP_CONV) || isTextureRead(row.inst))
-        return ztSTATUS_OK;
+ztSTATUS Emission::rereadSources(Row& row) {
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
         if (!readsRegister(row.inst, slot)) continue;
         const sl::Source& operand = row.operands[slot];
@@ -385,19 +320,22 @@ ztSTATUS Emission::applyForeignTypes(Row& row) {
         const uint32_t type = operand.kind     ? _ztCG_TypeOfFormat(operand.format)
                               : writesResult() ? _ztCG_TypeOfFormat(row.format())
                                                : typeOf(row.inst);
-        const bool isMisconverted = misconverts(row, slot, type);
-        const bool isMisnegated = type != typeOf(row.inst) && operand.hasModifier();
-        if (!isMisconverted && !isMisnegated && !readsTooExactly(row, slot)) continue;
+        const Misreading misreading = misreadingOf(row, slot, type);
+        if (misreading == Misreading::None) continue;
         TZC_TRY(readThroughMove(row, slot, type));
         // A small integer that the move has cut is a denormal half to an instruction of floats, and
         // this keeps those.
-        if (isMisconverted && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
+        if (misreading == Misreading::Width && codegen_->hasIsaExtensions)
+            mcSet(row.inst, kDenorm, 1);
     }
     return ztSTATUS_OK;
 }
 
 // In dual-16 code an operand of high precision has a register for each thread, and what names one
-// runs in one thread at a time. So do loads and stores.
+// runs in one thread at a time. So do loads and stores. With a result in the pair r4 and r5:
+//
+//     add  r4, r1, r2       add.t0  r4, r1, r2
+//                           add.t1  r5, r1, r2
 ztSTATUS Emission::emitInThreads(const Row& row) {
     if (!codegen_->isDual16) return _ztCG_EmitInstruction(codegen_, row.inst);
     const auto isPair = [&](uint32_t slot) {
@@ -421,14 +359,14 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
 }
 
 ztSTATUS Emission::send(Row& row) {
-    TZC_TRY(applyForeignTypes(row));
+    TZC_TRY(rereadSources(row));
     row.placeChannels();
     return emitInThreads(row);
 }
 
 // A SELECT of floats would widen a short as a half for a result of high precision. So it leaves
 // the short in a scratch register, and a move of integers widens it.
-ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
+ztSTATUS Emission::widenApart(Row& row) {
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);
     uint32_t scratch;
@@ -437,24 +375,14 @@ ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     mcSet(row.inst, kSaturate, 0);
     TZC_TRY(send(row));
     mcSet(move, kWriteMask, maskOf(row.inst));
-    mcSet(move, kSaturate, saturates);
+    mcSet(move, kSaturate, saturatesHere());
     _ztCG_SetSource(move, 2, readDest(row.inst));
     return emitMove(move, {});
 }
 
-ztSTATUS Emission::finish(Row& row, bool saturates) {
-    if (codegen_->isDual16 && mcGet(row.inst, kDestHighPrecision) && writesResult() &&
-        picksAnotherType(row.inst, _ztCG_TypeOfFormat(row.format())))
-        return widenChoice(row, saturates);
-    // An instruction of another type, or of one thread, cannot do it for the result. I2F has the
-    // type of its source, but saturates the float.
-    const bool saturatesApart =
-        saturates &&
-        (threadOf(row.inst) != MC_THREAD_BOTH ||
-         (typeOf(row.inst) != _ztCG_TypeOfFormat(row.format()) && opcodeOf(row.inst) != MC_OP_I2F));
-    if (saturatesApart) mcSet(row.inst, kSaturate, 0);
+ztSTATUS Emission::saturateApart(Row& row) {
+    mcSet(row.inst, kSaturate, 0);
     TZC_TRY(send(row));
-    if (!saturatesApart) return ztSTATUS_OK;
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);
     mcSet(move, kSaturate, 1);
@@ -462,34 +390,51 @@ ztSTATUS Emission::finish(Row& row, bool saturates) {
     return emitMove(move, sl::targetOf(row.last()).read());
 }
 
+ztSTATUS Emission::finish(Row& row) {
+    const uint32_t resultType = _ztCG_TypeOfFormat(row.format());
+    if (codegen_->isDual16 && mcGet(row.inst, kDestHighPrecision) && writesResult() &&
+        picksAnotherType(row.inst, resultType))
+        return widenApart(row);
+    // An instruction of one thread cannot saturate the result, nor can one of another type. But I2F
+    // saturates the float, though its type is that of its source.
+    const bool canSaturate = threadOf(row.inst) == MC_THREAD_BOTH &&
+                             (typeOf(row.inst) == resultType || opcodeOf(row.inst) == MC_OP_I2F);
+    return saturatesHere() && !canSaturate ? saturateApart(row) : send(row);
+}
+
+// The type is float until something sets it.
+void Emission::setType(Row& row) const {
+    const uint32_t resultType = _ztCG_TypeOfFormat(row.format());
+    const sl::Source& moved = row.operands[2];
+    // A move needs its own where it does more than copy: dual-16 code also cuts or widens.
+    if (current().opcode == MC_OP_MOV && (moved.hasModifier() || codegen_->isDual16))
+        return _ztCG_SetInstType(row.inst,
+                                 moved.kind ? _ztCG_TypeOfFormat(moved.format) : resultType);
+    // What reads a texture has the type of its texels.
+    if (current().sampler) return _ztCG_SetInstType(row.inst, resultType);
+    // The other rows of a load compute coordinates, which are floats. In a CONV fix-ups set the
+    // types.
+    if (sl::hasFlag(row.last(), sl::kTextureLoad) || row.last().opcode == ztSL_CONV) return;
+    if (row.format() == ztSL_FLOAT16) _ztCG_SetInstType(row.inst, resultType);
+}
+
 ztSTATUS Emission::emitRow() {
     const ztCG_PATTERN_ROW& pattern = current();
     Row row = {codegen_, &match_, instruction(pattern.opcode), {}, 0};
     mcSet(row.inst, kCondition, machineCondition(row.first().target.condition));
-    const bool saturates = saturatesHere();
-    mcSet(row.inst, kSaturate, saturates);
+    mcSet(row.inst, kSaturate, saturatesHere());
 
-    // The destination comes first: what later rows would find overwritten is copied then, and read
-    // from its copy.
+    if (writesResult()) TZC_TRY(saveOverwrittenSources());
     TZC_TRY(setDestination(row));
     TZC_TRY(placeConstants(row));
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));
     if (pattern.sampler)
         TZC_TRY(setSampler(codegen_, row.inst, match_.sourceOf(match_.operands[pattern.sampler])));
-    // The type is float until something sets it. A move needs its own where it does more than copy:
-    // dual-16 code also cuts or widens. A load has the type of its texels, and what computes halves
-    // has theirs. But the other rows of a load compute coordinates, which are floats, and fix-ups
-    // set the types in a CONV.
-    if (pattern.opcode == MC_OP_MOV && (row.operands[2].hasModifier() || codegen_->isDual16))
-        _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.operands[2].kind ? row.operands[2].format
-                                                                            : row.format()));
-    else if (pattern.sampler || (row.format() == ztSL_FLOAT16 && row.last().opcode != ztSL_CONV &&
-                                 !sl::hasFlag(row.last(), sl::kTextureLoad)))
-        _ztCG_SetInstType(row.inst, _ztCG_TypeOfFormat(row.format()));
+    setType(row);
 
     const ztSTATUS status = pattern.fixup ? pattern.fixup(row) : ztSTATUS_OK;
     if (status == kMerged) return ztSTATUS_OK;
-    return failed(status) ? status : finish(row, saturates);
+    return failed(status) ? status : finish(row);
 }
 
 }  // namespace

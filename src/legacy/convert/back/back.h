@@ -19,7 +19,7 @@ NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name);
 // Replaces the functions and the code. When an instruction has no form they stay as they are.
 ztSTATUS replaceCode(ztSHADER* shader, NUR_Shader* nur);
 
-// ---- operands.cpp
+// ---- operands.cpp, places.cpp
 
 // Collects the new code, and makes its operands. An operand may need instructions of its own, so
 // all are made before the first instruction of a group. The first failure is kept.
@@ -66,8 +66,9 @@ class BackWriter {
     Vector<const NUR_Symbol*> indexedRegs{mm};  // whose arrays need a variable
 
   private:
-    uint32_t _tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32_t* outNumber,
-                                        uint32_t* outOffset);
+    // With the number of the uniform, attribute or temp, and the row of an attribute.
+    uint32_t _tzcConvBack_GetSourceKind(const NUR_Operand* operand, uint32_t* outNumber,
+                                        uint32_t* outRow);
     uint32_t _tzcConvBack_GetSwizzle(const NUR_Operand* operand) const;
     sl::Source _tzcConvBack_GetIndexRegister(const NUR_Operand* operand, const NUR_Operand* index,
                                              int32_t* offset);
@@ -84,7 +85,8 @@ class BackWriter {
     const NUR_Inst* inst_ = nullptr;
     uint32_t samplerFormat_ = ztSL_INT;               // of the number that stands for a sampler
     Map<const NUR_Symbol*, int32_t> attributes_{mm};  // -1: the input lies in a temp
-    Vector<uint8_t> writtenAs_{mm};  // by register: as floats, as integers, or both
+    // By virtual register: as floats, as integers, or both. Empty after register allocation.
+    Vector<uint8_t> writtenAs_{mm};
     Map<const NUR_Const*, ztUNIFORM*> constantUniforms_{mm};
     Vector<uint32_t> sharedTemps_{mm};  // which each instruction may take anew
     uint32_t sharedTempsTaken_ = 0;

@@ -6,13 +6,12 @@
 //                                       MOV  t2.y, 3
 //                                       ADD  r, table[t1], t2
 //
-// As long as the uniforms have no registers yet, the vector becomes a new uniform instead. And once
-// the registers are allocated, operands name those, where a value may lie in other channels.
-#include <cstdio>
+// As long as the uniforms have no registers yet, the vector becomes a new uniform instead. Which
+// register and channels a value has is the business of places.cpp.
+#include <bit>
 
 #include "config/chip.h"
 #include "legacy/convert/back/back.h"
-#include "legacy/shader/members/records.h"
 #include "legacy/shader/temps.h"
 #include "lower/operands.h"
 #include "nur/symbol/reg_symbol.h"
@@ -38,16 +37,6 @@ constexpr uint8_t kRoundings[8] = {ztSL_ROUND_DEFAULT, ztSL_ROUND_RTNE, ztSL_ROU
 
 uint32_t precisionOf(const NUR_Operand* operand) {
     return translatePrecision(NUR_Operand_GetPrecision(operand));
-}
-
-bool isInput(const NUR_Symbol* variable) {
-    return variable && variable->kind == NUR_SYM_VARIABLE &&
-           (variable->storageClass == NUR_STORAGE_IN ||
-            variable->storageClass == NUR_STORAGE_PATCH_IN);
-}
-
-const NUR_Symbol* ownerOf(const NUR_Symbol* symbol) {
-    return symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : symbol;
 }
 
 sl::Source countIn(uint32_t format, int32_t count) {
@@ -141,97 +130,26 @@ uint32_t BackWriter::_tzcConvBack_GetFormat(uint32_t typeId) {
     return found == std::end(kComponentTypes) ? ztSL_FLOAT + 0u : found - kComponentTypes;
 }
 
-uint32_t BackWriter::_tzcConvBack_GetRegister(const NUR_Symbol* symbol,
-                                              const NUR_Operand* operand) {
-    if (nur->isRegsAllocated)
-        return operand && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwRegister
-                                                                   : symbol->hwRegister;
-    const uint32_t reg = firstRegOf(symbol);
-    if (reg > ztSL_NUMBER_MASK) refuse();
-    return reg & ztSL_NUMBER_MASK;
-}
-
-uint32_t BackWriter::_tzcConvBack_GetEnable(const NUR_Operand* dest) const {
-    return dest->swizzle << (nur->isRegsAllocated ? dest->hwChannel : 0) & ztSL_ENABLE_XYZW;
-}
-
-// The allocator moves values to other channels, those that are read and those that are written. An
-// `a.xy` that now begins at z is read as `a.zw`. And if the result has moved from xy to yz, the two
-// stand at the second and third place of the swizzle, since those places belong to y and z.
-uint32_t BackWriter::_tzcConvBack_GetSwizzle(const NUR_Operand* operand) const {
-    uint32_t swizzle = operand->swizzle;
-    if (!nur->isRegsAllocated) return swizzle;
-    if (namesSymbol(operand->kind) && !hasUniform(operand->symbol)) {
-        uint32_t moved = 0;
-        for (uint32_t position = 0; position < 4; ++position)
-            moved |= std::min(sl::componentAt(swizzle, position) + operand->hwChannel, 3u)
-                     << 2 * position;
-        swizzle = moved;
-    }
-    bool followsDest = NUR_Inst_IsComponentwise(inst_) || inst_->opcode == NUR_OP_LDARR ||
-                       inst_->opcode == NUR_OP_STARR;
-    for (uint32_t which = 0; which < inst_->srcCount; ++which)
-        followsDest |= operand == inst_->src[which] &&
-                       nurOpcodeSourceFollowsDest(NUR_Opcode_GetInfo(inst_->opcode), which);
-    if (followsDest && inst_->dest && namesSymbol(inst_->dest->kind))
-        swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << inst_->dest->hwChannel);
-    return swizzle;
-}
-
-// A built-in input that no attribute stands for: one that lies in a temp, or that a pass has added.
-void BackWriter::addInput(const NUR_Symbol* input) {
-    int32_t id;
-    uint32_t rows, type;
-    if (failed(_tzcConvBack_GetBuiltinId(input->nameId, &id))) return refuse();
-    ztTYPE_GetTypeAndRowsFromFormat(_tzcConvBack_GetFormat(input->typeId),
-                                    typeInfo(input->typeId).componentCount, &rows, &type);
-    const char* key = sl::builtinOf(id)->key;
-    if (!key) return refuse();
-    char name[32];
-    std::snprintf(name, sizeof name, "#%s", key);
-    if (sl::findByName(variablesOf(shader), nullptr, id))
-        return checkErr(attributes_.set(input, -1));
-    if (id == ztBUILTIN_VERTEX_ID || id == ztBUILTIN_INSTANCE_ID) {
-        check(
-            ztSHADER_AddVariable(shader, name, type, 1, _tzcConvBack_GetRegister(input, nullptr)));
-        return checkErr(attributes_.set(input, -1));
-    }
-    ztATTRIBUTE* attribute;
-    check(ztSHADER_AddAttribute(shader, name, type, 1, false, 0,
-                                translatePrecision(input->precision), &attribute));
-    if (failed(status)) return;
-    if (nur->isRegsAllocated) attribute->inputIndex = input->hwRegister;
-    checkErr(attributes_.set(input, attribute->index));
-}
-
-// The number and the offset are those of a uniform or an attribute.
-uint32_t BackWriter::_tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32_t* outNumber,
-                                                uint32_t* outOffset) {
-    *outNumber = *outOffset = 0;
-    if (hasUniform(symbol)) {
-        const ztUNIFORM* uniform = counterpartOf(shader, symbol);
-        if (uniform) *outNumber = uniform->index;
-        return uniform ? ztSL_KIND_UNIFORM : ztSL_KIND_NONE;
-    }
-    const NUR_Symbol* owner = ownerOf(symbol);
-    if (!isInput(owner)) return firstRegOf(symbol) == NUR_NONE ? ztSL_KIND_NONE : ztSL_KIND_TEMP;
-    if (!attributes_.find(owner)) addInput(owner);
-    const int32_t* position = attributes_.find(owner);
-    if (!position || *position < 0) return ztSL_KIND_TEMP;
-    *outNumber = *position;
-    *outOffset = firstRegOf(symbol) - firstRegOf(owner);
-    return ztSL_KIND_ATTRIBUTE;
-}
-
 // Whoever reads the index takes it for a float or an integer by how its temp was written. One that
-// is written as the other, or as both, needs a copy. Temps that are made here are written rightly.
+// is written as the other, or as both, needs a copy. Two kinds of register are not in writtenAs_,
+// and always written rightly: temps that are made here, and after register allocation the address
+// register, to which the allocator has given the type of the index.
 bool BackWriter::servesAsIndex(const sl::Source& index) const {
     if (!index.isTemp() || index.isIndexed() || index.offset() || index.hasModifier()) return false;
     if (index.number() >= writtenAs_.size()) return true;
     return writtenAs_[index.number()] == (sl::isFloat(index.format) ? kAsFloat : kAsInteger);
 }
 
-// What is added to the operand at run time; an index that is known goes to the offset.
+// What is added to the operand at run time; an index that is known goes to the offset. The operand
+// may have an index of its own, and the instruction may give another:
+//
+//                                own    given    the index
+//     MOV    r, table[i]         i      -        i
+//     LDARR  r, table, j         -      j        j
+//     LDARR  r, table, 2         -      2        none, and the offset grows by 2
+//     LDARR  r, table[i], j      i      j        t, behind ADD t, i, j
+//
+// After register allocation LDARR and STARR are moves, and their index is the operand's own.
 sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
                                                      const NUR_Operand* index, int32_t* offset) {
     sl::Source own = {}, given = {};
@@ -241,6 +159,7 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
         reg.symbol = symbolAt(nur, indexSymbolId(operand));
         if (!reg.symbol) return refuse(), own;
         reg.typeId = reg.symbol->typeId;
+        // The channel in the register, also after allocation. So `reg` needs no hwChannel.
         reg.swizzle = sl::replicate(operand->indexMode - NUR_INDEX_X);
         own = inSymbol(&reg, nullptr);
     }
@@ -251,8 +170,7 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
                        : static_cast<int32_t>(given.bits());
         return own;
     }
-    // The allocator writes the index of an array access into the operand as well.
-    if (!given.kind || (own.kind && nur->isRegsAllocated)) return own;
+    if (!given.kind) return own;
     if (!own.kind) return given;
     for (sl::Source* part : {&own, &given})
         if (sl::isFloat(part->format))
@@ -280,18 +198,14 @@ Operand BackWriter::placed(Operand base, int32_t offset, sl::Source index) {
 }
 
 sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* index) {
-    const NUR_Symbol* symbol = operand->symbol;
-    uint32_t number, inside;
-    const uint32_t kind = _tzcConvBack_GetSourceKind(symbol, &number, &inside);
+    uint32_t number, row;
+    const uint32_t kind = _tzcConvBack_GetSourceKind(operand, &number, &row);
     if (kind == ztSL_KIND_NONE) refuse();
-    // The allocator has put the operand's constant index into its register, and left none behind.
-    if (kind == ztSL_KIND_ATTRIBUTE && nur->isRegsAllocated)
-        inside = _tzcConvBack_GetRegister(symbol, operand) - ownerOf(symbol)->hwRegister;
-    int32_t offset = constantOffsetOf(operand) + inside;
+    int32_t offset = constantOffsetOf(operand) + row;
     const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
     if (kind == ztSL_KIND_TEMP) {  // whose number takes up the offset
-        number = _tzcConvBack_GetRegister(symbol, operand) + std::exchange(offset, 0);
-        if (indexReg.kind) checkErr(indexedRegs.push(symbol));
+        number += std::exchange(offset, 0);
+        if (indexReg.kind) checkErr(indexedRegs.push(operand->symbol));
     }
     return placed(sl::makeSource(kind, number, _tzcConvBack_GetSwizzle(operand),
                                  _tzcConvBack_GetFormat(operand->typeId), precisionOf(operand)),
@@ -392,10 +306,9 @@ sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
 
 sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index) {
     if (!dest || !namesSymbol(dest->kind)) return {};
-    uint32_t number, inside;
+    uint32_t number, row;
     // Only the allocator knows that an attribute's register is free to be written.
-    if (!nur->isRegsAllocated &&
-        _tzcConvBack_GetSourceKind(dest->symbol, &number, &inside) != ztSL_KIND_TEMP)
+    if (!nur->isRegsAllocated && _tzcConvBack_GetSourceKind(dest, &number, &row) != ztSL_KIND_TEMP)
         refuse();
     int32_t offset = constantOffsetOf(dest);
     const sl::Source indexReg = _tzcConvBack_GetIndexRegister(dest, index, &offset);
