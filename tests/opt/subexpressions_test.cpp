@@ -17,6 +17,9 @@ TEST(Subexpressions, Arithmetic) {
              "ADD s.yz, a.yz, b.yz; MOV t.yz, s.yz; MOV o, s.yz"},
             {"ADD s, a, b; ADD t, a, b; MOV s, a; MUL o, t, s",
              "ADD r0, a, b; MOV t, r0; MOV s, a; MUL o, r0, s"},
+            // What has read the renamed result stays known when the old register is overwritten.
+            {"ADD s, a, b; MUL v, s, a; ADD t, a, b; MUL p, v, t; MOV s, b; MUL o, t, a",
+             "ADD r0, a, b; MUL v, r0, a; MOV t, r0; MUL p, v, r0; MOV s, b; MOV o, v"},
             {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
              "ADD s.sat, a, b; MOV t, s; MUL o, s, s"},
             {"ADD s, a, b; ADD t, a, b; MUL o, t.neg, s", "ADD s, a, b; MOV t, s; MUL o, t.neg, s"},

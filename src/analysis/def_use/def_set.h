@@ -55,4 +55,29 @@ class DefSet {
     Vector<uint32_t> used_;  // the numbers of the words with a bit
 };
 
+// Answers that are kept, each for many who ask. They lie one behind the other.
+class KeptDefs {
+  public:
+    struct Answer {
+        uint32_t first;
+        uint32_t count;
+    };
+
+    explicit KeptDefs(TZC_MM* mm) : words_(mm) {}
+    // Leaves the set empty.
+    TZC_ERR keep(DefSet& defs, Answer* outAnswer) {
+        const uint32_t first = words_.size();
+        TZC_TRY(defs.moveTo(words_));
+        *outAnswer = {first, words_.size() - first};
+        return TZC_OK;
+    }
+    void addTo(DefSet& defs, Answer answer) const {
+        for (const DefSet::Word& word : std::span(words_.data() + answer.first, answer.count))
+            defs.add(word);
+    }
+
+  private:
+    Vector<DefSet::Word> words_;
+};
+
 }  // namespace tzc

@@ -9,17 +9,24 @@
 // neither; those of a branch have no F, and each begins at a root of its own.
 //
 // An edge's bubble is the number of instructions that are wanted between its two ends, and what is
-// put between them makes it smaller.
+// put between them makes it smaller. Here a1 is a load, and J wants two instructions in between:
+//
+//     F -> a2 -> a1 -(2)-> J          F -> a2 -> a1 -(0)-> b2 -> b1 -> J
+//     F -> b2 -> b1 -----> J          F -----------------> b2
 //
 // The first rule that decides says which side goes last, and so stands closest to the meeting:
 //
 //     the sides' priorities differ             the lower one: the other has a KILL waiting for it
-//     detours: one node is entered by more     that one, to leave the chains room above it
+//     detours: one node is entered by more     that one, to leave the chains room above it; but see
+//                                              zipByPredecessors()
 //     detours: their bubbles are equal         the one whose node stands later in the code
 //     both have bubbles                        the one that waits for less
 //     one has a bubble                         the other, which fills it
-//     neither has                              whole stretches without bubbles: see
+//     neither has                              whole segments without bubbles: see
 //                                              zipDetourSegments() and zipBranchSegments()
+//
+// A place counts the nodes and edges of a chain from below, from 0 on; each edge begins at the node
+// of the same place. An `end` is the place behind the last one that is meant.
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;
@@ -27,34 +34,35 @@ using namespace tzc::is;
 
 namespace {
 
-// Where a walk up a chain has stopped, and why.
-struct Walk {
+// The nodes of a side that may go last together, from its lowest one on, and why there are no more.
+struct Segment {
     enum Stop {
-        kTop,
+        kTop,       // the side has no more
         kBubble,    // the next edge has one
-        kPriority,  // the node has a higher one than was allowed
-        kJoin,      // other chains enter the node, too
-        kCount      // as many steps as were allowed
+        kPriority,  // the next node has a higher one than was allowed
+        kJoin,      // other chains enter the last node, too
+        kCount      // as many nodes as were allowed
     };
-    uint32_t end;  // the place of the node that it has reached
+    uint32_t end;
     Stop stop;
 };
 
 // What is left of a chain. Its lowest edge ends in the top of what has been zipped.
 struct Side {
     Side(TZC_IS_DAG* graph, TZC_IS_CHAIN* of, bool hasFork)
-        : dag(graph), chain(of), length(of->edges.size() - hasFork) {}
+        : dag(graph), chain(of), end(of->edges.size() - hasFork) {}
 
     TZC_IS_DAG_EDGE& edgeAt(uint32_t place) const { return dag->edges[chain->edges[place]]; }
     const TZC_IS_DAG_NODE& nodeAt(uint32_t place) const { return dag->nodes[edgeAt(place).from]; }
-    // Few zips ask for it. Bubbles change at the lowest edge only, so the sums hold.
-    uint64_t bubblesAbove(uint32_t place) const {
+    // Of all edges from this one up. Few zips ask for it. Bubbles change at the lowest edge only,
+    // so the sums hold.
+    uint64_t bubblesFrom(uint32_t place) const {
         if (!std::exchange(isSummed, true)) {
             uint64_t sum = 0;
             for (uint32_t i = chain->edges.size(); i-- > next;)
                 chain->bubblesFrom[i] = sum += edgeAt(i).bubble;
         }
-        return place + 1 < chain->edges.size() ? chain->bubblesFrom[place + 1] : 0;
+        return place < chain->edges.size() ? chain->bubblesFrom[place] : 0;
     }
 
     // of its lowest node
@@ -62,46 +70,42 @@ struct Side {
     uint32_t bubble() const { return edgeAt(next).bubble; }
     uint32_t priority() const { return nodeAt(next).killPriority; }
     uint32_t predecessorCount() const { return nodeAt(next).in.count; }
-    bool isEmpty() const { return next == length; }
+    uint32_t size() const { return end - next; }
+    bool isEmpty() const { return next == end; }
 
     TZC_IS_DAG* dag;
     TZC_IS_CHAIN* chain;
-    uint32_t length;  // nodes of its own
-    uint32_t next = 0;
+    uint32_t end;       // of its nodes; with a fork, there is one more edge
+    uint32_t next = 0;  // the place of its lowest node
     mutable bool isSummed = false;
-    // The last walk without a limit holds for all nodes below its end that have this priority.
-    Walk walk = {0, Walk::kCount};
-    uint32_t walkPriority = 0;
+    // The last segment that segmentOf() has found. Its upper part is the segment of any node in it
+    // that has the priority of the lowest one then.
+    Segment segment = {0, Segment::kCount};
+    uint32_t segmentPriority = 0;
 };
 
-// Up from the side's lowest node, along edges without bubbles. With a fork, kTop means that it has
-// reached the fork; without, the chain's first node.
-Walk _tzcIS_WalkChainUp(const Side& side, uint32_t maxSteps, uint32_t maxPriority,
-                        bool stopsAtJoins) {
-    for (uint32_t place = side.next;;) {
-        if (place - side.next == maxSteps) return {place, Walk::kCount};
-        if (stopsAtJoins && side.nodeAt(place).in.count > 1) return {place, Walk::kJoin};
-        if (place + 1 == side.chain->edges.size()) return {place, Walk::kTop};
-        if (side.edgeAt(place + 1).bubble) return {place, Walk::kBubble};
-        if (++place == side.length) return {place, Walk::kTop};
-        if (side.nodeAt(place).killPriority > maxPriority) return {place, Walk::kPriority};
+// Up from the side's lowest node, along edges without bubbles.
+Segment _tzcIS_WalkChainUp(const Side& side, uint32_t maxCount, uint32_t maxPriority,
+                           bool stopsAtJoins) {
+    for (uint32_t end = side.next + 1;; ++end) {
+        if (end - side.next == maxCount) return {end, Segment::kCount};
+        if (stopsAtJoins && side.nodeAt(end - 1).in.count > 1) return {end, Segment::kJoin};
+        const bool hasEdge = end < side.chain->edges.size();  // at the top only from a fork
+        if (hasEdge && side.edgeAt(end).bubble) return {end, Segment::kBubble};
+        if (end == side.end) return {end, Segment::kTop};
+        if (side.nodeAt(end).killPriority > maxPriority) return {end, Segment::kPriority};
     }
 }
 
-Walk walkSegment(Side& side, bool stopsAtJoins) {
-    if (side.next >= side.walk.end || side.walkPriority != side.priority()) {
-        side.walkPriority = side.priority();
-        side.walk = _tzcIS_WalkChainUp(side, UINT32_MAX, side.priority(), stopsAtJoins);
+Segment segmentOf(Side& side, bool stopsAtJoins) {
+    if (side.next >= side.segment.end || side.segmentPriority != side.priority()) {
+        side.segmentPriority = side.priority();
+        side.segment = _tzcIS_WalkChainUp(side, UINT32_MAX, side.priority(), stopsAtJoins);
     }
-    return side.walk;
+    return side.segment;
 }
 
-// The place behind the nodes of a walk that may go last. A node of higher priority may not.
-uint32_t endOf(const Side& side, const Walk& walk) {
-    return walk.stop == Walk::kPriority ? walk.end : std::min(walk.end + 1, side.length);
-}
-
-// The side's nodes up to the place go last, and so fill some of the other's bubble. The other's
+// The side's nodes in front of `end` go last, and so fill some of the other's bubble. The other's
 // lowest edge, which led to the same node as the side's, then ends in the highest of them.
 void takeUpTo(Side& side, uint32_t end, const Side& other) {
     if (end <= side.next) return;
@@ -116,7 +120,7 @@ void takeOne(Side& side, const Side& other) {
     takeUpTo(side, side.next + 1, other);
 }
 
-// Until one of the sides has come to its place.
+// The later in the code goes last, node by node, until one of the sides has come to its end.
 void _tzcIS_MergeChainsByOrder(Side& a, uint32_t endA, Side& b, uint32_t endB) {
     while (a.next < endA && b.next < endB) {
         Side& later = a.id() > b.id() ? a : b;
@@ -137,10 +141,9 @@ bool zipByBubbles(Side& a, Side& b) {
     if (!a.bubble() && !b.bubble()) return false;
     const Side& waiting = a.bubble() ? a : b;
     Side& filler = a.bubble() ? b : a;
-    // The lowest node fills one place before the first step.
-    const Walk walk = _tzcIS_WalkChainUp(filler, waiting.bubble() - 1, waiting.priority(),
-                                         /*stopsAtJoins=*/false);
-    takeUpTo(filler, endOf(filler, walk), waiting);
+    const Segment segment = _tzcIS_WalkChainUp(filler, waiting.bubble(), waiting.priority(),
+                                               /*stopsAtJoins=*/false);
+    takeUpTo(filler, segment.end, waiting);
     return true;
 }
 
@@ -170,50 +173,55 @@ bool zipEqualBubbles(Side& a, Side& b) {
     Side& later = a.id() > b.id() ? a : b;
     const Side& other = &later == &a ? b : a;
     takeOne(later, other);
-    // The two could wait at the same time, so that this leaves the other no bubble. It gets its own
-    // back, and so asks for as much work between the two.
+    // The later node and its bubble count as work between the other and the meeting, so that
+    // nothing more would be wanted between the two. The other gets its bubble back all the same:
+    // then what is above them is put there, as far as it can be.
     other.edgeAt(other.next).bubble = bubble;
     return true;
 }
 
 // All of `plain` is without bubbles, and so can fill those that `other` has farther up. As many of
-// its nodes as these want are kept for them.
-void zipWithPlainPath(Side& plain, Side& other, const Walk& walk) {
-    const uint32_t end = endOf(other, walk);
-    if (walk.stop != Walk::kBubble)
-        return _tzcIS_MergeChainsByOrder(plain, plain.length, other, end);
-    const uint64_t wanted = other.bubblesAbove(walk.end);
-    if (wanted < plain.length - plain.next) {
-        _tzcIS_MergeChainsByOrder(plain, plain.length - static_cast<uint32_t>(wanted), other, end);
+// its nodes as these want are kept for them. Here o3 wants one, so that p3 is kept:
+//
+//     F -> p3 -> p2 -> p1 -> J              F -> p3 -----> o2 -> p2 -> o1 -> p1 -> J
+//     F -> o3 -(1)-> o2 -> o1 -> J          F -> o3 -(1)-> o2
+//
+// The others, p2 and p1, are zipped with the segment of `other` by the order of the code.
+void zipWithPlainPath(Side& plain, Side& other, const Segment& segment) {
+    if (segment.stop != Segment::kBubble)
+        return _tzcIS_MergeChainsByOrder(plain, plain.end, other, segment.end);
+    const uint64_t wanted = other.bubblesFrom(segment.end);
+    if (wanted < plain.size()) {
+        const uint32_t firstKept = plain.end - static_cast<uint32_t>(wanted);
+        _tzcIS_MergeChainsByOrder(plain, firstKept, other, segment.end);
     }
-    takeUpTo(other, end, plain);
+    takeUpTo(other, segment.end, plain);
 }
 
-// Neither side begins with a bubble. Each is walked up to its next one, to a node of higher
-// priority, or to one that other chains enter too:
+// Neither side begins with a bubble. The segment of each goes up to its next one, to a node of
+// higher priority, or to one that other chains enter too:
 //
 //     one comes to the fork                     zipWithPlainPath() saves what can fill bubbles
 //     one alone comes to a higher priority      the other goes last
 //     else                                      the later in the code, node by node
 void zipDetourSegments(Side& a, Side& b) {
-    const Walk walkA = walkSegment(a, /*stopsAtJoins=*/true);
-    const Walk walkB = walkSegment(b, /*stopsAtJoins=*/true);
-    if (walkA.stop == Walk::kTop) return zipWithPlainPath(a, b, walkB);
-    if (walkB.stop == Walk::kTop) return zipWithPlainPath(b, a, walkA);
-    const bool isUrgentA = walkA.stop == Walk::kPriority;
-    const bool isUrgentB = walkB.stop == Walk::kPriority;
-    if (isUrgentA == isUrgentB)
-        return _tzcIS_MergeChainsByOrder(a, endOf(a, walkA), b, endOf(b, walkB));
-    isUrgentA ? takeUpTo(b, endOf(b, walkB), a) : takeUpTo(a, endOf(a, walkA), b);
+    const Segment ofA = segmentOf(a, /*stopsAtJoins=*/true);
+    const Segment ofB = segmentOf(b, /*stopsAtJoins=*/true);
+    if (ofA.stop == Segment::kTop) return zipWithPlainPath(a, b, ofB);
+    if (ofB.stop == Segment::kTop) return zipWithPlainPath(b, a, ofA);
+    const bool isUrgentA = ofA.stop == Segment::kPriority;
+    const bool isUrgentB = ofB.stop == Segment::kPriority;
+    if (isUrgentA == isUrgentB) return _tzcIS_MergeChainsByOrder(a, ofA.end, b, ofB.end);
+    isUrgentA ? takeUpTo(b, ofB.end, a) : takeUpTo(a, ofA.end, b);
 }
 
 // Of the empty side there is only an edge left from the fork to where the sides meet. It says no
 // more than the other path, but for its bubble. What the path leaves of that goes to its top edge.
 uint32_t closeDetour(const Side& empty, const Side& other) {
-    uint64_t covered = other.bubble() + (other.length - other.next);
-    if (empty.bubble() > covered) covered += other.bubblesAbove(other.next);
+    uint64_t covered = other.bubble() + other.size();
+    if (empty.bubble() > covered) covered += other.bubblesFrom(other.next + 1);
     if (empty.bubble() > covered) {
-        other.edgeAt(other.length).bubble += static_cast<uint32_t>(empty.bubble() - covered);
+        other.edgeAt(other.end).bubble += static_cast<uint32_t>(empty.bubble() - covered);
     }
     _tzcIS_RemoveEdge(empty.dag, empty.chain->edges.back());
     return other.chain->edges.back();
@@ -221,18 +229,18 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 
 // ---- branches
 
-// `urgent` has come over u1 to a node U of higher priority, `other` over o1 and o2 to none. So U
-// goes in front of them all:
+// Above the segment of `urgent`, here u1, stands a node U of higher priority, above that of
+// `other`, o2 and o1, none. So U goes in front of them all:
 //
-//     U o2 o1 u1      when that was all of the other side, and it is no shorter than U u1
+//     U o2 o1 u1      when that was all of the other side, and more than the urgent segment
 //     U u1 o2 o1      else; what is left of the other side is still to be zipped with U u1
-//
-// Both `end`s are places of the highest nodes, U and o2, not those behind them.
-void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, const Walk& walk) {
-    if (walk.stop == Walk::kTop && urgentWalk.end - urgent.next <= walk.end - other.next) {
-        takeUpTo(urgent, urgentWalk.end, other);
-    }
-    takeUpTo(other, endOf(other, walk), urgent);
+void zipWithUrgentBranch(Side& urgent, const Segment& urgentSegment, Side& other,
+                         const Segment& segment) {
+    const uint32_t urgentCount = urgentSegment.end - urgent.next;
+    const uint32_t count = segment.end - other.next;
+    if (segment.stop == Segment::kTop && count > urgentCount)
+        takeUpTo(urgent, urgentSegment.end, other);
+    takeUpTo(other, segment.end, urgent);
 }
 
 // The same for branches:
@@ -244,17 +252,17 @@ void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, cons
 //                                               is left of the other can fill them
 void zipBranchSegments(Side& a, Side& b) {
     // What is above has been zipped, so no node has several predecessors.
-    const Walk walkA = walkSegment(a, /*stopsAtJoins=*/false);
-    const Walk walkB = walkSegment(b, /*stopsAtJoins=*/false);
-    const bool isUrgentA = walkA.stop == Walk::kPriority;
-    const bool isUrgentB = walkB.stop == Walk::kPriority;
-    if (isUrgentA && isUrgentB) return _tzcIS_MergeChainsByOrder(a, walkA.end, b, walkB.end);
-    if (isUrgentA) return zipWithUrgentBranch(a, walkA, b, walkB);
-    if (isUrgentB) return zipWithUrgentBranch(b, walkB, a, walkA);
-    const bool isLastB = walkA.stop == Walk::kTop && walkB.stop == Walk::kTop
-                             ? walkA.end - a.next >= walkB.end - b.next
-                             : a.bubblesAbove(walkA.end) < b.bubblesAbove(walkB.end);
-    isLastB ? takeUpTo(b, endOf(b, walkB), a) : takeUpTo(a, endOf(a, walkA), b);
+    const Segment ofA = segmentOf(a, /*stopsAtJoins=*/false);
+    const Segment ofB = segmentOf(b, /*stopsAtJoins=*/false);
+    const bool isUrgentA = ofA.stop == Segment::kPriority;
+    const bool isUrgentB = ofB.stop == Segment::kPriority;
+    if (isUrgentA && isUrgentB) return _tzcIS_MergeChainsByOrder(a, ofA.end, b, ofB.end);
+    if (isUrgentA) return zipWithUrgentBranch(a, ofA, b, ofB);
+    if (isUrgentB) return zipWithUrgentBranch(b, ofB, a, ofA);
+    const bool isLastB = ofA.stop == Segment::kTop && ofB.stop == Segment::kTop
+                             ? a.size() >= b.size()
+                             : a.bubblesFrom(ofA.end) < b.bubblesFrom(ofB.end);
+    isLastB ? takeUpTo(b, ofB.end, a) : takeUpTo(a, ofA.end, b);
 }
 
 // ---- traces

@@ -56,7 +56,9 @@ TZC_ERR ValuePlaces::findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* functi
     for (const auto& writer : writers_) {
         forEachCallOf(writer.key, [&](const NUR_Inst* call) {
             if (err || !call->inBlock || call->block->cfg->owner != function) return;
-            err = add(flow_.backOf(call->block), kNone, &Place::isReturn);
+            // A block that has got a jump behind its CALL no longer counts as one that calls.
+            const uint32_t back = flow_.backOf(call->block);
+            if (flow_.callee(back)) err = add(back, kNone, &Place::isReturn);
         });
     }
     TZC_TRY(err);
@@ -105,6 +107,24 @@ TZC_ERR ValuePlaces::findNearest(uint32_t channel, uint32_t stretch, uint32_t* o
     for (uint32_t count = places->count; count > 1; count -= count / 2)
         place += below_[place + count / 2].first <= number ? count / 2 : 0;
     *outPlace = nearestAbove(place, number);
+    return TZC_OK;
+}
+
+TZC_ERR ValuePlaces::findBefore(uint32_t channel, uint32_t place,
+                                std::span<const uint32_t>* outPlaces) {
+    if (!all_[place].isMeeting) {
+        *outPlaces = {&all_[place].above, 1};
+        return TZC_OK;
+    }
+    const auto ways = flow_.predecessors(all_[place].stretch);
+    if (all_[place].firstBefore == kNone) {
+        all_[place].firstBefore = placesBefore_.size();
+        for (const uint32_t before : ways) {
+            TZC_TRY(placesBefore_.push(kNone));
+            TZC_TRY(findNearest(channel, before, &placesBefore_.back()));
+        }
+    }
+    *outPlaces = {&placesBefore_[all_[place].firstBefore], ways.size()};
     return TZC_OK;
 }
 

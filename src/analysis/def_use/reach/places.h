@@ -3,6 +3,7 @@
 // somebody first asks, and told by stretches (analysis/shader_flow.h).
 #pragma once
 
+#include "analysis/def_use/def_set.h"
 #include "analysis/def_use/reach/dominator_tree.h"
 #include "analysis/def_use/reach/writes.h"
 #include "support/map.h"
@@ -17,26 +18,18 @@ class ValuePlaces {
   public:
     static constexpr uint32_t kNone = NUR_NONE;
 
-    // A range in a vector.
-    struct Run {
-        uint32_t first;
-        uint32_t count;
-    };
     struct Place {
         uint32_t stretch;
         uint32_t lastWrite;  // of the stretch; kNone when it has none
-        uint32_t above;      // the nearest place that dominates this one
+        uint32_t above;      // the nearest place that dominates this one; kNone at the top
 
-        // notes of ReachSearch
-        uint32_t firstBefore;   // of a meeting, once a search has come to it: where the places in
-                                // front of it begin in the search's placesBefore_
-        Run answer;             // what reaches its start, once a search has begun there
-        uint32_t searchedBy;    // the number of the last search that came here
-        uint8_t searchedSteps;  // of that search: a bit for each kind of step
+        uint32_t firstBefore;     // in placesBefore_, for a meeting that somebody has asked about
+        KeptDefs::Answer answer;  // ReachSearch's note: what reaches its start, once that is known
 
+        // What gives the place its value, but for its own writes.
         bool isMeeting;  // ways with different values meet, as at a phi function
-        bool isEntry;    // of the function
-        bool isReturn;   // from a callee that may write
+        bool isEntry;    // of the function. No jump leads there, so it is no meeting
+        bool isReturn;   // from a callee that may write: flow.callee() of its stretch
     };
 
     ValuePlaces(const ShaderFlow& flow, const Writes& writes, const DominatorTree& tree, TZC_MM* mm)
@@ -45,6 +38,7 @@ class ValuePlaces {
           tree_(tree),
           all_(mm),
           below_(mm),
+          placesBefore_(mm),
           byFunction_(mm),
           writers_(mm),
           placeOfStretch_(mm),
@@ -52,11 +46,21 @@ class ValuePlaces {
           sorted_(mm) {}
 
     Place& operator[](uint32_t place) { return all_[place]; }
+    uint32_t size() const { return all_.size(); }
 
     // The nearest place that dominates the stretch, which may be in the stretch itself.
     TZC_ERR findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace);
+    // The last places on the ways to this one within the function: a single one, but for a meeting.
+    // kNone stands for a way without any. They are good until the next question.
+    TZC_ERR findBefore(uint32_t channel, uint32_t place, std::span<const uint32_t>* outPlaces);
 
   private:
+    // Those of one channel and function, in all_.
+    struct Run {
+        uint32_t first;
+        uint32_t count;
+    };
+
     TZC_ERR findWriters(uint32_t channel);
     TZC_ERR findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* function);
     TZC_ERR sortNew();
@@ -71,6 +75,7 @@ class ValuePlaces {
     const DominatorTree& tree_;
     Vector<Place> all_;  // those of one channel and function in a row, by their numbers in the tree
     Vector<DominatorTree::Subtree> below_;  // by place; apart, to be searched
+    Vector<uint32_t> placesBefore_;         // the last one on each way into a meeting
     Map<uint64_t, Run> byFunction_;         // by channel and function
 
     // while those of one channel and function are found
