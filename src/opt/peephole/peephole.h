@@ -74,8 +74,8 @@ struct TZC_PH_CONTEXT {
     Map<ScalingKey, NUR_Inst*> scalings;
     NUR_Inst* lastMova = nullptr;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register
-    // For a member of an array's elements, the first sum that leads to it in one of them. It waits
-    // for a sum that does in another element; null once that has come: see waitForOthers().
+    // For a member of an array's elements, the first sum that waits for one for another element;
+    // null once that has come. See shareAmongElements().
     Map<MemberKey, NUR_Inst*> members;
 
     uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
