@@ -50,9 +50,6 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
     forLibrary.resourceLayout = nullptr;
     forLibrary.libraryLinks = nullptr;
     for (const TZC_LIB_LINK_ENTRY& link : links) {
-        if (link.library && !link.linkLevel)
-            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                              "a library has the linkLevel 0, at which nothing is linked");
         if (link.linkLevel >= level || !link.library) continue;
         forLibrary.shader = link.library;
         if (tzcCompileShader(&forLibrary, nullptr)) return TZC_ERR_FAILURE;

@@ -566,6 +566,21 @@ TEST_F(LinkPoints, AreLinkedAlsoWhenTheShaderDoesNotStopAtTheirLevel) {
     }
 }
 
+TEST_F(LinkPoints, TheFirstEntryNamesTheLevelForAll) {
+    const ShaderPtr shader = shaderWith("EXTCALL t, twice, [a]\nMOV result, t.xy");
+    TZC_LIB_LINK_ENTRY entries[] = {
+        {.linkLevel = NUR_LEVEL_HIGH},  // without a library
+        {0, library_.get(), nullptr, 0, nullptr, 1, {TZC_LIB_LINK_INTRINSICS}}};
+    TZC_LIB_LINK_TABLE table = {std::size(entries), entries};
+    TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip_};
+    TZC_COMPILE_PARAM request = {.systemContext = &context,
+                                 .compileFlags = TZC_COMPILE_TO_HIGH | TZC_COMPILE_TO_MIDDLE,
+                                 .shader = shader.get(),
+                                 .libraryLinks = &table};
+    ASSERT_EQ(tzcCompileShader(&request, nullptr), ztSTATUS_OK);
+    EXPECT_EQ(differs(shader.get(), shaderWith("ADD result, a.xy, a.xy").get()), "");
+}
+
 // The linker runs the pipeline of a stage several times.
 TEST_F(LinkPoints, AreLinkedOnceInAProgramAndMayRunOutOfMemory) {
     ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;

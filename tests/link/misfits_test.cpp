@@ -91,8 +91,6 @@ TEST(Misfits, RequestsThatContradictThemselves) {
     static TZC_PROGRAM_DESCRIPTOR_SET set;
     static TZC_PROGRAM_RESOURCE_LAYOUT layout;
     static TZC_PROGRAM_LIB_LINK_TABLE libraries = {.count = 1};
-    static TZC_PROGRAM_LIB_LINK_ENTRY link;
-    static TZC_PROGRAM_LIB_LINK_TABLE linked = {.count = 1, .entries = &link};
     set = {};
     layout = {};
     const struct {
@@ -110,11 +108,6 @@ TEST(Misfits, RequestsThatContradictThemselves) {
          ztSTATUS_INVALID_ARGUMENT, "bindings"},
         {[](auto& request) { request.libraryLinks = &libraries; }, ztSTATUS_INVALID_ARGUMENT,
          "1 libraries"},
-        {[](auto& request) {
-             link = {.entry = {.library = request.shaders[4]}, .stageMask = UINT32_MAX};
-             request.libraryLinks = &linked;
-         },
-         ztSTATUS_INVALID_ARGUMENT, "linkLevel 0"},
         {[](auto& request) { request.shaders[3] = std::exchange(request.shaders[4], nullptr); },
          ztSTATUS_INVALID_ARGUMENT, "a fragment stage stands in place 3"},
         {[](auto& request) {
