@@ -163,7 +163,8 @@ std::optional<uint32_t> productOf(uint32_t typeId, uint32_t a, uint32_t b) {
 }
 
 bool joinFactors(const TZC_PH_CONTEXT& context, const Tree& tree, Result* outResult) {
-    const auto& [root, inner] = tree;
+    const Node& root = tree.root;
+    const Node& inner = tree.inner;
     if (inner.inst->opcode != NUR_OP_MUL || !_TZC_PH_Func_SourceIsImm(inner.source(1)) ||
         !_TZC_PH_Func_SourceIsImm(root.source(1)))
         return context.trace.refuse(kTraceTreeChecks, "not a product with two constants\n");
