@@ -51,13 +51,12 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. A thread finds its private memory, where the arrays of a kernel
-// lie that need an address, by its number, and a work group its local memory. Where the driver has
-// fewer places than there are threads, the code takes the number modulo their count, and the driver
-// must see to it that two that share a place never run together. The id of the work group gets an
-// offset where several GPUs share a kernel, and what asks for a subgroup finds one of a single
-// invocation. All shaders get the uniform through which they find their spill memory, which holds
-// what finds no register.
+// Fits compute shaders to the chip. The memory that each thread or each work group of a kernel has
+// for itself exists only for as many as run at a time: the code finds its part by its number modulo
+// their count, or at an address that the chip delivers. The id of the work group gets an offset
+// where several GPUs share a kernel. A shader that asks for its subgroup finds one of a single
+// invocation. All shaders get the uniform that tells where their spill memory is: there lies what
+// finds no register.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
@@ -71,8 +70,8 @@ TZC_DECLARE_PASS(TZC_DUAL16);
 // instruction itself. That spares a constant register, and an instruction can read only one of
 // those.
 TZC_DECLARE_PASS(TZC_CONST2IMM);
-// A number that no immediate can hold becomes a uniform: the driver is told its value, and writes
-// it to a constant register.
+// An immediate has room for 20 bits. A number that needs more, such as 0.1, becomes a uniform: the
+// driver is told its value, and writes it to a constant register.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
 // The same as TZC_STAGEUBO, for all stages of a program at once: a uniform that moves does so for
 // each of them.
@@ -83,8 +82,8 @@ TZC_DECLARE_PASS(TZC_CLAUBO);
 // as NUR and is compiled by itself. On chips that are slow to index constant registers, arrays with
 // an index known only at run time move even if there is room.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
-// Writes gl_FragDepth at the very end: the chip takes it from the register in which the position
-// arrives, which would be overwritten.
+// Writes gl_FragDepth at the very end: the chip takes it from the register in which the position of
+// the pixel arrives, which the code may still need until then.
 TZC_DECLARE_PASS(TZC_FRAGDEPTHFIX);
 // Makes a boolean of gl_FrontFacing, which arrives as a float.
 TZC_DECLARE_PASS(TZC_INTFRONTFACING);
@@ -95,16 +94,18 @@ TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Fits what is left to the chip before code is generated. A modifier that the chip lacks, such as
 // the absolute value of an integer, becomes an instruction. Front ends put casts around a vision
 // instruction, which only say that the same bits are of another type: the instruction then names
-// that type itself, and the casts go. In dual-16 mode the chip cuts values to 16 bits, or widens
-// them, as an instruction reads them. Where one reads the bits of a float as an integer, that would
-// spoil them: a move brings the float to the right width first.
+// that type itself, and the casts go. In dual-16 mode a mediump float is a half float in its
+// register. An instruction that reads its bits as an integer, for floatBitsToInt(), would see
+// 0x3C00 for 1.0, and not 0x3F800000: a move first brings the float to the width that the
+// instruction reads.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
-// Vision instructions read a register only from its x on. So the uniforms that they read are marked
-// to be placed there. Some of them add to counters in the memory of the work group, whose address
-// chips deliver in the w of gl_LocalInvocationID: it is copied to a register of its own.
+// Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
+// name are placed from x on. VX_ATOMICADD counts in the memory of the work group, and would read
+// its address from the w of gl_LocalInvocationID, where some chips deliver it: it gets a copy of it
+// in the x of another register.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);

@@ -24,10 +24,11 @@ TZC_DECLARE_PASS(TZC_IOLAYOUT);
 TZC_DECLARE_PASS(TZC_IOPACK);
 // Writes the profile of a stage: all that a driver must know.
 TZC_DECLARE_PASS(TZC_SEPGEN);
-// Prints the finished code and its profile if the options ask for dumps. If the driver links with
-// ztLINK_FRAGMENT_POST_PASS, it adds two instructions behind the end of a fragment shader that drop
-// fragments whose colour is almost zero. They do not run until the driver moves the end over them,
-// as it may where such colours change nothing.
+// Prints the finished code and its profile if the options ask for dumps. For drivers that link with
+// ztLINK_FRAGMENT_POST_PASS, it puts two instructions behind the end of a fragment shader: they
+// drop a fragment whose colour is almost zero. A hardware state tells the chip where the code ends,
+// so it does not come to them. Where such fragments change nothing, as when colours are added to
+// the picture, the driver sets the end two instructions later, and saves the writes.
 TZC_DECLARE_PASS(TZC_SEPPOST);
 // Adds to the profile of a kernel's code what only kernels have: the size of its work groups, its
 // memory, and where each argument goes.
