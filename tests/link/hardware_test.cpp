@@ -185,7 +185,7 @@ TEST(HardwareLink, TakesOnlyStagesThatAgree) {
         {"GLES", kFragment, [](Sep& first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_GLES); },
          ztSTATUS_OK},
         {"DX", kFragment, [](Sep& first, auto&, auto&) { setClient(first, TZC_SEP_CLIENT_DX); },
-         ztSTATUS_FAILED},
+         ztSTATUS_OK},
         {"a position alone", kFragment,
          [](Sep&, auto& outputs, auto& inputs) {
              carry(outputs, TZC_IO_USAGE_POSITION, 0);

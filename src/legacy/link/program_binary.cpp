@@ -301,8 +301,8 @@ bool takePart(Bytes& rest, Bytes& part, bool isFilled = false) {
     return true;
 }
 
-bool isOpenGl(uint32_t language) {
-    return language == ztLANGUAGE_ES || language == ztLANGUAGE_GL;
+bool isOfGraphics(uint32_t language) {
+    return language == ztLANGUAGE_ES || language == ztLANGUAGE_GL || language == ztLANGUAGE_DX;
 }
 
 // The texts that begin with the name of a function are established outside this source, and so are
@@ -321,7 +321,7 @@ ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
     } else if (header.version != ztBINARY_VERSION) {
         sl::printVersionMismatch(header.version);
         return ztSTATUS_VERSION_MISMATCH;
-    } else if (!isOpenGl(*language) && *language != ztLANGUAGE_CL) {
+    } else if (!isOfGraphics(*language) && *language != ztLANGUAGE_CL) {
         ztoOS_Print("_ztLoadProgramHeader: unrecognizable laguage type \"%c%c\"", *language & 0xff,
                     *language >> 8);
     } else if (header.payloadSize != payloadSize) {
@@ -339,7 +339,7 @@ ztSTATUS refuseDamaged(const char* part) {
 }
 
 ztSTATUS checkLanguage(Kind kind, uint32_t language) {
-    if (isOpenGl(language) == (kind != Kind::Kernel)) return ztSTATUS_OK;
+    if (isOfGraphics(language) == (kind != Kind::Kernel)) return ztSTATUS_OK;
     if (kind == Kind::Graphics)
         ztoOS_Print("ztLoadGraphicsProgram: expect language type 'ES' instead of %c%c",
                     language & 0xff, language >> 8);

@@ -41,13 +41,6 @@ TZC_IO_USAGE usageAmong(const TZC_IO_MAPPING_TABLE& table, uint32_t index,
     return TZC_IO_USAGE_GENERIC;
 }
 
-// The clients whose stages find each other by I/O index.
-bool linksByIndex(const Sep& sep) {
-    const uint32_t client = clientOf(sep);
-    return client == TZC_SEP_CLIENT_UNKNOWN || client == TZC_SEP_CLIENT_GL ||
-           client == TZC_SEP_CLIENT_GLES || client == TZC_SEP_CLIENT_VK;
-}
-
 // The values of each vertex, or of each patch, between two stages.
 struct Passage {
     const Sep& producer;
@@ -142,7 +135,6 @@ void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
 }
 
 TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
-    if (!linksByIndex(passage.producer)) return TZC_ERR_FAILURE;
     if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
@@ -223,13 +215,12 @@ TZC_ERR linkToFragments(Passage& passage) {
 }
 
 TZC_ERR linkToPrimitives(Passage& passage) {
-    // A stage need not write what the next one reads of position and point size.
-    const bool areOptional = linksByIndex(passage.producer);
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
         const TZC_IO_USAGE usage =
             usageAmong(passage.inputs, index, {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_PSIZE});
         const bool isUnwritten = usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage);
-        if (areOptional && (isUnwritten || isUnwrittenDistance(passage, index))) {
+        // A stage need not write what the next one reads of position and point size.
+        if (isUnwritten || isUnwrittenDistance(passage, index)) {
             passage.slotCount =
                 std::max(passage.slotCount, slotOf(passage.inputs.ioRegMappings[index]) + 1);
             continue;

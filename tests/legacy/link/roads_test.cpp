@@ -115,6 +115,33 @@ TEST(Roads, EveryVaryingArrives) {
     expectRight(39, false, randomVaryings);
 }
 
+TEST(Roads, VaryingsOfDirect3DArrive) {
+    const std::string head = " client(1) language(DX) version(4, 0)\n";
+    const Texts texts = {"vertex" + head + R"(
+        attribute float4 POSITION
+        output float4 gl_Position = t1
+        MOV t1, POSITION
+        output float4 COLOR0 = t2
+        MUL t2, POSITION, 0.5
+        output float2 TEXCOORD0 flat = t3
+        ADD t3.xy, POSITION.zw, 1.0
+        )",
+                         "fragment" + head + R"(
+        attribute float2 TEXCOORD0 flat
+        attribute float4 COLOR0
+        output float4 target location(0) = t1
+        ADD t1, COLOR0, TEXCOORD0.xyxy
+        )"};
+    for (const Road& road : kRoads) {
+        if (road.chip == "basic") continue;
+        for (const bool isReloaded : {false, true}) {
+            const LegacySetup setup = {
+                .chip = road.chip, .level = road.level, .isReloaded = isReloaded};
+            EXPECT_EQ(linksRight(texts, setup), "") << road.name() << " " << isReloaded;
+        }
+    }
+}
+
 // What is done for some applications alone changes no result, unless it gives up precision.
 TEST(Roads, ListedApplicationsGetTheSameResults) {
     const std::string use = R"(

@@ -98,7 +98,8 @@ ztSTATUS takeType(ztSHADER* shader, const Header& header) {
         case ztSHADER_TYPE_VERTEX:
         case ztSHADER_TYPE_FRAGMENT:
         case ztSHADER_TYPE_LIBRARY:
-            if (language == ztLANGUAGE_ES || language == ztLANGUAGE_GL) return ztSTATUS_OK;
+            if (language == ztLANGUAGE_ES || language == ztLANGUAGE_GL || language == ztLANGUAGE_DX)
+                return ztSTATUS_OK;
             break;
         case ztSHADER_TYPE_COMPUTE:
         case ztSHADER_TYPE_CL:
