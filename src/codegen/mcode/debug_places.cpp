@@ -19,8 +19,16 @@ namespace tzc {
 namespace {
 
 // A place is told as one range of pcs, which ends with the code. A loop or a call may lead from an
-// assignment back to lower pcs, where the value is there too: so the range begins at the lowest pc
-// that may run behind any assignment to the place. This finds that assignment.
+// assignment back to lower pcs, where the value is there too:
+//
+//     0        mov    r1, 1
+//     1  loop: add    r1, r1, 2
+//     2        mov    r2, r1
+//     3        branch loop
+//
+// Behind the assignment to r2 come 3, and then 1 again: r2 has its variable from 1 on. So the range
+// begins at the lowest pc that may run behind any assignment to the place. This finds that
+// assignment.
 class FirstAssignments {
   public:
     FirstAssignments(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm)
@@ -140,13 +148,32 @@ class FirstAssignments {
     Vector<const NUR_Inst*> toElements_;   // of arrays in memory, by an index
 };
 
+uint16_t narrow(uint32_t pc) {
+    return static_cast<uint16_t>(std::min<uint32_t>(pc, UINT16_MAX));
+}
+
+// A variable in memory is in a register before it is stored for the first time. The debugger can
+// read it there while that store runs, which is one pc more.
+TZC_ERR addRegisterOfStore(const TZC_MC_GEN_CONTEXT* ctx, uint16_t variable, uint32_t placeChannels,
+                           const NUR_Inst* store) {
+    // The register has the value in the same channels as the memory.
+    const uint32_t channels = placeChannels & store->dest->swizzle;
+    if (!channels) return TZC_OK;
+    const uint16_t reg = narrow(store->src[2]->hwRegister);
+    const uint16_t pc = narrow(ctx->entries[store->id].pc);
+    const bool isAdded = tzcDIAddPlace(
+        ctx->shader->debugInfo, variable,
+        {.startPc = pc,
+         .endPc = pc,
+         .place = {
+             .isRegister = 1, .regFirst = reg, .regLast = reg, .channelMask = narrow(channels)}});
+    return isAdded ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
+}
+
 }  // namespace
 
 TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    const auto narrow = [](uint32_t pc) {
-        return static_cast<uint16_t>(std::min<uint32_t>(pc, UINT16_MAX));
-    };
     FirstAssignments assignments(ctx, mm);
     TZC_TRY(assignments.find());
     for (uint16_t index = 0; index < info->swLocCount; ++index) {
@@ -159,25 +186,11 @@ TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);
-            // What lies in memory is in a register before its first store, and can be read there
-            // while that runs. This is only said of a variable of one register, whose store is
-            // followed by no earlier code, as it would be in a loop. The register has the value in
-            // the same channels as the memory.
-            if (!first || place.isRegister || source.regFirst != source.regLast ||
-                ctx->entries[first->id].pc + 1 != start)
-                continue;
-            const uint32_t channels = place.channelMask & first->dest->swizzle;
-            if (!channels) continue;
-            const uint16_t reg = narrow(first->src[2]->hwRegister), pc = narrow(start - 1);
-            // It becomes the first of the list, where this loop no longer comes.
-            if (!tzcDIAddPlace(info, index,
-                               {.startPc = pc,
-                                .endPc = pc,
-                                .place = {.isRegister = 1,
-                                          .regFirst = reg,
-                                          .regLast = reg,
-                                          .channelMask = narrow(channels)}}))
-                return TZC_ERR_OUT_OF_MEMORY;
+            // Told of a variable of one register, unless a loop leads from the store to earlier
+            // code. The new place becomes the first of the list, where this loop no longer comes.
+            const bool isStored = first && !place.isRegister && source.regFirst == source.regLast;
+            if (isStored && ctx->entries[first->id].pc + 1 == start)
+                TZC_TRY(addRegisterOfStore(ctx, index, place.channelMask, first));
         }
     }
     return TZC_OK;

@@ -7,7 +7,12 @@
 
 using namespace mcField;
 
-// The bit of an immediate at which each field of its slot begins; the register has the lowest.
+// An immediate has 20 bits. They fill the fields of its slot from the lowest one on, and its kind
+// stands above them:
+//
+//     field        relative    absolute  negate    swizzle      reg
+//                  2 1    0       0         0      7 ... 0    8 ... 0
+//     immediate    kind  19      18        17     16 ... 9    8 ... 0
 static constexpr uint32_t kInSwizzle = 9, kInNegate = 17, kInAbsolute = 18, kInRelative = 19;
 
 uint32_t mcGetOpcode(const TZC_MC_INST* inst) {
@@ -102,6 +107,7 @@ static uint32_t packImmediate(const TZC_MC_SRC& src) {
     }
 }
 
+// A template, so that the places of the fields are known when the library is compiled.
 template <uint32_t slot>
 static uint32_t encodeSource(const TZC_MC_SRC* src, bool visionForm, TZC_MC_INST* inst) {
     constexpr McSlotFields fields = kMcSlots[slot];
@@ -110,8 +116,7 @@ static uint32_t encodeSource(const TZC_MC_SRC* src, bool visionForm, TZC_MC_INST
     mcSet(*inst, fields.type, src->type);
 
     if (src->type == MC_SRC_IMMEDIATE) {
-        // The value fills all fields of the slot, from the lowest bit on, also those that a
-        // register has no use for in a vision instruction.
+        // It also fills the fields that a register has no use for in a vision instruction.
         const uint32_t value = packImmediate(*src);
         const uint32_t swizzlePart = value >> kInSwizzle & fields.swizzle.limit();
         if (noSwizzle && swizzlePart) return 0;

@@ -62,8 +62,8 @@ static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADL
 // step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     constexpr uint32_t kMaxPatchVertices = 32;
-    constexpr uint32_t kThreadsPerCore = 4;  // that run in step
-    const uint32_t coreCount = caps.threadBudget;
+    constexpr uint32_t kThreadsPerCore = 4;        // that run in step
+    const uint32_t coreCount = caps.threadBudget;  // whatever its name says
     if (shader->kind == NUR_SHADER_TC) return kMaxPatchVertices > kThreadsPerCore * coreCount;
     if (shader->kind != NUR_SHADER_COMPUTE) return false;
     const uint32_t size = NUR_Shader_GetWorkGroupSize(shader);

@@ -29,9 +29,10 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
         return 0;
     }
 
-    // kImageForm lies over all the fields from kPack to kDenorm. A vision access has it in their
-    // place: it overwrites the first ones, and those behind it, the offsets and kTypeBit3, belong
-    // to atomics, loads and stores. In any other access to an image kPack stays 0.
+    // kImageForm lies over all the fields from kPack to kDenorm, and a vision access has it in
+    // their place. So it is set behind kSkpHp, kLocal and kDenorm. The others under it are not set
+    // for such an access: the offsets and kTypeBit3 belong to atomics, loads and stores, and kPack
+    // to no image.
     mcSet(*inst, kSkpHp, control.skpHp);
     mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     if (!isImageAtomic) mcSet(*inst, kDenorm, control.denorm);

@@ -227,7 +227,8 @@ uint32_t _tzcGEN_GetImmKind(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
         case NUR_TYPE_CHAR:
         case NUR_TYPE_INT64:
         case NUR_TYPE_BOOL:
-            // The offsets of an image access fill all 20 bits of an immediate.
+            // Of an image access: four offsets of 5 bits, so that the sign of the last one is that
+            // of the whole.
             if (operand->flags & NUR_OPNDFLAG_5BIT_OFFSET) {
                 *value = static_cast<uint32_t>(mcSignedImmediate(*value));
             }

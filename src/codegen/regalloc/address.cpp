@@ -1,11 +1,17 @@
-// Gives the indexes of one function their channels of the address registers A0 and B0.
+// Gives the indexes of one function their channels of the address registers A0 and B0, in one walk
+// over its instructions:
+//
+//     1  MOVA   i, u
+//     2  LDARR  t, a, i
+//     3  ADD    v, t, 1
+//
+// Here i gets a0.x at 1. The element t can be folded (arrays.cpp): then 3 reads a[a0.x] itself, and
+// no register holds t. So i keeps a0.x up to 3.
 //
 // When the channels run out, an index moves to a general register for all its life, and each of its
 // accesses gets a MOVA of its own. Those that the walk has passed use the channel that the index
-// has held until now, so that nothing has to be done twice.
-//
-// An array element is folded when its readers read it from the array themselves (arrays.cpp). Then
-// no register holds it, and the index keeps its channel up to the last of them.
+// has held until now, so that nothing has to be done twice. Only folds that reach farther are taken
+// back.
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
@@ -20,8 +26,9 @@ struct Holder {
     TZC_RA_LR* lr;  // null for an access with its own MOVA
     TZC_RA_CLASS regClass;
     uint32_t channels;
-    uint32_t end;
-    uint32_t keptUntil;  // a sampler or image is read through it: no register can stand in
+    uint32_t end;  // of the index's life, or the last reader of a folded element, if that is later
+    // Up to there it cannot be moved out: a folded sampler or image has to be read in its array.
+    uint32_t keptUntil;
 };
 
 struct AddressWalk {
@@ -61,8 +68,8 @@ void setFolded(const AddressWalk& walk, TZC_RA_INST& entry, bool isFolded) {
     element->flags = isFolded ? element->flags | TZC_LR_FOLDED : element->flags & ~TZC_LR_FOLDED;
 }
 
-// Takes back the folding of elements that are still to be read by this index: it leaves its
-// channel.
+// The index leaves its channel. So elements that are still to be read through it are folded no
+// more.
 void unfold(const AddressWalk& walk, const TZC_RA_LR* index) {
     const uint32_t first = walk.point > kMaxFoldDistance ? walk.point - kMaxFoldDistance : 1;
     for (uint32_t point = first; point < walk.point; ++point) {
@@ -74,7 +81,8 @@ void unfold(const AddressWalk& walk, const TZC_RA_LR* index) {
     }
 }
 
-// Moves indexes out until the channels of `mask` have room, each time the one that ends soonest.
+// Finds room for the channels of `mask`. If there is none, indexes move out, those that end soonest
+// first.
 TZC_RA_COLOR tzcRA_ReplaceAddressReg(AddressWalk& walk, TZC_RA_CLASS regClass, uint32_t mask,
                                      uint32_t wantedBy) {
     TZC_RA_CONTEXT* ctx = walk.ctx;
@@ -144,8 +152,8 @@ bool isWorthFolding(const TZC_RA_CONTEXT* ctx, const TZC_RA_INST& entry) {
     return isOpaque(array) || (!ctx->shader->dual16Mode && entry.address.shift != NUR_CHANNEL_W);
 }
 
-// Finds the channel through which an array access reads its index: that of the index if this holds
-// one, and else one for the access alone.
+// Finds the channel through which an array access reads its index, and decides whether the element
+// is folded. The channel is that of the index if this holds one, and else one for the access alone.
 TZC_ERR tzcRA_ColorAddressRegsOfInst(AddressWalk& walk, TZC_RA_INST& entry) {
     TZC_RA_CONTEXT* ctx = walk.ctx;
     NUR_Inst* inst = entry.inst;

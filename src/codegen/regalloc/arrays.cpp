@@ -1,9 +1,13 @@
 // LDARR and STARR become moves whose operand an address register indexes. An element that is only
 // read close by needs no move at all: the LDARR is folded, which means that its readers go to the
-// array.
+// array. With a in r4 to r7, and the index i in a0.x:
+//
+//                            a move               folded
+//     LDARR  t, a, i         MOV  t, r4[a0.x]
+//     ADD    v, t, 1         ADD  v, t, 1         ADD  v, r4[a0.x], 1
 //
 // A fold takes three steps:
-//  - lifetimes.cpp asks tzcRA_FindFoldEnd whether all readers of the element could do that. If so,
+//  - pieces.cpp asks tzcRA_FindFoldEnd whether all readers of the element could do that. If so,
 //    the array lives as long as they.
 //  - address.cpp decides, since only there it shows whether the index can stay in its address
 //    register all the way.
@@ -205,14 +209,18 @@ void writeAddress(const TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Symbol* address
     if (ctx->shader->dual16Mode) move->threadMode = NUR_THREAD_T0T1;
 }
 
-// The index as its general register holds it. A MOVA that could not write an address register has
-// left there what it read, be that a float or an integer, whatever the type of the index says
-// (tzcRA_RewriteAddressMove). Of any other index the type holds.
+// The index as its general register holds it, where it has no address register:
+//
+//     a MOVA of a float has made it       a float, whatever the type of the index says
+//     a MOVA of an integer                an integer, just so
+//     any other instruction               what its type says
+//
+// Such a MOVA has become a plain move: see tzcRA_RewriteAddressMove().
 Value indexValue(const TZC_RA_CONTEXT* ctx, const NUR_Inst* access) {
     const NUR_Operand* index = indexOf(access);
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, access, index);
-    const bool isFromFloat = lr && lr->flags & TZC_LR_FLOAT_INDEX;
     const bool isFromMova = lr && !(lr->flags & TZC_LR_NO_ADDRESS);
+    const bool isFromFloat = lr && lr->flags & TZC_LR_FLOAT_INDEX;
     const bool isFloatIndex = isFromFloat || (!isFromMova && isFloat(index));
     return Value(index).x().as(isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT);
 }

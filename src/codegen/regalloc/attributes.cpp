@@ -8,9 +8,13 @@
 // slot 5, is loaded by
 //
 //     SELECT_MAP  s.x, i, map 0, map 1       the map that has vertex i
-//     LOAD_ATTR   result, s.x, i, 5
+//     LOAD_ATTR   result, s.x, i, 5          of i, the lowest three bits: the entry in the map
 //
-// and with a constant i, or no more than eight vertices, without the first of these.
+// With a constant i, or no more than eight vertices, the map is known:
+//
+//     LOAD_ATTR   result, map 1, 2, 5        vertex 10
+//
+// What belongs to the whole patch has no map: LOAD_ATTR result, r0.w, 0, 5.
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
 #include "nur/refusal.h"
@@ -47,15 +51,15 @@ Value chipValue(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channel) {
     return inRegister(ctx->baseSymbol, reg, NUR_TYPE_UINT_X4, NUR_SWIZZLE_XYZW, channel);
 }
 
-// The register that is set aside. While an attribute is looked for, it holds
+// The register that is set aside. Step by step, it gets
 //
-//                         x                  y                    z
-//     choose the map      the map            copy of the index
-//     find the vertex     entry (compact)                         entry
-//     add up the slot     that of a patch    that of a vertex
+//                     x                     y                       z
+//     selectMap()     the map               a copy of the index
+//     findVertex()    the entry (compact)                           the entry
+//     slotOf()        a patch's slot        a vertex's slot
+//     load()          the value that was loaded, if it needs a move
 //
-// and then, if it needs a move, the value that was loaded. With compact patches there is one map,
-// so nothing is chosen, and x is free.
+// With compact patches there is one map, so nothing is chosen, and x is free.
 Value scratch(const TZC_RA_CONTEXT* ctx, uint32_t channel, uint32_t typeId = NUR_TYPE_UINT) {
     return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId, NUR_SWIZZLE_XXXX, channel);
 }
@@ -64,20 +68,21 @@ Value wholeScratch(const TZC_RA_CONTEXT* ctx, uint32_t typeId) {
     return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId);
 }
 
+// On some chips the address that a geometry stage writes to has a second word, in y.
 Value ownVertex(const TZC_RA_CONTEXT* ctx) {
-    const bool hasTwoWords =
+    const bool hasSecondWord =
         ctx->shader->kind == NUR_SHADER_GEOMETRY && ctx->has(TZC_HW_VTX_BUFFER_COUNT_STATE);
     return chipValue(ctx, 0, NUR_CHANNEL_X)
-        .withSwizzle(hasTwoWords ? NUR_SWIZZLE_XYYY : NUR_SWIZZLE_XYZW);
+        .withSwizzle(hasSecondWord ? NUR_SWIZZLE_XYYY : NUR_SWIZZLE_XYZW);
 }
 
 Value ownPatch(const TZC_RA_CONTEXT* ctx) {
     return chipValue(ctx, 0, NUR_CHANNEL_W);
 }
 
-// The index, to be computed with a number. On a chip without immediates the number lies in a
-// constant register too, and an instruction reads only one: so `channel` of the scratch register
-// takes a copy of an index that lies in another.
+// The index, for an instruction that takes a number besides. On a chip without immediates that
+// number lies in a constant register, and an instruction reads only one of these. So an index that
+// lies in another is copied first, to `channel` of the scratch register.
 Value besideNumber(const TZC_RA_CONTEXT* ctx, Emitter& code, const Value& index, uint32_t channel) {
     const bool needsCopy = isUniform(&index.operand()) && !ctx->has(TZC_HW_IMMEDIATES);
     return needsCopy ? code.into(scratch(ctx, channel)).mov(index.as(NUR_TYPE_UINT)) : index;
@@ -120,9 +125,11 @@ void forChosenLevel(Emitter& code, const NUR_Operand* attribute, const NUR_Opera
 
 // ---- loads
 
-struct Vertex {
+// What LOAD_ATTR asks for.
+struct Place {
     Value map;
     Value entry;
+    Value slot;
 };
 
 // The operands get their registers first, so that spill code stands around all that replaces it.
@@ -138,28 +145,35 @@ TZC_ERR replace(NUR_Inst* inst, Emitter& code) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
-// LOAD_ATTR leaves each channel in its place. So a swizzle takes a move from the scratch register.
-void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const Vertex& vertex,
-          const Value& slot) {
+void loadInto(Emitter& code, const Dest& dest, const NUR_Symbol* variable, const Place& place) {
+    code.into(dest).op(isOutput(variable) ? NUR_OP_LOAD_ATTR_O : NUR_OP_LOAD_ATTR,
+                       {place.map, place.entry, place.slot});
+}
+
+// Loads all tessellation levels, and brings the one that the index names to x of the scratch
+// register.
+void loadChosenLevel(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst,
+                     const Place& place) {
     const NUR_Operand* attribute = inst->src[0];
+    const Value levels = wholeScratch(ctx, NUR_TYPE_FLOAT_X4);
+    loadInto(code, levels, NUR_Operand_GetUnderlyingSymbol(attribute), place);
+    forChosenLevel(code, attribute, inst->src[2],
+                   [&](uint32_t channel) { code.into(levels.x()).mov(levels.channel(channel)); });
+}
+
+// LOAD_ATTR leaves each channel in its place. So a swizzle takes a move from the scratch register.
+void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const Place& place) {
+    const NUR_Operand* attribute = inst->src[0];
+    const NUR_Operand* element = inst->src[2];
     const NUR_Operand* dest = inst->dest;
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
-    const auto loadInto = [&](const Dest& place) {
-        code.into(place).op(isOutput(variable) ? NUR_OP_LOAD_ATTR_O : NUR_OP_LOAD_ATTR,
-                            {vertex.map, vertex.entry, slot});
-    };
     NUR_Operand loaded = wholeScratch(ctx, dest->typeId).withSwizzle(attribute->swizzle).operand();
     loaded.modifier = attribute->modifier;
     loaded.modifierOrder = attribute->modifierOrder;
-    const NUR_Operand* element = inst->src[2];
     if (isTessLevel(variable) && !isConstantIndex(element)) {
-        // All levels are loaded, and the one that the index names comes to x.
-        const Value levels = wholeScratch(ctx, NUR_TYPE_FLOAT_X4);
-        loadInto(levels);
-        forChosenLevel(code, attribute, element, [&](uint32_t channel) {
-            code.into(levels.x()).mov(levels.channel(channel));
-        });
-        code.into(dest).mov(Value(&loaded).withSwizzle(NUR_SWIZZLE_XXXX));
+        loadChosenLevel(ctx, code, inst, place);
+        loaded.swizzle = NUR_SWIZZLE_XXXX;
+        code.into(dest).mov(&loaded);
         return;
     }
     if (isTessLevel(variable)) {  // its channel in all four places
@@ -168,9 +182,11 @@ void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const 
     }
     const bool isInPlace =
         NUR_Swizzle_KeepEnabledChannels(dest->swizzle, loaded.swizzle) == NUR_SWIZZLE_XYZW;
-    if (isInPlace && !loaded.modifier && !dest->modifier && !dest->hwChannel) return loadInto(dest);
-    loadInto(Dest(wholeScratch(ctx, dest->typeId))
-                 .only(NUR_Swizzle_GetUsedChannels(dest->swizzle, loaded.swizzle)));
+    if (isInPlace && !loaded.modifier && !dest->modifier && !dest->hwChannel) {
+        return loadInto(code, dest, variable, place);
+    }
+    const uint32_t channels = NUR_Swizzle_GetUsedChannels(dest->swizzle, loaded.swizzle);
+    loadInto(code, Dest(wholeScratch(ctx, dest->typeId)).only(channels), variable, place);
     code.into(dest).mov(&loaded);
 }
 
@@ -224,16 +240,17 @@ bool isKnownInRange(const NUR_Shader* shader, const NUR_Operand* index, const Ve
            shader->layout.tess.outputVertexCount <= vertices.count;
 }
 
-Vertex findVertex(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertices,
-                  const NUR_Operand* index) {
+// The place of the vertex; the slot is still to come.
+Place findVertex(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertices,
+                 const NUR_Operand* index) {
     if (isConstantIndex(index)) {
         const uint32_t number = constantOf(index);
         return {chipValue(ctx, vertices.firstMap + number / kVerticesPerMap,
                           ctx->shader->stageInfoChannel),
                 vertices.firstEntry + number % kVerticesPerMap};
     }
-    Vertex vertex = {selectMap(ctx, code, vertices, index), Value(index).x()};
-    // Where the chip does not wrap an index itself, none may lead behind the last vertex.
+    Place vertex = {selectMap(ctx, code, vertices, index), Value(index).x()};
+    // Some chips do not see to it that an index leads to none behind the last vertex.
     if (!ctx->has(TZC_HW_ATTR_INDEX_IN_GROUP) && vertices.count &&
         !isKnownInRange(ctx->shader, index, vertices)) {
         vertex.entry = besideNumber(ctx, code, vertex.entry, NUR_CHANNEL_Z);
@@ -274,12 +291,15 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
     });
 }
 
-// From z of register 0 to z of its slot: x and y of this value are the register's z and w. w only
-// comes along, since a load of the id reads z alone.
+// From z of register 0 to z of the slot:
+//
+//     STORE_ATTR  .zw, r0.w, 1, r0.__zw
+//
+// w only comes along, since a load of the id reads z alone.
 TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx) {
+    const Value idInX = chipValue(ctx, 0, NUR_CHANNEL_Z);
     Emitter code = Emitter::atEnd(ctx->functions[0].function);
-    store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot,
-          chipValue(ctx, 0, NUR_CHANNEL_Z).swizzled("xxxy"), NUR_ENABLE_ZW);
+    store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot, idInX.swizzled("xxxy"), NUR_ENABLE_ZW);
     return code.finish();
 }
 
@@ -319,8 +339,9 @@ TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         warnOfVertexBehind(ctx, constantOf(inst->src[1]), vertices.count);
         code.into(inst->dest).mov(0.0f);
     } else {
-        const Vertex vertex = findVertex(ctx, code, vertices, inst->src[1]);
-        load(ctx, code, inst, vertex, slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_Y));
+        Place place = findVertex(ctx, code, vertices, inst->src[1]);
+        place.slot = slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_Y);
+        load(ctx, code, inst, place);
     }
     return replace(inst, code);
 }
@@ -330,8 +351,9 @@ TZC_ERR tzcRA_LowerPerPatchAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     TZC_TRY(rewriteLoadOperands(ctx, inst));
     Emitter code = Emitter::before(inst);
     // For a patch, the chip wants 1 in place of the vertex's entry in the evaluation stage, else 0.
-    load(ctx, code, inst, {ownPatch(ctx), uint32_t{ctx->shader->kind == NUR_SHADER_TE}},
-         slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_X));
+    const uint32_t entry = ctx->shader->kind == NUR_SHADER_TE;
+    const Value slot = slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_X);
+    load(ctx, code, inst, {ownPatch(ctx), entry, slot});
     return replace(inst, code);
 }
 

@@ -153,8 +153,8 @@ struct TZC_RA_FUNCTION {
 // Who holds the registers of a class.
 struct TZC_RA_HW_USAGE {
     uint32_t regCount;
-    uint32_t firstReg;  // those below are the chip's own
-    uint32_t highestReg;
+    uint32_t firstReg;    // those below are the chip's own
+    uint32_t highestReg;  // so far; the reserve for spill code comes behind it
     uint8_t usedChannels[NUR_HWREG_FIRST_SPECIAL];
     // A channel has several holders when it is lent, or kept for several callers.
     uint32_t holders[NUR_HWREG_FIRST_SPECIAL][NUR_CHANNEL_COUNT];
@@ -330,7 +330,7 @@ bool tzcRA_FoldArrayRead(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 
-// ---- inputs.cpp, outputs.cpp
+// ---- inputs.cpp, outputs.cpp, stage_registers.cpp
 
 // Binds the ranges whose place the chip dictates, and keeps the chip's own registers from all
 // others.
@@ -454,6 +454,10 @@ void forEachOutputReg(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR
     }
 }
 
+// Gives the range a place in the spill memory.
+inline void spill(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    tzcRA_AssignColor(ctx, lr, {});
+}
 inline bool isSpilled(const TZC_RA_LR* lr) {
     return lr && lr->flags & TZC_LR_SPILLED;
 }

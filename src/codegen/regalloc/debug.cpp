@@ -1,4 +1,12 @@
-// Tells the debug information where registers and uniforms have come to lie.
+// Tells the debug information where registers and uniforms have come to lie. There a variable has
+// software locations, in virtual registers or in blocks. Each now gets a place in the chip, a
+// TZC_DI_VARIABLE_LOCATION:
+//
+//     what lies there         isRegister  isConstant  regFirst                        offsetStart
+//     a value in a register       1           0       the register
+//     a spilled value             0           0       that with the memory's address  its offset
+//     a uniform                   1           1       its constant register
+//     a member of a block         0           1       that with the block's address   its offset
 #include <bit>
 #include <string_view>
 
@@ -32,7 +40,7 @@ void announce(const char* title) {
     }
 }
 
-// Where its registers from this one on lie.
+// Where the registers of the range lie, from the one with this number on.
 TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR& lr, uint32_t first) {
     if (isSpilled(&lr)) {
         return {.regFirst = narrow(ctx->baseReg),
@@ -106,6 +114,7 @@ void mapRegisters(const TZC_RA_CONTEXT* ctx) {
         // end, so setPcsOfPlaces() will put the true one.
         constexpr uint16_t kSomeEnd = UINT16_MAX, kNotYetThere = 0;
         const uint16_t endPc = isDelivered(ctx->shader, lr) ? kSomeEnd : kNotYetThere;
+        // One place for each row of registers that has its values here.
         for (uint32_t first = 0, end; first < lr.regCount; first = end + 1) {
             end = first;
             while (end < lr.regCount && hasValuesOf(ctx, lr, lr.firstReg + end)) ++end;

@@ -90,6 +90,7 @@ inline NUR_Operand* indexOf(const NUR_Inst* access) {
 inline bool isConstantIndex(const NUR_Operand* index) {
     return index->kind == NUR_OPND_IMMEDIATE || index->kind == NUR_OPND_UNDEF;
 }
+// 0 when a register holds the index.
 int32_t constantIndexOf(const NUR_Operand* index);
 
 // The virtual registers that an operand may touch.

@@ -1,14 +1,7 @@
-// The registers that the chip fills before a shader starts. First come the stage's own, then the
-// inputs in the order of their declarations, and last a few that the chip supplies there
-// (latePlaceOf). What it takes from registers when the shader ends is in outputs.cpp. The stage's
-// own are
-//
-//     fragment      r0, its position; in dual-16 code r1 is that of the second thread
-//     control       r0, with the invocation's id in y and the primitive's in z; from r1 on the maps
-//                   of vertices (stages.h)
-//     evaluation    r0, the place in the patch; from r1 on the maps
-//     geometry      r0 and perhaps r1, with the ids that are asked for, and behind them the map
-//     any other     none
+// Where inputs arrive. The chip fills their registers before a shader starts: first the stage's own
+// (stage_registers.cpp), then those of the inputs, in the order of their declarations, and last a
+// few that it supplies there (latePlaceOf). What it takes from registers when the shader ends is in
+// outputs.cpp.
 //
 // For example, the inputs of a fragment shader that reads its position:
 //
@@ -26,10 +19,7 @@
 using namespace tzc;
 using namespace tzc::ra;
 
-namespace {
-
-// Null when the list has no such variable in use.
-NUR_Symbol* findUsed(const NUR_Shader* shader, const NUR_IdList& list, uint32_t nameId) {
+NUR_Symbol* ra::findUsed(const NUR_Shader* shader, const NUR_IdList& list, uint32_t nameId) {
     for (const uint32_t id : idsOf(list)) {
         NUR_Symbol* symbol = symbolAt(shader, id);
         if (isNamed(symbol, nameId) && !(symbol->flags & NUR_SYMFLAG_UNUSED)) return symbol;
@@ -37,7 +27,7 @@ NUR_Symbol* findUsed(const NUR_Shader* shader, const NUR_IdList& list, uint32_t 
     return nullptr;
 }
 
-uint32_t readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
+uint32_t ra::readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     uint32_t channels = 0;
     if (!input) return channels;
     for (const TZC_DU_DEF* def : defsOfReg(ctx->du, firstRegOf(input))) {
@@ -48,124 +38,11 @@ uint32_t readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     return channels;
 }
 
-bool needsPlace(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
+bool ra::needsPlace(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     return tzcRA_GetInputLR(ctx, input) || input->flags & NUR_SYMFLAG_ALLOCATE_IF_UNUSED;
 }
 
-// ---- the stage's own registers
-
-bool hasSampleValues(const NUR_Shader* shader) {
-    return findUsed(shader, shader->attributes, NUR_NAME_GL_SAMPLE_ID) ||
-           findUsed(shader, shader->attributes, NUR_NAME_GL_SAMPLE_POSITION) ||
-           findUsed(shader, shader->attributes, NUR_NAME_GL_SAMPLE_MASK_IN) ||
-           findUsed(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
-}
-
-bool writesColor(const NUR_Shader* shader) {
-    return std::ranges::any_of(idsOf(shader->outputs), [shader](uint32_t id) {
-        const NUR_Symbol* output = symbolAt(shader, id);
-        return !(output->flags & NUR_SYMFLAG_UNUSED) &&
-               (output->nameId == NUR_NAME_GL_COLOR ||
-                !NUR_Shader_IsNameBuiltIn(shader, output->nameId));
-    });
-}
-
-// Places the values of the sample: in a channel of the position that nobody needs, or else in a
-// register behind all others, for which NUR_HWREG_MS_DEPTH stands. The position arrives in r0,
-// where the chip also takes the fragment's depth from z and its layer from w at the end. So a
-// shader that writes the one in the same channel has no room there. Nor has dual-16 code that
-// writes no colour; why is not known.
-void placeSampleValues(TZC_RA_CONTEXT* ctx) {
-    NUR_Shader* shader = ctx->shader;
-    const uint32_t channel = shader->dual16Mode ? NUR_CHANNEL_Z : NUR_CHANNEL_W;
-    const uint32_t sharer = shader->dual16Mode ? NUR_NAME_GL_FRAG_DEPTH : NUR_NAME_PS_OUT_LAYER;
-    const NUR_Symbol* position = findUsed(shader, shader->attributes, NUR_NAME_GL_POSITION);
-    bool hasRoom = !nurEnableHas(readChannelsOf(ctx, position), channel) &&
-                   !findUsed(shader, shader->outputs, sharer);
-    if (shader->dual16Mode) hasRoom &= ctx->has(TZC_HW_DUAL16_SAMPLE_IN_R0) && writesColor(shader);
-    shader->specialInputReg = hasRoom ? 0 : NUR_HWREG_MS_DEPTH;
-    shader->specialInputChannel = hasRoom ? channel : 0;
-}
-
-// Whether two things claim the last register. The chip has no other place for the depths of the
-// samples, nor a third one for their mask.
-bool isLastRegisterContested(const TZC_RA_CONTEXT* ctx) {
-    const NUR_Shader* shader = ctx->shader;
-    return ctx->hasSubsampleDepth && shader->specialInputReg == NUR_HWREG_MS_DEPTH &&
-           findUsed(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
-}
-
-uint32_t reserveFragmentRegs(TZC_RA_CONTEXT* ctx) {
-    NUR_Shader* shader = ctx->shader;
-    if (hasSampleValues(shader)) shader->flags |= NUR_SHADERFLAG_SAMPLE_VALUES;
-    if (shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES) placeSampleValues(ctx);
-    // The second thread has the values of its sample in r1, also when nobody reads them there.
-    const bool hasValuesInR0 =
-        shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES && !shader->specialInputReg;
-    return shader->dual16Mode && (tzcRA_UsesPositionOrDepth(shader) || hasValuesInR0) ? 2 : 1;
-}
-
-uint32_t reserveTessellationRegs(NUR_Shader* shader) {
-    // One map of eight entries then serves both: the inputs in the first half, and the outputs.
-    constexpr uint32_t kMaxCompactVertices = 4;
-    shader->stageInfoReg = 1;
-    shader->stageInfoChannel = 0;
-    const auto& layout = shader->layout.tess;
-    const uint32_t count = firstOutputMapReg(shader);
-    if (shader->kind == NUR_SHADER_TE) return count;
-    if (std::max(layout.inputVertexCount, layout.outputVertexCount) <= kMaxCompactVertices) {
-        shader->flags |= NUR_SHADERFLAG_COMPACT_PATCH_IO;
-        return count;
-    }
-    return layout.isOutputVerticesRead ? count + lastMapOf(layout.outputVertexCount) + 1 : count;
-}
-
-// The chip is told to supply the ids that are still read, whatever the source once asked for.
-void requestGeometryIds(TZC_RA_CONTEXT* ctx) {
-    NUR_Shader* shader = ctx->shader;
-    const auto note = [&](uint32_t nameId, uint32_t flag) {
-        const NUR_Symbol* id = findUsed(shader, shader->attributes, nameId);
-        shader->flags = id && needsPlace(ctx, id) ? shader->flags | flag : shader->flags & ~flag;
-    };
-    note(NUR_NAME_GL_INVOCATION_ID, NUR_SHADERFLAG_READS_INVOCATION_ID);
-    note(NUR_NAME_GL_PRIMITIVE_IDIN, NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN);
-}
-
-// The map of the vertices follows the ids that the shader asks for: the first in r0.z, or in r0.w
-// when the shader restarts strips, and the second in r1.x. So the map is in
-//
-//     ids                             up to four vertices    more
-//     none                            r0.zw                  r1
-//     one, or none but restarts       r1                     r1
-//     both                            r1.zw                  r2
-uint32_t reserveGeometryRegs(NUR_Shader* shader) {
-    constexpr uint32_t kIds =
-        NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
-    const bool readsBothIds = (shader->flags & kIds) == kIds;
-    const bool readsNone = !(shader->flags & (kIds | NUR_SHADERFLAG_RESTARTS_STRIPS));
-    const bool needsWholeReg = inputVertexCountOf(shader) > kVerticesPerMap / 2;
-    const bool isInHalf = (readsNone || readsBothIds) && !needsWholeReg;
-    shader->stageInfoReg = (readsBothIds ? 2 : 1) - isInHalf;
-    shader->stageInfoChannel = isInHalf ? NUR_CHANNEL_Z : NUR_CHANNEL_X;
-    return shader->stageInfoReg + 1;
-}
-
-uint32_t reserveStageRegs(TZC_RA_CONTEXT* ctx) {
-    switch (ctx->shader->kind) {
-        case NUR_SHADER_FRAGMENT:
-            return reserveFragmentRegs(ctx);
-        case NUR_SHADER_TC:
-        case NUR_SHADER_TE:
-            return reserveTessellationRegs(ctx->shader);
-        case NUR_SHADER_GEOMETRY:
-            requestGeometryIds(ctx);
-            return reserveGeometryRegs(ctx->shader);
-        default:
-            return 0;
-    }
-}
-
-// ---- inputs
+namespace {
 
 // The place of an input that is the same in every shader of the stage; none for any other.
 TZC_RA_COLOR fixedInputColor(const NUR_Shader* shader, const NUR_Symbol* input) {
@@ -341,15 +218,6 @@ class InputPlacer {
 
 }  // namespace
 
-bool tzcRA_UsesPositionOrDepth(const NUR_Shader* shader) {
-    for (const uint32_t name : {NUR_NAME_GL_POSITION, NUR_NAME_GL_POSITION_W,
-                                NUR_NAME_GL_IN_GL_POSITION, NUR_NAME_GL_LAYER}) {
-        if (findUsed(shader, shader->attributes, name)) return true;
-    }
-    return findUsed(shader, shader->outputs, NUR_NAME_GL_FRAG_DEPTH) ||
-           findUsed(shader, shader->outputs, NUR_NAME_PS_OUT_LAYER);
-}
-
 bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
                              TZC_RA_COLOR* outColor) {
     *outColor = fixedInputColor(shader, input);
@@ -374,9 +242,9 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     if (samplePos && tzcRA_GetInputLR(ctx, samplePos) && !ctx->has(TZC_HW_SPECIAL_REG_SWIZZLE)) {
         ctx->samplePosReg = takeNext(shader->dual16Mode ? 2 : 1);
     }
-    next = placeOutputs(ctx, next);
-    usage.highestReg = std::max(next, 1u) - 1;
-    const bool fits = next <= tzcRA_GetRegBudget(ctx);
+    const uint32_t end = placeOutputs(ctx, next);
+    usage.highestReg = std::max(end, 1u) - 1;
+    const bool fits = end <= tzcRA_GetRegBudget(ctx);
     return fits && !isLastRegisterContested(ctx) ? TZC_OK : TZC_ERR_NO_REGISTER;
 }
 

@@ -64,8 +64,9 @@ bool copyNeighbours(const TZC_RA_CONTEXT* ctx, const NUR_Inst* a, const NUR_Inst
                static_cast<uint32_t>(constantOffsetOf(from) - constantOffsetOf(other));
 }
 
-// The web of a result that does not leave the shader, and that only this instruction writes, or
-// beside it the moves of the other elements of one array; else null.
+// The web of the result, if only this instruction writes it and it does not leave the shader; else
+// null. The copies of one array are in one web, because an index reads them all: there the moves of
+// the other elements may write as well.
 const TZC_DU_WEB* ownWebOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     const TZC_DU_WEB* web = webOfResult(ctx, inst);
     if (!web) return nullptr;
@@ -78,8 +79,8 @@ const TZC_DU_WEB* ownWebOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     return web;
 }
 
-// Whether the usage still reads the copy that the move makes. The web of an array's copies has the
-// readers of all elements; an index leads to each of them, wherever it counts from.
+// Whether the usage still reads the copy that the move makes, and not another one of the same
+// array. An LDARR can read any of them, wherever its index counts from.
 bool readsCopy(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
     return usage->inst && namesRegister(usage->operand) &&
            (usage->inst->opcode == NUR_OP_LDARR ||
@@ -132,8 +133,8 @@ bool isSpent(const TZC_RA_CONTEXT* ctx, const NUR_Inst* move) {
 
 // Whether an index is sure to stay in its address register from the load up to the reader.
 bool isClose(const NUR_Inst* load, const NUR_Inst* reader) {
-    // That much may yet come beside an instruction: the load of another sampler or image, and
-    // either the moves of a pair or that of a result (prepare.cpp).
+    // So many instructions may yet come beside one: the load of another sampler or image, and
+    // either the two moves of a pair or that of a result (movePair and moveResult in prepare.cpp).
     constexpr uint32_t kMostAdded = 3;
     constexpr uint32_t kClose = kMaxFoldDistance / (1 + kMostAdded);
     const NUR_Inst* inst = load->next;

@@ -53,22 +53,12 @@ void bindFixedOutputs(TZC_RA_CONTEXT* ctx) {
 
 // ---- without the scan
 
-// Where an output is until the shader ends.
-enum class Home {
-    kRegister,
-    kMemory
-};
-
-// Either way the range then has a flag of TZC_LR_OF_ATTEMPT, by which lineUpOutputs() knows it.
-void settle(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, uint32_t reg, Home home) {
-    if (home == Home::kRegister) return bind(ctx, lr, {reg});
-    lr->finalReg = reg;
-    tzcRA_AssignColor(ctx, lr, {});
-}
-
-// Gives each output that has no place a row of registers from `next` on, and returns the register
-// behind them. There is but one thread: an attempt that asks for this is not in dual-16 mode.
-uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Home home) {
+// Lines up the outputs that have no place yet in the registers from `next` on, and returns the
+// register behind them. place(range, register) puts a range there, or to memory until the shader
+// ends. Either leaves a flag of TZC_LR_OF_ATTEMPT, so that a range with several definitions is
+// placed once. There is but one thread: an attempt that asks for this is not in dual-16 mode.
+template <class Place>
+uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Place place) {
     constexpr uint32_t kWritten = TZC_LR_OUTPUT | TZC_LR_DEFINED;
     for (const uint32_t id : idsOf(ctx->shader->outputs)) {
         const NUR_Symbol* output = symbolAt(ctx->shader, id);
@@ -84,10 +74,10 @@ uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Home home) {
                 const bool isShared =
                     lr->firstReg < first || lr->firstReg + lr->regCount > first + count;
                 if (isShared) {
-                    settle(ctx, lr, std::exchange(next, next + lr->regCount), home);
+                    place(lr, std::exchange(next, next + lr->regCount));
                 } else {
                     if (row == NUR_NONE) row = std::exchange(next, next + count);
-                    settle(ctx, lr, row + lr->firstReg - first, home);
+                    place(lr, row + lr->firstReg - first);
                 }
             }
         }
@@ -95,19 +85,24 @@ uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Home home) {
     return next;
 }
 
-// Each of these returns what placeOutputs() does.
-uint32_t giveOwnRegisters(TZC_RA_CONTEXT* ctx, uint32_t next) {
-    const uint32_t end = lineUpOutputs(ctx, next, Home::kRegister);
-    setAside(ctx, next, end - next);
-    return end;
+// These two return what placeOutputs() does.
+uint32_t giveOwnRegisters(TZC_RA_CONTEXT* ctx, uint32_t end) {
+    const uint32_t newEnd = lineUpOutputs(
+        ctx, end, [ctx](TZC_RA_LR* lr, uint32_t reg) { bind(ctx, lr, TZC_RA_COLOR{reg}); });
+    setAside(ctx, end, newEnd - end);
+    return newEnd;
 }
 
-uint32_t keepInMemory(TZC_RA_CONTEXT* ctx, uint32_t next) {
-    const uint32_t end = lineUpOutputs(ctx, ctx->usage[TZC_RA_GENERAL].firstReg, Home::kMemory);
-    // Until the shader ends, the scan may use these registers. Only the address must not lie among
-    // them. It comes behind the reserve, which begins where this says, or behind what the scan
-    // takes.
-    return std::max(next + ctx->reserve, end) - ctx->reserve;
+// The scan may use the outputs' registers while the shader runs. But the address must lie behind
+// them, and it comes behind the reserve, which begins at the end that is returned here, or behind
+// what the scan takes. With outputs up to r19 and a reserve of 3, that end is r17 at least.
+uint32_t keepInMemory(TZC_RA_CONTEXT* ctx, uint32_t end) {
+    const auto wait = [ctx](TZC_RA_LR* lr, uint32_t reg) {
+        lr->finalReg = reg;
+        spill(ctx, lr);
+    };
+    const uint32_t outputsEnd = lineUpOutputs(ctx, ctx->usage[TZC_RA_GENERAL].firstReg, wait);
+    return std::max(end + ctx->reserve, outputsEnd) - ctx->reserve;
 }
 
 // What a geometry stage emits need not reach its end.
@@ -121,12 +116,12 @@ const TZC_RA_LR* emittedRange(const TZC_RA_CONTEXT* ctx, uint32_t reg) {
 
 }  // namespace
 
-uint32_t ra::placeOutputs(TZC_RA_CONTEXT* ctx, uint32_t next) {
+uint32_t ra::placeOutputs(TZC_RA_CONTEXT* ctx, uint32_t end) {
     bindFixedOutputs(ctx);
     if (ctx->setsOutputsAside && ctx->shader->kind != NUR_SHADER_GEOMETRY)
-        return keepInMemory(ctx, next);
-    if (ctx->setsOutputsAside || ctx->placesFragColorsFirst) return giveOwnRegisters(ctx, next);
-    return next;
+        return keepInMemory(ctx, end);
+    if (ctx->setsOutputsAside || ctx->placesFragColorsFirst) return giveOwnRegisters(ctx, end);
+    return end;
 }
 
 bool tzcRA_IsFragColorOutOfReach(const TZC_RA_CONTEXT* ctx) {
@@ -149,11 +144,15 @@ void ra::writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output) {
     if (fixed.isValid()) tzcRA_WriteSymbolColor(ctx, output, fixed);
     forEachOutputReg(ctx, OUTPUT_USAGE_INST, output, [&](uint32_t reg, const TZC_RA_LR* lr) {
         if (!lr && ctx->shader->kind == NUR_SHADER_GEOMETRY) lr = emittedRange(ctx, reg);
-        const uint32_t offset = lr ? reg - lr->firstReg : 0;
-        const TZC_RA_COLOR color = isSpilled(lr) ? TZC_RA_COLOR{lr->finalReg + offset}
-                                   : lr          ? colorAt(lr, offset)
-                                                 : fixed;
         NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
-        if (symbol && (lr || fixed.isValid())) tzcRA_WriteSymbolColor(ctx, symbol, color);
+        if (!symbol) return;
+        if (lr) {
+            const uint32_t offset = reg - lr->firstReg;
+            tzcRA_WriteSymbolColor(
+                ctx, symbol,
+                isSpilled(lr) ? TZC_RA_COLOR{lr->finalReg + offset} : colorAt(lr, offset));
+        } else if (fixed.isValid()) {
+            tzcRA_WriteSymbolColor(ctx, symbol, fixed);
+        }
     });
 }

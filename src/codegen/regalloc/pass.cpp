@@ -98,7 +98,10 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
     return false;
 }
 
-// Tries until it succeeds. What one attempt gives up, no later one has again:
+// ---- one attempt after the other
+//
+// An attempt at colouring that does not succeed is followed by another. What one gives up, no later
+// one has again:
 //
 //     what went wrong                              what is given up, the first that is left
 //     the colours of a fragment lie too high       dual-16 mode; choosing their registers late
@@ -111,59 +114,79 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
 //
 // The reserve for spill code is taken from the registers that can be coloured, and when none are
 // left, that is an error. So this comes to an end.
+
+// Row 1. The chip takes a fragment's colours from the first 64 registers only.
+TZC_ERR bringFragColorsInReach(TZC_RA_CONTEXT* ctx) {
+    // Outside dual-16 mode fewer are in use, and the colours may be low enough as they come.
+    if (std::exchange(ctx->shader->dual16Mode, 0)) return TZC_OK;
+    return std::exchange(ctx->placesFragColorsFirst, true) ? TZC_ERR_REGISTERS_SHORT : TZC_OK;
+}
+
+// Rows 3 and 4. Fails when nothing is left.
+TZC_ERR makeRoom(TZC_RA_CONTEXT* ctx, TZC_ERR shortage) {
+    if (!ctx->isSpilling && ctx->haveBubblesGrown) {
+        // From now on registers stay taken for less long behind loads and stores.
+        ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
+        return TZC_OK;
+    }
+    // One thread takes less room, and its sample values another channel.
+    if (std::exchange(ctx->shader->dual16Mode, 0)) return TZC_OK;
+    if (shrinkWorkGroup(ctx)) return TZC_OK;
+    if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;
+    if (shortage == TZC_ERR_NO_REGISTER) {
+        // Before anything spills, this comes from the inputs or the address registers, and nothing
+        // helps. Later it may come from the scan, in which outputs give way neither to each other
+        // nor to inputs. Without outputs the scan cannot fail.
+        if (!ctx->isSpilling || ctx->setsOutputsAside) return shortage;
+        ctx->setsOutputsAside = true;
+        return TZC_OK;
+    }
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+        say(ctx->dumper, "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
+            tzcRA_GetRegBudget(ctx));
+    }
+    ++ctx->reserve;
+    return TZC_OK;
+}
+
+// Row 2: how many registers spill code needs for the operands of one instruction.
+uint32_t neededReserve(const TZC_RA_CONTEXT* ctx) {
+    uint32_t needed = 0;
+    for (const TZC_RA_FUNCTION& function : ctx->functions) {
+        if (ctx->isSpilling) needed = std::max(needed, tzcRA_CountSpillTemps(ctx, &function));
+    }
+    return needed;
+}
+
+// Tries until it succeeds, or nothing is left to give up.
 TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     // While somebody debugs, every value that can lives in memory.
     constexpr uint32_t kDebugReserve = 4;
     // The optimiser may have put parameters into the spill memory (isRegSpilled), which only an
     // attempt with a reserve sets up.
-    uint32_t reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
+    ctx->reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
     for (;;) {
         // An attempt with a reserve spills, which also ends dual-16 mode.
-        tzcRA_ResetForRestart(ctx, /*isSpilling=*/reserve != 0, reserve);
+        tzcRA_ResetForRestart(ctx, /*isSpilling=*/ctx->reserve != 0, ctx->reserve);
         const TZC_ERR err = attemptColoring(ctx);
-        if (!err && tzcRA_IsFragColorOutOfReach(ctx)) {
-            // The chip takes a fragment's colours from the first 64 registers only. Outside dual-16
-            // mode fewer are in use, and the colours may be low enough as they come.
-            if (std::exchange(ctx->shader->dual16Mode, 0)) continue;
-            if (std::exchange(ctx->placesFragColorsFirst, true)) return TZC_ERR_REGISTERS_SHORT;
-        } else if (!err) {
-            uint32_t needed = 0;
-            for (const TZC_RA_FUNCTION& function : ctx->functions) {
-                if (ctx->isSpilling)
-                    needed = std::max(needed, tzcRA_CountSpillTemps(ctx, &function));
-            }
-            if (needed <= reserve) return TZC_OK;
-            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx->dumper,
-                    "\n!!!found an intruction with %d spilled operand!!! restart the coloring with "
-                    "spills.\n",
-                    needed);
-            }
-            reserve = needed;
-        } else if (!isShortage(err)) {
-            return err;
-        } else if (!ctx->isSpilling && ctx->haveBubblesGrown) {
-            // From now on registers stay taken for less long behind loads and stores.
-            ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
-        } else if (std::exchange(ctx->shader->dual16Mode, 0)) {
-            // One thread takes less room, and its sample values another channel.
+        if (isShortage(err)) {
+            TZC_TRY(makeRoom(ctx, err));
             continue;
-        } else if (!shrinkWorkGroup(ctx)) {
-            if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;
-            if (err == TZC_ERR_NO_REGISTER) {
-                // Before anything spills, this comes from the inputs or the address registers, and
-                // nothing helps. Later it may come from the scan, in which outputs give way neither
-                // to each other nor to inputs. Without outputs the scan cannot fail.
-                if (!ctx->isSpilling || std::exchange(ctx->setsOutputsAside, true)) return err;
-                continue;
-            }
-            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx->dumper,
-                    "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
-                    tzcRA_GetRegBudget(ctx));
-            }
-            ++reserve;
         }
+        TZC_TRY(err);
+        if (tzcRA_IsFragColorOutOfReach(ctx)) {
+            TZC_TRY(bringFragColorsInReach(ctx));
+            continue;
+        }
+        const uint32_t needed = neededReserve(ctx);
+        if (needed <= ctx->reserve) return TZC_OK;
+        if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+            say(ctx->dumper,
+                "\n!!!found an intruction with %d spilled operand!!! restart the coloring with "
+                "spills.\n",
+                needed);
+        }
+        ctx->reserve = needed;
     }
 }
 

@@ -42,11 +42,29 @@ inline void setAside(TZC_RA_CONTEXT* ctx, uint32_t first, uint32_t count) {
     }
 }
 
+// ---- stage_registers.cpp
+
+// Returns how many registers, from r0 on, are the stage's own, and notes in the shader what the
+// driver must know of them.
+uint32_t reserveStageRegs(TZC_RA_CONTEXT* ctx);
+// Whether two things claim the last register. The chip has no other place for the depths of the
+// samples, nor a third one for their mask.
+bool isLastRegisterContested(const TZC_RA_CONTEXT* ctx);
+
+// ---- inputs.cpp
+
+// The variable in use that has this name; null when the list has none.
+NUR_Symbol* findUsed(const NUR_Shader* shader, const NUR_IdList& list, uint32_t nameId);
+// The channels of the input that the code reads. It may be null.
+uint32_t readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input);
+bool needsPlace(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input);
+
 // ---- outputs.cpp
 
-// Gives places to the outputs that do not wait for the scan. All registers below `next` count as in
-// use, and afterwards all below the result.
-uint32_t placeOutputs(TZC_RA_CONTEXT* ctx, uint32_t next);
+// Gives places to the outputs that do not wait for the scan. `end` is the register behind all that
+// the shader has so far; returns what it is then. The reserve for spill code begins there, or
+// behind what the scan takes.
+uint32_t placeOutputs(TZC_RA_CONTEXT* ctx, uint32_t end);
 // Tells the output's symbols where it lies when the shader ends.
 void writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output);
 

@@ -1,10 +1,13 @@
 // A few forms ask more of a register than every value can give. Here they get a register of their
 // own, and a move to or from it:
-//  - the halves of a pair, unless they are never anything else: see pairedSourceOf();
-//  - a result that cannot move, in an output whose channel the chip dictates;
-//  - a result that spoils the channel beside it, where that is in use;
-//  - the index into a uniform, when the operand has no room for a constant one beside it.
-// Samplers and images in registers are a matter of their own: see opaque.cpp.
+//  - the halves of a pair, two sources that are one value of 256 bits (pairedSourceOf). They must
+//    lie side by side, as no part of an array can, nor half of another pair;
+//  - a result that cannot leave its channel (isRestricted), in an output that the chip takes from
+//    another one, such as gl_FragDepth;
+//  - the result of an ATOMCMPXCHG that also fills the channel beside it, where that is in use;
+//  - the index i of u[i + 20], a uniform: beside a register, an operand has room up to + 3.
+// Samplers and images in registers are a matter of their own: see opaque.cpp, where isClose() also
+// counts the moves that come from here.
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
@@ -18,7 +21,7 @@ using namespace tzc::ra;
 
 namespace {
 
-// The greatest constant index that fits into an operand beside a register that indexes it.
+// The greatest constant index that fits into an operand beside a register.
 constexpr int32_t kMaxSubIndex = 3;
 
 // The first steps change the code at once, and build the def-use information anew. What happens to

@@ -80,14 +80,14 @@ void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
 
 namespace {
 
-// The channels that a range wants free: its own, and those between them.
+// The channels that a range wants free: its own, and those between them. Of xz, that is xyz.
 uint32_t shapeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const uint32_t mask = tzcRA_GetLRChannelMask(ctx, lr);
     const uint32_t shape = (1u << std::bit_width(mask)) - (mask & -mask);
     return isHighpVec2(ctx, lr) ? shape | shape << 2 : shape;
 }
 
-// The least shift at which the shape avoids the taken channels; NUR_NONE.
+// The least shift at which the shape avoids the taken channels; NUR_NONE when there is none.
 uint32_t fit(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t shape, uint32_t taken) {
     if (!(shape & taken)) return 0;
     if (lr->flags & TZC_LR_RESTRICTED || isHighpVec2(ctx, lr)) return NUR_NONE;
@@ -143,19 +143,26 @@ TZC_RA_COLOR freeColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startR
     return high.isValid() ? TZC_RA_COLOR{low.reg, low.shift, high.reg, high.shift} : high;
 }
 
-// Whether the range leaves its register to the other one, which starts while this one is active.
-bool lends(TZC_RA_LR* lender, const TZC_RA_LR* lr) {
-    // The scan moves on, and holes that lie behind it are forgotten.
-    std::span<const TZC_RA_INTERVAL>& holes = lender->holes;
-    while (!holes.empty() && holes.back().end < lr->start) holes = holes.first(holes.size() - 1);
-    return !holes.empty() && !tzcRA_DoMeet(lender, lr);
+// The scan will not come back to what lies in front of the point, so holes there are of no use any
+// more. They stand at the end of the list.
+void forgetHolesBefore(TZC_RA_LR* lr, uint32_t point) {
+    std::span<const TZC_RA_INTERVAL>& holes = lr->holes;
+    while (!holes.empty() && holes.back().end < point) holes = holes.first(holes.size() - 1);
 }
 
-// The channels of the register that somebody needs while the range lives.
+// Whether an active range is dead all the time that a new one lives, and can leave it its register.
+bool lends(TZC_RA_LR* lender, const TZC_RA_LR* lr) {
+    if (lender->holes.empty()) return false;
+    forgetHolesBefore(lender, lr->start);
+    return !lender->holes.empty() && !tzcRA_DoMeet(lender, lr);
+}
+
+// The channels of the register that somebody needs while the range lives: those that have a holder
+// who does not lend them.
 uint32_t takenDuring(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t reg) {
     uint32_t lent[NUR_CHANNEL_COUNT] = {};
     for (TZC_RA_LR* lender : ctx->active) {
-        if (lender->holes.empty() || !lends(lender, lr)) continue;
+        if (!lends(lender, lr)) continue;
         forEachPlace(ctx, lender, [&](uint32_t place, uint32_t channels) {
             for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
                 lent[channel] += place == reg && nurEnableHas(channels, channel);
@@ -183,7 +190,8 @@ TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32
     return color;
 }
 
-// Where two ranges touch, one is read for the last time by what writes the other.
+// Whether both are alive in one gap. Where they only touch, one is read for the last time by what
+// writes the other.
 bool tzcRA_DoMeet(const TZC_RA_LR* a, const TZC_RA_LR* b) {
     uint32_t holesA = a->holes.size(), holesB = b->holes.size();  // to come, the next one last
     uint32_t startA = a->start, startB = b->start;
@@ -207,7 +215,7 @@ TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const uint32_t firstReg = ctx->usage[TZC_RA_GENERAL].firstReg;
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* lender = ctx->active[i];
-        if (lender->holes.empty() || !lends(lender, lr)) continue;
+        if (!lends(lender, lr)) continue;
         const uint32_t reg = lender->color.reg;
         if (reg < firstReg || reg >= NUR_HWREG_FIRST_SPECIAL || ctx->memoryHolders[reg]) continue;
         const uint32_t shift = fit(ctx, lr, shapeOf(ctx, lr), takenDuring(ctx, lr, reg));

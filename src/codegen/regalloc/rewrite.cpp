@@ -1,7 +1,13 @@
-// Writes the colours into the operands, which name registers of the chip from then on. What was
-// spilled goes through the fill registers; see tzcRA_RewriteInst. Code that the allocation itself
-// adds may name the chip's registers from the start: NUR_OPNDFLAG_HAS_HW_REG marks such operands,
-// and they are passed over.
+// Writes the colours into the operands, which name registers of the chip from then on:
+//
+//     ADD  a, b, 1    becomes    ADD  r1.y, r0.x, 1    with the colours r1.y and r0.x
+//
+// A flag, NUR_OPNDFLAG_HAS_HW_REG, says that an operand has its register. Code that the allocation
+// itself adds may have it from the start, and such operands are passed over.
+//
+// A few things become other code on the way, in files of their own: what is spilled (spill.cpp),
+// accesses to arrays by an index (arrays.cpp), and to the attributes of other vertices
+// (attributes.cpp).
 #include "codegen/regalloc/forms.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
@@ -9,7 +15,7 @@
 using namespace tzc;
 using namespace tzc::ra;
 
-// ---- colours
+// ---- colours in operands and symbols
 
 void tzcRA_ResetOperandHwRegs(TZC_RA_CONTEXT* ctx) {
     const auto reset = [](NUR_Operand* operand) {
@@ -61,7 +67,7 @@ Value ra::inRegister(const NUR_Symbol* symbol, uint32_t reg, uint32_t typeId, ui
     return &operand;
 }
 
-// ---- operands
+// ---- sources and destinations
 
 namespace {
 
@@ -70,7 +76,8 @@ bool isSpillAddress(const NUR_Operand* operand) {
            operand->symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
 }
 
-// Some chips read the sample's position only with every channel in its place.
+// Some chips read the sample's position only with every channel in its place. They get a copy in a
+// register that was set aside for it (tzcRA_ColorAttributes).
 TZC_ERR copySamplePosition(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t reg = ctx->samplePosReg;
     Emitter code = Emitter::before(inst);
@@ -87,7 +94,8 @@ TZC_ERR copySamplePosition(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* ope
     return code.finish();
 }
 
-TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
+// The values of a sample lie in special registers, which not every swizzle can read.
+TZC_ERR fitSampleValue(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
     switch (operand->hwRegister) {
         case NUR_HWREG_SAMPLE_ID:
         case NUR_HWREG_SAMPLE_MASK_IN:
@@ -124,7 +132,7 @@ TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand
     tzcRA_SetOperandColor(
         ctx, operand,
         hasPlace ? colorAt(lr, tzcRA_GetRegOffset(ctx, inst, operand)) : TZC_RA_COLOR{0});
-    return readSpecialRegister(ctx, inst, operand);
+    return fitSampleValue(ctx, inst, operand);
 }
 
 TZC_ERR tzcRA_RewriteDestOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
@@ -148,15 +156,18 @@ TZC_ERR tzcRA_RewriteDestOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 
 namespace {
 
+// The two halves of a value of 256 bits. If they are spilled, they are loaded before all other
+// sources, side by side from an even register on.
+TZC_ERR loadSpilledPair(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    const uint32_t low = pairedSourceOf(inst);
+    if (low == NUR_NONE || !isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[low]))) return TZC_OK;
+    ctx->nextFillReg += ctx->nextFillReg % 2;
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[low]));
+    return tzcRA_RewriteSrcOperand(ctx, inst, inst->src[low + 1]);
+}
+
 TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
-    const uint32_t pair = pairedSourceOf(inst);
-    if (pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]))) {
-        // The two halves of a value of 256 bits go first, side by side from an even register on.
-        // Below they are passed over, since they have their registers.
-        ctx->nextFillReg += ctx->nextFillReg % 2;
-        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair]));
-        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));
-    }
+    TZC_TRY(loadSpilledPair(ctx, inst));
     TZC_ERR err = TZC_OK;
     forEachSourceOrModifier(inst, [&](NUR_Operand* source) {
         if (!err) err = tzcRA_RewriteSrcOperand(ctx, inst, source);
@@ -172,27 +183,28 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// Not every attribute that the code accesses is: the stage before or behind may lack it. Then it is
+// out of use, and both questions here say no.
+bool isInAttributeMemory(const NUR_Operand* attribute) {
+    return NUR_Operand_IsPerPatch(attribute) || NUR_Operand_IsArrayedPerVertex(attribute);
+}
+
 }  // namespace
 
-// A spilled result is computed in the first fill register, and stored from there. Each spilled
-// source is loaded into the next fill register. Where the next instruction reads the result, it
-// finds it in the first one still (ctx->forwardedTo), and its other sources come behind that.
+// The fill registers of an instruction (spill.cpp): a spilled result is computed in the first one,
+// and stored from there. Each spilled source is loaded into the next one that is left. If the next
+// instruction reads the result, it finds it in the first one still (ctx->forwardedTo), and its
+// other sources come behind that.
 TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     ctx->nextFillReg = ctx->firstFillReg + (ctx->forwardedTo == inst);
-    // An attribute that the next or the last stage lacks is not live, and so neither per patch nor
-    // per vertex. Its accesses are dropped.
     const auto drop = [inst] { return NUR_Function_DeleteInstruction(functionOf(inst), inst); };
     switch (inst->opcode) {
         case NUR_OP_ATTR_LD:
-            if (NUR_Operand_IsPerPatch(inst->src[0])) return tzcRA_LowerPerPatchAttrLoad(ctx, inst);
-            if (!NUR_Operand_IsArrayedPerVertex(inst->src[0])) return drop();
-            return tzcRA_LowerPerVertexAttrLoad(ctx, inst);
+            if (!isInAttributeMemory(inst->src[0])) return drop();
+            return NUR_Operand_IsPerPatch(inst->src[0]) ? tzcRA_LowerPerPatchAttrLoad(ctx, inst)
+                                                        : tzcRA_LowerPerVertexAttrLoad(ctx, inst);
         case NUR_OP_ATTR_ST:
-            if (!NUR_Operand_IsPerPatch(inst->dest) &&
-                !NUR_Operand_IsArrayedPerVertex(inst->dest)) {
-                return drop();
-            }
-            return tzcRA_LowerAttrStore(ctx, inst);
+            return isInAttributeMemory(inst->dest) ? tzcRA_LowerAttrStore(ctx, inst) : drop();
         case NUR_OP_RESTART0:
             if (!(ctx->shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS)) return drop();
             return tzcRA_LowerEmit(ctx, inst);

@@ -1,5 +1,12 @@
 // The linear scan over one function: ranges get their colours in the order of their starts, while
-// the active list knows those that hold registers.
+// the active list knows those that hold registers. One after the other, a range gets the first of
+// these that there is:
+//
+//     the colour that the chip or a caller has given it already     keepColor()
+//     the register of a range that is dead while this one lives     borrowColor()
+//     a free place                                                  findColor()
+//     the place of a lighter range, which goes to memory            tzcRA_ChooseSpill()
+//     a place in memory
 //
 // A range has one colour in all functions. The places of those that a caller has coloured count as
 // taken from the start. So no new range gets in their way, and only they can meet each other.
@@ -28,7 +35,7 @@ bool overlap(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* a, const TZC_RA_LR* b) 
 void spillActive(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "choose LR%d to spill\n", lr->index);
     tzcRA_RemoveFromActiveList(ctx, lr);
-    tzcRA_AssignColor(ctx, lr, {});
+    spill(ctx, lr);
 }
 
 // ---- ranges that come with a colour
@@ -50,7 +57,7 @@ TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
 TZC_ERR keepColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     tzcRA_ReleaseColor(ctx, lr);  // which tzcRA_AssignColors() has kept free for it until now
     while (TZC_RA_LR* rival = findRival(ctx, lr)) {
-        TZC_RA_LR* moved = lr->flags & TZC_LR_BOUND ? rival : lr;
+        TZC_RA_LR* moved = lr->flags & TZC_LR_BOUND ? rival : lr;  // not what the chip has placed
         const TZC_RA_COLOR color = tzcRA_FindBrandNewColor(ctx, moved);
         if (color.isValid()) {
             if (moved == rival) tzcRA_RemoveFromActiveList(ctx, rival);
@@ -59,7 +66,7 @@ TZC_ERR keepColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
         } else if (!ctx->reserve) {
             return TZC_ERR_REGISTERS_SHORT;
         } else if (canLiveInMemory(lr)) {
-            tzcRA_AssignColor(ctx, lr, {});
+            spill(ctx, lr);
             return TZC_OK;
         } else if (canLiveInMemory(rival)) {
             spillActive(ctx, rival);
@@ -120,8 +127,9 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     return true;
 }
 
-// An active range that can go to memory, weighs less (see tzcRA_ComputeLRWeights()) and leaves room
-// for this one. Of several, the one that would have ended first.
+// An active range that can go to memory, weighs less and leaves room for this one. Short and busy
+// ranges are light: tzcRA_ComputeLRWeights() has that rule of thumb. Of several, the one that would
+// have ended first.
 TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* other = ctx->active[i];

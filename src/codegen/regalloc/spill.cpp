@@ -9,8 +9,10 @@
 //                       ADD      f0, f0, 1
 //                       STORE_S  base, 32, f0
 //
-// If the next instruction reads a, it may find it in f0 still. If nobody else does, the store is
-// left out.
+// If the next instruction reads a, it may find it in f0 still: a is forwarded to it. If nobody else
+// reads a, the store is left out.
+//
+// An attempt that spills has ended dual-16 mode, so here every value lies in one place.
 #include <bit>
 
 #include "codegen/mcode/immediates.h"
@@ -90,8 +92,8 @@ bool keepsOldValue(const NUR_Inst* inst) {
     return NUR_Inst_IsPartialDestWrite(inst);
 }
 
-// How many sources of the next instruction could take the result from its register; 0 when one of
-// them needs more of the range than that.
+// How many sources of the next instruction the result can be forwarded to; 0 when one of them needs
+// more of the range than the instruction has written.
 uint32_t countNextReads(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, NUR_Inst* next,
                         const TZC_RA_LR* lr) {
     if (!(ctx->options.opts & TZC_RA_OPT_FORWARD_SPILLS) || lr->regCount != 1 ||
@@ -126,9 +128,10 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
     return made ? symbolAt(shader, made->symbolId) : nullptr;
 }
 
-// How many threads the spill memory has room for: all that can run at a time, and as many again
-// while that stays below kMaxSlots. Threads draw numbers of 16 bits, so the count has to divide
-// what these hold.
+// How many threads the spill memory has room for. Threads draw numbers of 16 bits, so the count has
+// to divide what these hold. It covers all that can run at a time, and as many again while that
+// stays below kMaxSlots: a slot is given out anew when so many others have been, and by then its
+// thread should have ended.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
     constexpr uint32_t kGroup = 4;  // threads that a core runs in step
     const ztHW_CAPS& caps = ctx->hw->caps;
@@ -203,6 +206,11 @@ TZC_ERR tzcRA_SpillDest(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     return code.finish();
 }
 
+// With the array at offset 48:
+//
+//     LDARR  v, a, i      MAD      base.y, i, 16, 48
+//                         LOAD_S   f0, base, base.y
+//                         MOV      v, f0
 TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operand* array,
                                  const Value& index) {
     const bool isWrite = array == move->dest;
@@ -252,7 +260,13 @@ TZC_ERR tzcRA_FillOutputs(TZC_RA_CONTEXT* ctx, NUR_Inst* before) {
     return code.finish();
 }
 
-// The memory begins with a counter, from which each thread draws the number of its slot.
+// The memory begins with a counter, from which each thread draws the number of its slot. With 256
+// slots of 64 bytes:
+//
+//     ATOMADD_S   base.y, memory, 0, 1
+//     IMOD        base.y, base.y, 256
+//     MAD         base.x, base.y, 64, memory
+//     ADD         base.x, base.x, 4
 TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     constexpr uint32_t kCounterSize = 4;
     NUR_Shader* shader = ctx->shader;

@@ -1,5 +1,6 @@
-// The table of live ranges: one for each web, with what the code demands of its registers. Webs
-// that must lie side by side are joined into one range:
+// The table of live ranges: one for each web, with the same index, and what the code demands of its
+// registers. Webs that must lie side by side are joined into one range, the record of one of them,
+// the master. The index of any of them leads to it. These are joined:
 //
 //     all that one destination writes
 //     an input that the chip puts into registers
@@ -24,13 +25,14 @@ void tzcRA_InitLR(TZC_RA_LR* lr, uint32_t index) {
     tzcRA_ResetLRForFunction(lr);
 }
 
-static uint32_t& webOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
-                       const NUR_Operand* operand) {
+// The index of the operand's range, or of one that was joined to it; NUR_NONE.
+static uint32_t& rangeIndexOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
+                              const NUR_Operand* operand) {
     return planOf(ctx, functionOf(inst))->operandRanges[operand->id];
 }
 
-static TZC_RA_LR* masterOrNull(const TZC_RA_CONTEXT* ctx, uint32_t web) {
-    return web == NUR_NONE ? nullptr : tzcRA_GetMasterLR(ctx, web);
+static TZC_RA_LR* masterOrNull(const TZC_RA_CONTEXT* ctx, uint32_t index) {
+    return index == NUR_NONE ? nullptr : tzcRA_GetMasterLR(ctx, index);
 }
 
 TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def) {
@@ -40,7 +42,7 @@ TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def) {
 TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
                             const NUR_Operand* operand) {
     if (!namesRegister(operand)) return nullptr;
-    TZC_RA_LR* lr = masterOrNull(ctx, webOf(ctx, inst, operand));
+    TZC_RA_LR* lr = masterOrNull(ctx, rangeIndexOf(ctx, inst, operand));
     return lr && lr->flags & TZC_LR_DEFINED ? lr : nullptr;
 }
 
@@ -64,6 +66,15 @@ static const TZC_DU_DEF* findDefOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* 
     return nullptr;
 }
 
+// visit(each definition of the variable's registers)
+template <class Visit>
+static void forEachDefOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* variable, Visit visit) {
+    findDefOf(ctx, variable, [visit](const TZC_DU_DEF* def) {
+        visit(def);
+        return false;
+    });
+}
+
 TZC_RA_LR* tzcRA_GetInputLR(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     const TZC_DU_DEF* def =
         findDefOf(ctx, input, [](const TZC_DU_DEF* any) { return any->inst == INPUT_DEF_INST; });
@@ -77,7 +88,7 @@ uint32_t tzcRA_GetLRChannelMask(const TZC_RA_CONTEXT*, const TZC_RA_LR* lr) {
 // An index outside the array has no meaning, and must not reach another value's register.
 uint32_t tzcRA_GetRegOffset(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
                             const NUR_Operand* operand) {
-    const TZC_RA_LR* own = tzcRA_GetLR(ctx, webOf(ctx, inst, operand));
+    const TZC_RA_LR* own = tzcRA_GetLR(ctx, rangeIndexOf(ctx, inst, operand));
     if (own->flags & TZC_LR_PAIR_HIGH) return 1;
     const TZC_RA_LR* lr = tzcRA_GetLR(ctx, own->master);
     if (lr->regCount == 1) return 0;
@@ -157,10 +168,10 @@ class TableMaker {
   private:
     // ---- joining
 
-    // A web leads to its master over those that it was joined to first. Each search shortens the
+    // A range leads to its master over those that it was joined to first. Each search shortens the
     // way; when the table is made, all lead there at once.
-    TZC_RA_LR* masterOf(uint32_t web) const {
-        TZC_RA_LR* lr = tzcRA_GetLR(ctx_, web);
+    TZC_RA_LR* masterOf(uint32_t index) const {
+        TZC_RA_LR* lr = tzcRA_GetLR(ctx_, index);
         while (lr->master != lr->index) {
             lr->master = tzcRA_GetLR(ctx_, lr->master)->master;
             lr = tzcRA_GetLR(ctx_, lr->master);
@@ -176,8 +187,8 @@ class TableMaker {
         master->accessCount += part->accessCount;
     }
 
-    void join(TZC_RA_LR* master, uint32_t web) const {
-        TZC_RA_LR* part = masterOf(web);
+    void join(TZC_RA_LR* master, uint32_t index) const {
+        TZC_RA_LR* part = masterOf(index);
         if (part == master) return;
         cover(master, part->firstReg, part->regCount);
         attach(part, master);
@@ -189,10 +200,7 @@ class TableMaker {
         if (!any) return nullptr;
         TZC_RA_LR* master = masterOf(any->web);
         if (master->flags & TZC_LR_WHOLE_VARIABLE) return master;
-        findDefOf(ctx_, variable, [&](const TZC_DU_DEF* def) {
-            join(master, def->web);
-            return false;
-        });
+        forEachDefOf(ctx_, variable, [&](const TZC_DU_DEF* def) { join(master, def->web); });
         cover(master, firstRegOf(variable), NUR_Symbol_GetVirRegCount(ctx_->shader, variable));
         master->flags |= TZC_LR_WHOLE_VARIABLE;
         return master;
@@ -214,9 +222,9 @@ class TableMaker {
             if (!isRealInst(def->inst)) continue;
             // A destination has a definition for each channel and register, perhaps in webs of
             // their own. It lies in one range, so these are joined.
-            uint32_t& web = webOf(ctx_, def->inst, def->inst->dest);
-            if (web != NUR_NONE) join(lr, web);
-            web = def->web;
+            uint32_t& known = rangeIndexOf(ctx_, def->inst, def->inst->dest);
+            if (known != NUR_NONE) join(lr, known);
+            known = def->web;
         }
     }
 
@@ -230,7 +238,7 @@ class TableMaker {
                 lr->flags |= TZC_LR_READ | TZC_LR_NO_ADDRESS;
                 ++lr->accessCount;
             } else {
-                webOf(ctx_, usage->inst, usage->operand) = usage->web;
+                rangeIndexOf(ctx_, usage->inst, usage->operand) = usage->web;
             }
         }
     }
@@ -258,15 +266,15 @@ class TableMaker {
 
     // Null when the operand reads what nobody has written.
     TZC_RA_LR* readOperand(const TZC_RA_FUNCTION& function, NUR_Inst* inst, NUR_Operand* operand) {
-        uint32_t& web = function.operandRanges[operand->id];
+        uint32_t& index = function.operandRanges[operand->id];
         // Webs know nothing of an operand's constant index.
         if (constantOffsetOf(operand)) {
             const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
             const TZC_RA_LR* whole = variable ? joinVariable(variable) : nullptr;
-            if (whole) web = whole->index;
+            if (whole) index = whole->index;
         }
-        if (web == NUR_NONE) return nullptr;
-        TZC_RA_LR* lr = masterOf(web);
+        if (index == NUR_NONE) return nullptr;
+        TZC_RA_LR* lr = masterOf(index);
         ++lr->accessCount;
         if (NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH) {
             lr->flags |= TZC_LR_HIGH_PRECISION;
@@ -318,6 +326,7 @@ class TableMaker {
         } else if (isFloat(inst->src[0])) {
             lr->flags |= TZC_LR_FLOAT_INDEX;
         }
+        // Of several writers, the last one decides: this is only a wish for a colour.
         const bool isCopy =
             (opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA) && namesRegister(inst->src[0]);
         lr->copyOf = isCopy ? function.operandRanges[inst->src[0]->id] : NUR_NONE;

@@ -182,6 +182,7 @@ void _tzcIS_ReturnNodeBV(TZC_IS_SET* set);  // of either kind
 // may be null. The nodes are also returned, as a list that holds until the next call.
 std::span<const uint32_t> _tzcIS_MarkAncestors(TZC_IS_DAG* dag, uint32_t node, TZC_IS_SET* nodes,
                                                TZC_IS_SET* edges);
+// The same list alone.
 std::span<const uint32_t> _tzcIS_CollectAncestors(TZC_IS_DAG* dag, uint32_t node);
 
 // ---- dependences.cpp

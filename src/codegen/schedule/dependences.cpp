@@ -240,6 +240,9 @@ class DagBuilder {
         return found ? *found : nowhere_;
     }
 
+    // ---- reads and writes of places. Each edge that they need goes to a callback, tie(edge,
+    // channels), which notes in the edge what ties the two instructions.
+
     // Calls visit(place, its number).
     template <class Visit>
     void forEachPlace(const Footprint& footprint, Visit visit) {
@@ -251,7 +254,7 @@ class DagBuilder {
         }
     }
 
-    // Calls tie(edge, channel) with an edge from the last writer of each channel.
+    // From the last writer of each channel.
     template <class Tie>
     void followWriters(const TZC_IS_PLACE& place, uint32_t channels, Tie tie) {
         for (uint32_t channel = 0; channels >> channel; ++channel) {
@@ -292,6 +295,8 @@ class DagBuilder {
             }
         });
     }
+
+    // ---- what an instruction reads and writes
 
     template <class Tie>
     void readIndex(const NUR_Operand* operand, Tie tie) {
@@ -360,8 +365,14 @@ class DagBuilder {
         fence_ = node_;
     }
 
-    // Adds edges that correctness does not need. They shorten live ranges: an index is made only
-    // when the last one has been used, and a call's result is used before a texture is loaded.
+    // ---- edges that correctness does not need
+
+    // These shorten live ranges. An index is made only when the last one has been used, and a
+    // call's result is used before a texture is loaded:
+    //
+    //     0: mova  i, r1                    0: add    r1, result, 1
+    //     1: ldarr r2, a, i                 1: texld  r2, s, r3         from 0
+    //     2: mova  j, r3       from 1
     void addHoldingEdges(const NUR_Inst* inst) {
         if (inst->opcode == NUR_OP_MOVA) {
             while (!indexReaders_.empty()) edge(indexReaders_.pop(), node_).flags |= TZC_IS_DODGING;
@@ -380,8 +391,12 @@ class DagBuilder {
         if (dag_->nodes[node_].flags & TZC_IS_DEPENDS_ON_MOVA) keep(indexReaders_.push(node_));
     }
 
-    // The readers of an LDARR stay in front of the next write to its array, so that the LDARR can
-    // be folded into them.
+    // The readers of an LDARR stay in front of the next write to its array, so that they can read
+    // the array themselves when the LDARR is folded (regalloc/arrays.cpp):
+    //
+    //     0: ldarr r1, a, i
+    //     1: add   r2, r1, 1
+    //     2: starr a, j, r3    from 0: overwrites what that reads; and so from 1 as well
     void addArrayEdges(uint32_t load) {
         forEachOut(dag_, load, [&](uint32_t toReader) {
             if (!dag_->edges[toReader].read) return;

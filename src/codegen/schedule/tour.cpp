@@ -87,8 +87,9 @@ struct Tour {
     TZC_IS_DAG* dag = &ctx->dag;
     uint32_t walk = 0;
     uint32_t lastJoin = NUR_NONE;  // the walk has marked it and all above it
-    uint32_t forkCount = 0;        // nodes with several ways to the join in hand, none left out
-    uint32_t newFork = NUR_NONE;   // the last one that was found
+    // Nodes with several ways to the join in hand, but for those with too many successors.
+    uint32_t forkCount = 0;
+    uint32_t newFork = NUR_NONE;  // the last one that was found
     Vector<Above> above{ctx->mm};
     Vector<uint32_t> forks{ctx->mm};
     Vector<uint32_t> work{ctx->mm};
@@ -153,9 +154,14 @@ bool areWaysRight(const Tour& tour) {
 // anew.
 void updateWays(Tour& tour, uint32_t join, uint32_t limit) {
     const uint32_t last = std::exchange(tour.lastJoin, join);
-    tour.forkCount = 0;
-    if (last != NUR_NONE) countWays(tour, join, limit);
-    if (last == NUR_NONE || !tour.above[last].ways) {
+    bool areMarksGood = false;
+    if (last != NUR_NONE) {
+        tour.forkCount = 0;
+        countWays(tour, join, limit);
+        // The last join had no ways, as its own walk began there. It has some if this one came by.
+        areMarksGood = tour.above[last].ways != 0;
+    }
+    if (!areMarksGood) {
         ++tour.walk;
         tour.forkCount = 0;
         countWays(tour, join, limit);
@@ -179,8 +185,8 @@ void _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
         return;
     }
     work[0] = join;
-    // Nothing above the last fork matters. Those above one that is left out are counted, too: then
-    // the walk goes on to the end.
+    // Nothing above the last fork matters. But the walk does not come to forks above one that is
+    // left out, which are counted all the same: then it goes on to the end.
     for (uint32_t* end = work + 1; tour.forkCount && end != work;) {
         const uint32_t node = *--end;
         if (all[node].ways > 1) {

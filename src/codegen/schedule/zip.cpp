@@ -78,8 +78,8 @@ struct Side {
     uint32_t end;       // of its nodes; with a fork, there is one more edge
     uint32_t next = 0;  // the place of its lowest node
     mutable bool isSummed = false;
-    // The last segment that segmentOf() has found. Its upper part is the segment of any node in it
-    // that has the priority of the lowest one then.
+    // What segmentOf() has found last, and for which priority. It ends in the same place for every
+    // node in it that has this priority.
     Segment segment = {0, Segment::kCount};
     uint32_t segmentPriority = 0;
 };
@@ -97,6 +97,7 @@ Segment _tzcIS_WalkChainUp(const Side& side, uint32_t maxCount, uint32_t maxPrio
     }
 }
 
+// The segment from the side's lowest node up, as far as no node has a higher priority than that.
 Segment segmentOf(Side& side, bool stopsAtJoins) {
     if (side.next >= side.segment.end || side.segmentPriority != side.priority()) {
         side.segmentPriority = side.priority();

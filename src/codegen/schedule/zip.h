@@ -1,7 +1,11 @@
-// Two chains of nodes that end in one node are zipped into one chain, from the bottom up. Neither
-// depends on the other, so every way of interleaving them is right, and the rules only choose a
-// good one: what feeds a KILL goes early, a load gets other work between itself and its user, and
-// else the order of the code stays.
+// Two chains of nodes that end in one node are zipped into one chain, from the bottom up:
+//
+//     F -> a2 -> a1 -> J
+//     F -> b2 -> b1 -> J        become, say,        F -> a2 -> b2 -> b1 -> a1 -> J
+//
+// Neither depends on the other, so every way of interleaving them is right, and the rules only
+// choose a good one: what feeds a KILL goes early, a load gets other work between itself and its
+// user, and else the order of the code stays.
 #pragma once
 
 #include "codegen/schedule/dag.h"
@@ -14,9 +18,9 @@ struct TZC_IS_CHAIN {
     tzc::Vector<uint64_t> bubblesFrom;  // room for the zip's sums: of the edges from each on
 };
 
-// Both chains begin at one fork: the last edge of each leaves it. The edge that has become
-// redundant is removed; returns the one that stays. The subgraph's edges are for a trace.
+// Both chains begin at one fork, the F above: the last edge of each leaves it. The edge that has
+// become redundant is removed; returns the one that stays. The subgraph's edges are for a trace.
 uint32_t _tzcIS_MergeDetour(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* a, TZC_IS_CHAIN* b,
                             const TZC_IS_SET* subgraph);
-// Both chains begin at a root.
+// There is no F, and each chain begins at a root of its own.
 void _tzcIS_MergeBranch(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* a, TZC_IS_CHAIN* b);

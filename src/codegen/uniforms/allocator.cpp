@@ -224,6 +224,8 @@ static void placeMember(const UniformAllocation* run, NUR_Symbol* member, const 
 
 // A struct's samplers have slots and no registers. But an index that runs through the struct counts
 // them too: then they are marked as implicitly used, and leave a gap among the registers.
+//
+//     struct { vec4 a; sampler2D s; vec4 b; }    a is in c4, c5 stays free, b is in c6
 static bool isGap(const NUR_Symbol* member, uint32_t flags) {
     return member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler);
 }
@@ -279,23 +281,27 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
 
 // ---- samplers
 
+// Where the stage's slots lie. With F slots for fragments and V for vertices:
+//
+//     a link has given out the slots            the stage's part, on some chips from the top down
+//     each stage counts its own from 0          0 up to the stage's count
+//     all stages share one row: fragment        0 up to F
+//                               vertex          F up to F + V
+//                               any other       0 up to F + V
 static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                       SamplerRange* outRange) {
     const bool startsAtZero = tzcHW_HasFeature(hw, TZC_HW_SAMPLER_BASE_STATES);
     const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
-    if (shader->isSamplerOffsetMode) {  // budgetSamplers() has given the stage its own slots
+    if (shader->isSamplerOffsetMode) {  // see budgetSamplers()
         uint32_t count;
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
         const int64_t base = startsAtZero ? 0 : shader->samplerBase;
-        // Stages that have theirs from the top down begin with the last.
         const bool isDownward = !tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM) &&
                                 shader->kind != NUR_SHADER_FRAGMENT && !isCompute;
         *outRange = isDownward ? SamplerRange{base + count - 1, base, true}
                                : SamplerRange{base, base + count, false};
         return TZC_OK;
     }
-    // Unless each stage counts its own, all stages share one row of slots. It begins with those of
-    // the fragment stage; the vertex stage has what lies behind them, and the others may use all.
     const uint32_t* counts = hw->caps.stageSamplerCount;
     const int64_t ofFragment = counts[TZC_PEP_STAGE_FRAGMENT];
     if (startsAtZero) {
@@ -401,7 +407,8 @@ static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm)
 
 // A uniform that no code reads any more keeps its place while there is room. It goes at once:
 //  - where all stages share the registers, since room may be short for the next one
-//  - from a pipeline, where all others must lie as they did when their stage was linked alone
+//  - from a pipeline, where all others must lie as they did when their stage was linked alone: then
+//    it had no place either, and would push them on now
 TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     const bool isOfPipeline = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader, id);

@@ -1,5 +1,14 @@
 // Gives uniforms their constant registers and samplers their slots. A uniform that is narrower than
 // a register shares one with others, and a constant may lie inside another one.
+//
+// There are three ways, all of which place one uniform, or one group, after the other:
+//
+//     _tzcUA_AllocShaderUniforms()   one shader, in the order of its list     allocator.cpp
+//     _tzcUA_AllocLayoutUniforms()   one shader, by a resource layout         layout.cpp
+//     tzcUA_AllocUnifiedUniforms()   all stages of a program at once          unified.cpp
+//
+// A run for one shader begins with startAllocation(), which clears all places. Each run ends with
+// keepRoomForLateNumbers().
 #pragma once
 
 #include "hwpass/uniform_blocks/table.h"

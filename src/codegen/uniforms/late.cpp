@@ -36,7 +36,7 @@ static TZC_ERR place(UniformAllocation* run, NUR_Symbol* number) {
 static TZC_ERR placeNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
-    // Then no number lacks a place: whoever makes a uniform for one clears the mark.
+    // Then no number lacks a place: whoever makes a uniform for one clears isUniformsAllocated.
     if (!isChanged && shader->isUniformsAllocated) return TZC_OK;
 
     const NUR_Symbol* room = NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, kRoom);

@@ -1,4 +1,5 @@
-// The slots of textures and samplers that are bound apart.
+// The slots of textures and samplers that are bound apart: one for each pair that the code reads,
+// as the chip finds both in one slot. nur/symbol/texture_pairs.h says which pairs can share.
 #include "nur/symbol/texture_pairs.h"
 
 #include <algorithm>
@@ -45,6 +46,7 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
         if (!pair.hasSampler() && !tzcHW_HasFeature(hw, TZC_HW_TEXLD_U) &&
             _tzcUA_PlaceSampler(run, shader, pair.symbol) == TZC_OK)
             continue;
+        // That of a descriptor or an earlier pair with the same texture and sampler.
         std::optional<int32_t> slot = slotOfDescriptor(shader, pair);
         for (const Pair* other = pairs.begin(); !slot && other != &pair; ++other)
             if (const auto place = pair.placeIn(*other))
@@ -52,6 +54,7 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
         if (slot) {
             pair.symbol->uniform->hwReg = *slot;
         } else {
+            // Where registers choose, the variable's type is an array of all that they can choose.
             TZC_TRY(_tzcUA_PlaceSampler(run, shader, pair.symbol));
         }
     }

@@ -15,10 +15,10 @@ using namespace tzc;
 
 namespace {
 
-// The profile of a program names what lies where by the layout's record. A stage that has got its
-// registers without the layout, by a link or by itself, has none. That does no harm where nothing
-// is bound. The variable that stands for a texture and a sampler is the compiler's own, but they
-// are bound.
+// A stage that has got its registers before, without this layout, has no record of who lies where
+// (resAlloc). Then the program's profile could not tell the driver where to bind the stage's
+// resources, so the stage is refused if it has any. A variable that stands for a texture with a
+// sampler is the compiler's own, but the two are bound.
 TZC_ERR checkRecord(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     if (!layout || shader->resAlloc) return TZC_OK;
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
@@ -112,11 +112,12 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
     if (!isWanted) return TZC_OK;
-    // By a link, for all stages together, or by an earlier compile of this one alone.
+    // A link has placed them for all stages together, or an earlier compile for this one alone.
     if (shader->isUniformsAllocated)
         return checkRecord(shader, worker->compileParam->resourceLayout);
-    // A link has placed them, but the checks of addresses have added some since: on a chip without
-    // immediates they read their numbers from uniforms, for which the link has kept room.
+    // A link has placed them, but there are new ones since, which cleared isUniformsAllocated: on a
+    // chip without immediates, the checks of addresses read their numbers from uniforms. The link
+    // has kept room for these.
     if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         return _tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm);
 

@@ -1,0 +1,41 @@
+// What layout.cpp hands on to other files.
+#pragma once
+
+#include "codegen/uniforms/allocator.h"
+#include "nur/res_alloc.h"
+
+namespace tzc {
+
+inline constexpr uint32_t kNoReg = 0xffffffff;
+// The mark of a uniform that the layout has a binding for.
+inline constexpr uint32_t kIsInLayout = NUR_SYMFLAG2_FUNC_STATIC;
+
+inline bool isBlockAddress(const NUR_Symbol* symbol) {
+    return symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+           symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+}
+// The uniform that holds the address of a block of push constants.
+inline bool isPushedBlock(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UNIFORM && symbol->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+}
+
+// ---- bindings.cpp
+
+// Places what the shader has at the entry's binding, and notes where. With keepsUnread, there is
+// room for the whole binding, whatever the shader reads of it.
+TZC_ERR placeBinding(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                     bool keepsUnread, TZC_RES_BINDING_ALLOC* entry);
+
+// ---- push_constants.cpp
+
+// Places one range, and notes where.
+TZC_ERR placePushConstants(UniformAllocation* run, NUR_Shader* shader, TZC_PUSH_CONST_ALLOC* range);
+
+// ---- unbound.cpp
+
+// Refuses the shader, and says what the layout would need for the uniform.
+TZC_ERR refuseUnbound(const NUR_Symbol* uniform, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// Warns of blocks without a binding, which the front end may have forgotten: they have no memory.
+void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses);
+
+}  // namespace tzc
