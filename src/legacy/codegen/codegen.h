@@ -1,6 +1,7 @@
-// The legacy code generator: machine code and states straight from ztSL, one stage at a time. Its
-// phases share one record. Inputs and uniforms get their registers, patterns turn the code into
-// machine instructions while temps take and give back registers, and the states are written.
+// The legacy code generator: machine code and states straight from ztSL, one stage at a time. It
+// works in three phases: inputs and uniforms get their registers, patterns turn the code into
+// machine instructions, and the states are written. The phases share one record, ztCODEGEN, whose
+// parts stand below, each with its subject.
 #pragma once
 
 #include "legacy/tree/tree.h"
@@ -57,10 +58,11 @@ struct ztCODEGEN_FUNCTION {
     ztCODEGEN_CODE_CHUNK code;
 };
 
-// A function that must leave a temp alone which has no register yet.
+// A function that must leave a temp alone to which no register has been given yet. Such a temp has
+// a list of them.
 struct ztCODEGEN_PRESERVER {
     const ztCODEGEN_FUNCTION* function;
-    uint32_t next;  // of the same temp; they count from 1
+    uint32_t next;  // the position of the next entry plus 1; 0 in the last one
 };
 
 // Where the code of a ztSL instruction starts.
@@ -69,7 +71,8 @@ struct ztCODEGEN_INSTRUCTION_MAP {
     uint32_t pc;
 };
 
-// Packs states into load-state commands and the delta list. Without buffers it only counts.
+// Packs states into load-state commands and the delta list: states/writer.cpp has their forms.
+// Without buffers it only counts.
 struct ztCG_STATE_WRITER {
     uint32_t* stateBuffer;
     uint32_t stateCapacity;  // in bytes, as the offset
@@ -80,93 +83,110 @@ struct ztCG_STATE_WRITER {
     uint32_t* deltaBuffer;
     uint32_t deltaIndex;
     uint32_t* deltaRecord;
+
+    // Where the last value went, in words. In the delta list a mark follows it.
+    uint32_t lastStateWord() const { return stateOffset / 4 - 1; }
+    uint32_t lastDeltaWord() const { return deltaIndex - 2; }
 };
 
-// Starts as zeros.
-struct ztCODEGEN {
-    ~ztCODEGEN();
+namespace tzc::cg {
 
-    ztLINKTREE* tree;    // while code is generated
-    uint32_t flags;      // ztLINK_*
-    uint32_t stageKind;  // the shader's type; vertex for a kernel that runs on that pipe
-    bool isKernel;
-    bool isCompute;
-    bool isTorve;         // written in ES 3 or DX; all else counts as an older language
-    bool isDual16;        // two threads share each register, with 16 bits a channel
-    bool isPreallocated;  // temps are registers already
-
-    // The chip and the options.
-    uint32_t threadFactor;  // shader cores
-    uint32_t lastSampler;   // the highest number that one may have
+// What the chip can do, and what the options make of it.
+struct Chip {
+    uint32_t coreCount;
     uint32_t maxVaryings;
     uint32_t maxAttributes;
-    bool unifiedConstants;  // the vertex and the fragment stage share the constant registers
+    bool hasIntegers;  // else every number is a float
+    // The instructions say which type of integer they compute with. Older chips take one channel at
+    // a time (IntTypeField), later ones all (IntTypeField2): see machine/emit.cpp.
+    bool hasTypedIntegers;  // one of these two
+    bool hasIntTypeField;
+    bool hasIntTypeField2;
+    bool hasNarrowIntTypes;  // of 8 and 16 bits
+    bool hasIntJmpCompare;   // a branch compares integers
     bool hasFloorCeilSign;
     bool hasSqrtSinCos;
     bool hasDivTrigPi;   // a division, and angles in half turns
     bool hasTexLodBias;  // a texture load takes the level or bias beside the coordinate, not in it
-    bool supportsCL;     // one of the two type fields below
-    bool supportsES30;   // integers
-    bool supportsDual16;
     bool hasLodqFlush;
     bool hasExtendedInsts;
-    bool hasIntTypeField;    // typed integers, one channel at a time (machine/integers.cpp);
-    bool hasIntTypeField2;   // or, on later chips, all channels at once but for products
-    bool hasNarrowIntTypes;  // of 8 and 16 bits
-    bool hasIsaExtensions;   // immediates, rounding modes, integer conversions
-    bool hasIntJmpCompare;
-    bool storesThroughDest;     // what is no plain temp (machine/append.cpp)
-    bool useImmediates;         // the chip has them and the options do not forbid them;
-    bool immediateOption;       // or the options force them
-    bool instructionCache;      // the chip can run code from video memory,
-    bool useInstructionMemory;  // and this stage does
-    bool altStateAddresses;     // the states with V2 in their names, for control and code
-    bool fragmentCodeLow;       // the states that hold it begin lower (states/stage.cpp)
+    bool hasIsaExtensions;  // immediates, rounding modes, integer conversions
+    bool mayUseImmediates;
+    bool supportsDual16;
+    bool storesThroughDest;     // all but plain temps (machine/append.cpp)
+    bool unifiedConstants;      // the vertex and the fragment stage share the constant registers
+    bool hasInstructionCache;   // for code in video memory
+    bool hasStatesV2;           // the states with V2 in their names, for control and code
+    bool hasLowFragmentStates;  // those that hold fragment code begin lower (states/code.cpp)
+};
 
-    // Constant registers.
+// Which stage it is, and how it runs.
+struct Stage {
+    uint32_t stageKind;  // the shader's type; vertex for a kernel that runs on that pipe
+    bool isKernel;
+    bool isCompute;
+    bool isTorve;              // written in ES 3 or DX; all else counts as an older language
+    bool isDual16;             // two threads share each register, with 16 bits a channel
+    bool isPreallocated;       // temps are registers already
+    bool runsFromVideoMemory;  // or else from states
+};
+
+// How registers are taken, of either kind, is in machine/registers.h.
+struct ConstantRegisters {
     tzc::sl::Scratch<ztCODEGEN_REGISTER> constantImage;
     uint32_t constantCount;
     uint32_t constantBase;                            // the state of the first
     tzc::sl::Scratch<ztCG_CONST_ENTRY> constantList;  // the newest last
-
-    // Temp registers.
+    uint32_t lastSampler;                             // the highest number that one may have
+};
+struct TempRegisters {
     tzc::sl::Scratch<ztCODEGEN_REGISTER> registerMap;
-    uint32_t registerCount;  // how many there are
-    uint32_t maxRegister;    // the highest that was taken
-    tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;
-    tzc::sl::Scratch<uint32_t> firstPreserver;  // by the first temp of a run; or empty
-    int32_t redirectRegister;  // takes the loads of a kernel (machine/integers.cpp), or -1
-    bool writesSampleDepths;   // with ztCG_PLACEHOLDER_REGISTER in the code
-    uint32_t sampleDepthsTemp;
+    uint32_t registerCount;                            // how many there are
+    uint32_t maxRegister;                              // the highest that was taken
+    bool hasScratch;                                   // some component is ztCG_SCRATCH
+    tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;  // the entries of all lists
+    // For each temp that begins a run: where its list starts, counted as `next`. It is empty until
+    // preserve() makes the first list.
+    tzc::sl::Scratch<uint32_t> firstPreserver;
+};
 
-    // Inputs that a prologue prepares.
+// What is special about inputs and outputs. resources/inputs.cpp finds out what the stage has, and
+// the prologues (engine/stage.cpp) fill the registers.
+struct SpecialRegisters {
     bool preparesPositionW;
     uint32_t positionRegister;
-    bool highpPosition;  // of dual-16 code: each thread has its own, in r0 and r1
+    bool hasPositionPair;  // of dual-16 code: each thread has its own position, in r0 and r1
     bool frontFacingPrologue;
     uint32_t frontFacingRegister;
-    uint32_t frontFacingEnable;
-    uint32_t helperRegister;  // says in x whether the fragment is a helper
+    uint32_t frontFacingEnable;  // 0 without that register
+    uint32_t helperRegister;     // says in x whether the fragment is a helper
     bool pointCoordPrologue;
     uint32_t pointCoordRegister;
-    bool idAttributes;  // the vertex and instance ids come in a register
+    bool idAttributes;           // the vertex and instance ids come in a register
+    int32_t kernelLoadRegister;  // takes the loads of a kernel (machine/emit.cpp), or -1
+    bool writesSampleDepths;     // with ztCG_PLACEHOLDER_REGISTER in the code
+    uint32_t sampleDepthsTemp;
+};
 
-    // Code. Main has the first entry, then come the functions and the kernels by their positions.
+// The machine code, and where the engine stands in it.
+struct Code {
+    // Main has the first entry, then come the functions and the kernels by their positions.
     std::span<ztCODEGEN_FUNCTION> functions;
-    ztCODEGEN_FUNCTION* currentFunction;
-    tzc::sl::Scratch<ztCODEGEN_INSTRUCTION_MAP> instructionMap;
-    uint32_t currentInstruction;  // behind the pattern that is being emitted
-    uint32_t branchTarget;        // of the branches and calls that it emits
-    bool lastEmitted;             // the entry's last instruction may take in the next
-    bool hasScratch;              // some component is ztCG_SCRATCH
+    tzc::sl::Scratch<ztCODEGEN_INSTRUCTION_MAP> instructionMap;  // by ztSL instruction
+
+    ztCODEGEN_FUNCTION* currentFunction;  // null before and behind all code
+    uint32_t currentInstruction;          // of ztSL: the first behind the pattern that is emitted
+    uint32_t branchTarget;                // where the next branch or call goes
+    bool lastRunsOn;  // the last instruction runs on into the next: no label is in between
     ztCODEGEN_ADDRESS_ENTRY addressEntries[4];
     uint32_t addressComponentsInUse;  // by the instruction that is being built
     // Indexed by the first temp of a run: the bits (1 << ztSL_INT8 and so on) of the formats that
     // are extended to a word in all that the code writes there (engine/narrow.h). It is empty when
     // the code reads no narrow integer.
     tzc::sl::Scratch<uint16_t> extendedFormats;
+
     uint32_t mainEnd;           // where the epilogues begin
-    uint32_t endPC;             // where the chip stops
+    uint32_t endPC;             // behind the last instruction that the chip runs
     uint32_t instructionCount;  // of all entries
     bool killEmitted;
     // Behind the end lie a dp4 and a texkill. A driver may move the end over them, and so drop the
@@ -174,7 +194,21 @@ struct ztCODEGEN {
     uint32_t endBehindSum;
     uint32_t endBehindKill;
     TZC_MC_INST colorEpilogue[2];  // these two
+};
 
+}  // namespace tzc::cg
+
+// Starts as zeros.
+struct ztCODEGEN : tzc::cg::Chip,
+                   tzc::cg::Stage,
+                   tzc::cg::ConstantRegisters,
+                   tzc::cg::TempRegisters,
+                   tzc::cg::SpecialRegisters,
+                   tzc::cg::Code {
+    ~ztCODEGEN();
+
+    ztLINKTREE* tree;
+    uint32_t flags;  // ztLINK_*
     ztCG_STATE_WRITER states;
 };
 

@@ -11,7 +11,6 @@
 #include "link/states/values.h"
 #include "nur/type/table.h"
 #include "support/destroyed.h"
-#include "tzc/exe_hints.h"
 
 using namespace tzc;
 
@@ -22,7 +21,7 @@ constexpr uint32_t kMostConstants = 512;  // that an instruction can name
 void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     const ztHW_CAPS& caps = tree->hwCaps;
     const auto has = [&](uint32_t feature) { return tree::hasFeature(tree, feature); };
-    codegen->threadFactor = caps.threadBudget;
+    codegen->coreCount = caps.threadBudget;
     codegen->maxVaryings = caps.maxVaryingSlot;
     codegen->maxAttributes = caps.maxInputs;
     codegen->registerCount = std::min(caps.threadRegCount, ztCG_PLACEHOLDER_REGISTER);
@@ -33,8 +32,8 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->hasTexLodBias = has(TZC_HW_FULL_LINKER);
     codegen->hasIntTypeField = has(TZC_HW_INT_TYPE_FIELD);
     codegen->hasIntTypeField2 = has(TZC_HW_INT_TYPE_FIELD2);
-    codegen->supportsCL = codegen->hasIntTypeField || codegen->hasIntTypeField2;
-    codegen->supportsES30 = has(TZC_HW_INTEGER);
+    codegen->hasTypedIntegers = codegen->hasIntTypeField || codegen->hasIntTypeField2;
+    codegen->hasIntegers = has(TZC_HW_INTEGER);
     codegen->supportsDual16 = has(TZC_HW_DUAL16);
     codegen->hasLodqFlush = has(TZC_HW_LODQ_FLUSH);
     codegen->hasExtendedInsts = has(TZC_HW_EXTENDED_INSTS);
@@ -42,12 +41,13 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->hasIsaExtensions = has(TZC_HW_IMMEDIATES);
     codegen->hasIntJmpCompare = has(TZC_HW_INT_JMP_COMPARE);
     codegen->storesThroughDest = has(TZC_HW_MEMORY_DEST);
-    codegen->instructionCache = has(TZC_HW_SEPARATE_START_END_STATES);  // chips have both
-    codegen->altStateAddresses = has(TZC_HW_INST_STATES_V2);
-    codegen->fragmentCodeLow = caps.psInstStateBase == kLowFragmentInstBase;
+    codegen->hasInstructionCache = has(TZC_HW_SEPARATE_START_END_STATES);  // chips have both
+    codegen->hasStatesV2 = has(TZC_HW_INST_STATES_V2);
+    codegen->hasLowFragmentStates = caps.psInstStateBase == kLowFragmentInstBase;
     const uint32_t* options = ztGetOptimizerOption();
-    codegen->useImmediates = codegen->hasIsaExtensions && options[ztOPTION_NO_IMMEDIATE] != 1;
-    codegen->immediateOption = options[ztOPTION_FORCE_IMMEDIATE] == 1;
+    codegen->mayUseImmediates =
+        (codegen->hasIsaExtensions && options[ztOPTION_NO_IMMEDIATE] != 1) ||
+        options[ztOPTION_FORCE_IMMEDIATE] == 1;
 }
 
 void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
@@ -63,8 +63,8 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     const bool borrowsVertexPipe =
         codegen->isKernel && !tree::hasFeature(tree, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
     codegen->stageKind = borrowsVertexPipe ? uint32_t{ztSHADER_TYPE_VERTEX} : shader->type;
-    codegen->useInstructionMemory =
-        codegen->instructionCache && (codegen->isKernel || tree->runsFromVideoMemory);
+    codegen->runsFromVideoMemory =
+        codegen->hasInstructionCache && (codegen->isKernel || tree->runsFromVideoMemory);
 
     const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
     const uint32_t pipe = isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT;
@@ -79,8 +79,8 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
 }
 
 ztSTATUS checkSupport(const ztCODEGEN* codegen) {
-    const bool lacksCl = codegen->isKernel && !(codegen->supportsCL && codegen->supportsES30);
-    if (!lacksCl && (!codegen->isTorve || codegen->supportsES30)) return ztSTATUS_OK;
+    const bool lacksCl = codegen->isKernel && !(codegen->hasTypedIntegers && codegen->hasIntegers);
+    if (!lacksCl && (!codegen->isTorve || codegen->hasIntegers)) return ztSTATUS_OK;
     if (*ztoHAL_GetUserDebugOption())
         ztoOS_Print(lacksCl ? "Error: GPU does not support OpenCL"
                             : "Error: GPU does not support GLES30");
@@ -103,106 +103,6 @@ ztSTATUS makeRecords(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     std::uninitialized_default_construct_n(functions, count);
     codegen->functions = {functions, count};
     return ztSTATUS_OK;
-}
-
-// ---------------------------------------------------------------- hints
-
-ztHINTS firstHints(const ztHW_CAPS& caps) {
-    ztHINTS hints{};
-    std::memset(hints.stageCodeSlots, 0xff, sizeof hints.stageCodeSlots);
-    std::ranges::fill(hints.psOutputRegs, UINT32_MAX);
-    hints.psPointCoordComp = hints.psRtIndexComp = hints.psPrimIdComp = UINT32_MAX;
-    hints.psSpecialInputCode = UINT32_MAX;
-    hints.unifiedConstMode = TZC_ALLOC_PACK_FLOAT;
-    hints.vsInstEnd = hints.psInstStart = UINT32_MAX;
-    hints.packedConstRegCount = hints.packedPsConstBase = UINT32_MAX;
-    hints.gpipeSamplerBase = caps.stageSamplerBase[ztHINTS_STAGE_VERTEX];
-    hints.psSamplerEnd = hints.gpipeSamplerBase - 1;
-    return hints;
-}
-
-ztHINTS_STAGE_SLOT slotOf(const ztCODEGEN* codegen) {
-    switch (codegen->stageKind) {
-        case ztSHADER_TYPE_VERTEX:
-            return ztHINTS_STAGE_VERTEX;
-        case ztSHADER_TYPE_FRAGMENT:
-            return ztHINTS_STAGE_FRAGMENT;
-        case ztSHADER_TYPE_COMPUTE:
-            return ztHINTS_STAGE_COMPUTE;
-        default:
-            return ztHINTS_STAGE_CL;
-    }
-}
-
-// A bit for each group of which the code has an opcode. The groups stand as
-// TZC_HINT_middleMemoryUse and its like have the bits, but for barriers, which have computeBarrier.
-uint32_t census(const ztSHADER_INFO& info,
-                std::initializer_list<std::initializer_list<uint32_t>> groups) {
-    uint32_t bits = 0, bit = 1;
-    for (const auto& group : groups) {
-        for (const uint32_t opcode : group)
-            if (info.opcodeCount[opcode]) bits |= bit;
-        bit <<= 1;
-    }
-    return bits;
-}
-
-void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHINTS& hints) {
-    const uint32_t slot = slotOf(codegen);
-    hints.middleMemoryUse[slot] = hints.machineMemoryUse[slot] =
-        census(info, {{ztSL_LOAD},
-                      {ztSL_STORE, ztSL_STORE1},
-                      {ztSL_IMAGE_RD, ztSL_IMAGE_RD_3D},
-                      {ztSL_IMAGE_WR, ztSL_IMAGE_WR_3D},
-                      {ztSL_ATOMADD, ztSL_ATOMSUB, ztSL_ATOMXCHG, ztSL_ATOMCMPXCHG, ztSL_ATOMMIN,
-                       ztSL_ATOMMAX, ztSL_ATOMOR, ztSL_ATOMAND, ztSL_ATOMXOR}});
-    hints.middleControlUse[slot] = hints.machineControlUse[slot] =
-        census(info, {{ztSL_JMP, ztSL_JMP_ANY}, {ztSL_CALL}, {ztSL_KILL}});
-    hints.middleTextureUse[slot] = hints.machineTextureUse[slot] = census(
-        info,
-        {{ztSL_TEXLD, ztSL_TEXLDP, ztSL_TEXLDPCF, ztSL_TEXLDPCFPROJ, ztSL_TEXLODQ, ztSL_TEXLD_U}});
-    hints.computeBarrier = census(info, {{ztSL_BARRIER}});
-    hints.psDsx = census(info, {{ztSL_DSX, ztSL_FWIDTH}});
-    hints.psDsy = census(info, {{ztSL_DSY, ztSL_FWIDTH}});
-    // Whether anything depends on which way y points. Bytes 1 and 5 are y of the position and of
-    // the point coordinate.
-    hints.psFacingOrPos = hints.psInputMaskBytes[1] || hints.psInputMaskBytes[5] ||
-                          hints.psFrontFacingIn || hints.psSamplePositionIn || hints.psDsx ||
-                          hints.psDsy;
-}
-
-bool hasFlatInput(const ztLINKTREE* tree) {
-    return attributesOf(tree->shader).find([&](const ztATTRIBUTE* attribute) {
-        return tree->attributeArray[attribute->index].inUse &&
-               std::ranges::count(attribute->componentModes, ztINTERPOLATE_FLAT);
-    });
-}
-
-ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints) {
-    constexpr uint32_t kFlatAsInGl = 2;
-    ztSHADER* shader = tree->shader;
-    const uint32_t slot = slotOf(codegen);
-    hints.programmedStages |= 1u << (codegen->isKernel ? uint32_t{ztHINTS_STAGE_CL} : slot);
-    hints.samplerBaseOffsets[slot] =
-        tree->hwCaps.stageSamplerBase[std::min<uint32_t>(slot, ztHINTS_STAGE_COMPUTE)];
-    hints.disableEZ |= shader->disableEZ != 0;
-    if (slot == ztHINTS_STAGE_VERTEX) {  // comes before the fragment stage
-        hints.vsConstAddress = 4 * codegen->constantBase;
-        hints.vsConstRegBase = hints.psFlatMode = 0;
-        hints.positionMatrixChain = tree->positionMatrixChain;
-        hints.positionMatrixCount = tree->positionMatrixCount;
-        hints.positionWFromZ = tree->positionWFromZ;
-    } else {
-        std::ranges::fill(hints.psConstAddress, 4 * codegen->constantBase);
-        std::ranges::fill(hints.psConstRegBase, 0);
-        if (hasFlatInput(tree)) hints.psFlatMode = kFlatAsInGl;
-    }
-    if (!codegen->isKernel && !codegen->isCompute) return ztSTATUS_OK;
-    // From a link of NUR these are something else: see hints.h.
-    hints.computeHalfA = shader->layout.compute.localSize[0];
-    hints.computeHalfB = shader->layout.compute.localSize[1];
-    hints.computeHalfC = shader->layout.compute.localSize[2];
-    return ztSHADER_GetComputeIdAttributeOrder(shader, &hints.computeIdOrder);
 }
 
 // ---------------------------------------------------------------- around the code
@@ -238,7 +138,7 @@ class SamplerNumbers {
 void _ztCG_NoteSharedRegisters(ztCODEGEN* codegen, const ztSHADER_INFO& info) {
     const uint64_t loads = info.opcodeCount[ztSL_TEXLD] + info.opcodeCount[ztSL_TEXLDP];
     const uint64_t count =
-        std::min<uint64_t>(2 * loads * codegen->threadFactor, codegen->registerCount);
+        std::min<uint64_t>(2 * loads * codegen->coreCount, codegen->registerCount);
     if (count) _ztCG_NoteRegisterUse(codegen, count - 1);
 }
 
@@ -250,7 +150,7 @@ void reserveRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, const ztSHADER
         _ztCG_NoteRegisterUse(codegen,
                               (codegen->hasIntTypeField2 ? kLeast : kLeastOfOlderKernels) - 1);
     // The register for the depths of the samples is still to come, and counts among the least.
-    if (codegen->useInstructionMemory && !tree::hasFeature(tree, TZC_HW_NO_MIN_TEMP_REGS))
+    if (codegen->runsFromVideoMemory && !tree::hasFeature(tree, TZC_HW_NO_MIN_TEMP_REGS))
         _ztCG_NoteRegisterUse(codegen, kLeast - 1 - codegen->writesSampleDepths);
     if (codegen->flags & ztLINK_TEXTURE_REGISTERS) _ztCG_NoteSharedRegisters(codegen, info);
     if (!codegen->isPreallocated) return;
@@ -304,11 +204,11 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
     if ((!codegen->isKernel && !codegen->isCompute) || shader->layout.compute.isSizeDeclared ||
         !info.opcodeCount[ztSL_BARRIER])
         return;
-    const bool writesImages = census(info, {{ztSL_IMAGE_WR, ztSL_IMAGE_WR_3D}});
+    const bool writesImages = info.opcodeCount[ztSL_IMAGE_WR] || info.opcodeCount[ztSL_IMAGE_WR_3D];
     const uint32_t registers = codegen->maxRegister + 1 + (writesImages ? kImageWriteRegisters : 0);
     const TZC_HW_CONFIG hw = {tree->hwCaps, nullptr};
     shader->workGroupSize = tzcGetHwMaxTempRegCount(&hw) / std::max(registers, 2u) *
-                            codegen->threadFactor * kThreadsPerCore;
+                            codegen->coreCount * kThreadsPerCore;
 }
 
 // ---------------------------------------------------------------- the program state
@@ -319,7 +219,7 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
 class NextState {
   public:
     NextState(const ztLINKTREE* tree, ztPROGRAM_STATE& state)
-        : hints(state.hints ? *state.hints : firstHints(tree->hwCaps)), state_(state) {
+        : hints(state.hints ? *state.hints : cg::firstHints(tree->hwCaps)), state_(state) {
         next_.patchOffsets = state.patchOffsets;
     }
     ~NextState() {
@@ -412,8 +312,8 @@ ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STAT
     TZC_TRY(fillConstantBlock(shader, &codegen, constantBytes));
     limitWorkGroup(tree, &codegen, info);
 
-    noteInstructions(&codegen, info, next.hints);
-    TZC_TRY(noteStage(tree, &codegen, next.hints));
+    cg::noteInstructions(&codegen, info, next.hints);
+    TZC_TRY(cg::noteStage(tree, &codegen, next.hints));
     TZC_TRY(next.emit(tree, &codegen));
     next.handOver();
     return ztSTATUS_OK;

@@ -1,5 +1,8 @@
 // The code, in its order: one NUR instruction for each record, and the labels. What takes several
-// records in ztSL is joined afterwards, by the patterns.
+// records in ztSL is joined afterwards, by the patterns. So a texture load with a bias is for now
+//
+//     TEXBIAS sampler, bias           TEXLD     sampler, bias         marked kBias
+//     TEXLD   t1, sampler, place      TEXLD t1, sampler, place
 #include <cstdio>
 
 #include "legacy/convert/operands.h"
@@ -46,7 +49,8 @@ uint32_t conditionOf(const Inst& inst) {
     return kConditions[inst.target.condition];
 }
 
-// The loads of a patched sampler give the depth, and code behind them compares.
+// Whether a load of this sampler compares a depth. ztSL has the same opcode for it, and NUR has
+// not. The loads of a patched sampler give the depth itself, and code behind them compares.
 bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
     uint32_t typeId = NUR_TYPE_UNKNOWN;
     if (sampler.kind == ztSL_KIND_SAMPLER && sampler.isIndexed()) {

@@ -139,9 +139,18 @@ int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* va
 // Needs the functions and the outputs.
 TZC_ERR convertVariables(Conversion& c);
 
-// ---- uniforms.cpp: with their blocks, and the storage blocks
+// ---- uniforms.cpp
 
 TZC_ERR convertUniforms(Conversion& c);
+// Adds the uniform and those behind it on the same level as fields, each with what it holds.
+TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember);
+
+// ---- blocks.cpp
+
+// Uniform blocks and storage blocks. Needs the uniforms.
+TZC_ERR convertBlocks(Conversion& c);
+// Passes know the memory of a work group, and its address, by a name of their own.
+const char* nameInNur(const ztSTORAGE_BLOCK* block);
 
 // ---- functions.cpp
 

@@ -219,6 +219,7 @@ TZC_ERR convertShader(Conversion& c) {
     TZC_TRY(convertFunctions(c));
     TZC_TRY(convertAttributes(c));
     TZC_TRY(convertUniforms(c));
+    TZC_TRY(convertBlocks(c));
     TZC_TRY(convertOutputs(c));
     TZC_TRY(convertIoBlocks(c));
     TZC_TRY(convertFeedback(c));

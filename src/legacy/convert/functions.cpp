@@ -1,5 +1,14 @@
 // Functions, kernels and main. A parameter is a name for the temp of an argument, which the caller
 // writes and reads itself.
+//
+// The register of a temp gets its type, precision and owner from the first of these that names it:
+//
+//     convertOutputs()        an output
+//     convertVariables()      a variable
+//     addWrittenRegisters()   the code that writes it; then it has no owner
+//     convertArgument()       an argument, which also becomes the owner of a register that has none
+//
+// The type of a register without an owner grows with what is written into it.
 #include <bit>
 #include <cstdio>
 
@@ -111,7 +120,8 @@ TZC_ERR convertKernelInfo(Conversion& c, const ztKERNEL_FUNCTION* kernel, NUR_Fu
     return TZC_OK;
 }
 
-// Nobody comes to the entry part of a kernel that is called.
+// Behind its body a kernel has an entry part, which moves the arguments into their temps and calls
+// the body (docs/legacy.md). Here another kernel does that, so the entry part is left out.
 void setOwner(Conversion& c, const ztFUNCTION* routine, NUR_Function* owner) {
     const uint32_t end = std::min(sl::codeEndOf(routine), c.places.size() - 1);
     for (uint32_t index = routine->codeStart; index < end; ++index)
@@ -177,9 +187,12 @@ void raisePrecision(NUR_Symbol* symbol, uint32_t precision) {
         symbol->precision = precision;
 }
 
-// The type of a register says whether it is an integer or a float as an index, wherever in the code
-// that is read. Its other components may hold the other kind. One that is written as both, such as
-// a counter that starts with the constant 0.0, is an integer.
+// An operand such as t2[t1.x] does not say whether t1.x holds an integer or a float: the type of
+// the register does. Only what writes the index counts, since other components may hold the other
+// kind. An index that is written as both is an integer:
+//
+//     MOV t1.x, 0.0         a counter that starts with the constant 0.0
+//     ADD t1.x, t1.x, 1
 void typeIndex(TempFacts& facts, const sl::Target& target, uint32_t writtenTypeId,
                NUR_Symbol* reg) {
     if (!(facts.indices & target.enable) || target.packedCount) return;

@@ -15,6 +15,7 @@ namespace {
 constexpr uint8_t kRoundings[8] = {NUR_ROUND_NONE, NUR_ROUND_RTZ, NUR_ROUND_RTE, NUR_ROUND_RTP,
                                    NUR_ROUND_RTN};
 
+// By a rule of operands.h, or the rule itself where that is a number.
 uint32_t _tzcConv_GetSourceComponentCount(const NUR_Shader* nur, const NUR_Symbol* symbol, int rule,
                                           uint32_t enable, uint32_t swizzle) {
     if (rule == kByEnable) {
@@ -98,18 +99,19 @@ Value Operands::inUniform(const sl::Source& source) {
     const ztUNIFORM* uniform = c_.shader->uniforms[position];
     int32_t offset = source.offset();
     if (source.isIndexed()) {
-        // The index runs on through the later leaves, which must all be in their places.
-        const int32_t last = static_cast<int16_t>(c_.uniforms[position]->uniform->groupEnd);
-        for (int32_t leaf = position; leaf <= last; ++leaf) {
+        // The index may run on through the leaves behind this one. All of them are marked as used
+        // and in full length: what is not used gets no place, and the distances would be wrong.
+        for (int32_t leaf = position; leaf <= c_.indexingEnds[position]; ++leaf) {
             NUR_Symbol* symbol = symbolIn(c_.uniforms, leaf);
             if (!symbol) continue;
-            // Samplers among values only take up room.
+            // Nobody reads a sampler among values: it only takes up room.
             const bool isPassed = symbol->kind == NUR_SYM_SAMPLER && !sl::isSampler(uniform);
             symbol->flags |= isPassed ? NUR_UNIFLAG_IMPLICITLY_USED : NUR_UNIFLAG_USED;
             const NUR_Type* type = typeAt(c_.nur, symbol->typeId);
             symbol->uniform->usedCount = type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
         }
     } else if (uniform->parent != -1 && source.offset() >= sl::registerCountOf(uniform)) {
+        // The offset leads to a later leaf of the structure.
         if (failed(ztSHADER_GetUniformIndexingRange(c_.shader, position, offset, nullptr, &position,
                                                     &offset)))
             return fail("uniform", source.number());
@@ -134,7 +136,8 @@ Value Operands::inOutput(const sl::Source& source, bool staysWhole) {
     return inRegister(symbol->firstVirReg + offset, source.format, source.precision);
 }
 
-// A sampler by its number, which is known or lies in the index register.
+// A sampler by its number. That is known, or it lies in the index register: then the operand names
+// a symbol that stands for all samplers.
 Value Operands::inSampler(const sl::Source& source) {
     if (!source.isIndexed()) {
         for (uint32_t position = 0; position < c_.uniforms.size(); ++position) {

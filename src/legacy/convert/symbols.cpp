@@ -11,8 +11,8 @@
 namespace tzc::convert {
 namespace {
 
-// Flags that only converted inputs and outputs have. They are stored with the shader, and not read
-// here.
+// Flags that only converted inputs and outputs have. The library stores them with the shader, and
+// does not read them.
 enum : uint32_t {
     kIoTexture = 0x80000,
     kIoPackedAway = 0x100000,  // of an input
@@ -117,8 +117,9 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
                          rowTypeOf(c, attribute->type), input->precision, NUR_STORAGE_NONE);
 }
 
-// An output without temps gets registers of its own, and so does one on the temps of another.
-// copySharedOutputs() fills those of the second kind.
+// An output without temps gets registers of its own, and so does one on the temps of another. So
+// far only outputs have entered temps in the list of registers. copySharedOutputs() fills those of
+// the second kind.
 TZC_ERR firstRegisterOf(Conversion& c, const ztOUTPUT* output, uint32_t* outFirst) {
     *outFirst = output->tempIndex;
     if (*outFirst != ztNO_TEMP && !symbolIn(c.registers, *outFirst)) return TZC_OK;

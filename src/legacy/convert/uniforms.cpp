@@ -1,5 +1,5 @@
-// Uniforms and blocks. Code reads the leaves of a structure, so each is a uniform of its own beside
-// its field in the structure's type. Every record remembers its legacy uniform for the way back.
+// Uniforms. Code reads the leaves of a structure, so each is a uniform of its own beside its field
+// in the structure's type. Every record remembers its legacy uniform for the way back.
 #include <cstring>
 
 #include "legacy/convert/conversion.h"
@@ -21,9 +21,11 @@ constexpr FlagPair kUniformFlags[] = {
 };
 constexpr uint32_t kUsedAnywhere = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
 
-// NUR's number of each ztIMAGE_FORMAT. `kFormatSuffixes` in builtins/nur_link/names.cpp says which
-// format a number is.
-constexpr uint8_t kImageFormats[] = {0, 1, 10, 3, 26, 27, 4, 13, 32, 6, 7, 16, 35, 9};
+// For each ztIMAGE_FORMAT.
+constexpr uint8_t kImageFormats[] = {
+    NUR_IMAGE_UNKNOWN,     NUR_IMAGE_RGBA32F,  NUR_IMAGE_RGBA16F, NUR_IMAGE_R32F,   NUR_IMAGE_RGBA8,
+    NUR_IMAGE_RGBA8_SNORM, NUR_IMAGE_RGBA32I,  NUR_IMAGE_RGBA16I, NUR_IMAGE_RGBA8I, NUR_IMAGE_R32I,
+    NUR_IMAGE_RGBA32UI,    NUR_IMAGE_RGBA16UI, NUR_IMAGE_RGBA8UI, NUR_IMAGE_R32UI};
 
 uint32_t kindOfNormal(const ztUNIFORM* uniform) {
     if (sl::nameOf(uniform) == "#num_groups") return NUR_UNIFORM_NUM_GROUPS;
@@ -155,9 +157,6 @@ uint32_t _tzcConv_GetFirstLeafUniformIndex(const ztSHADER* shader, const ztUNIFO
     return uniform ? uniform->index : UINT16_MAX;
 }
 
-// It and typeOfUniform() call each other, one level further down the tree of uniforms each time.
-TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember);
-
 // Counts for the type that is left when all arrays are taken off: in all, or in one register.
 uint32_t _tzcConv_GetTypeComponentCount(const NUR_Shader* nur, uint32_t typeId, bool inAll) {
     const NUR_BuiltinTypeInfo& type = typeInfo(elementType(nur, typeId));
@@ -215,25 +214,6 @@ TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outType
     if (!(uniform->flags & ztUNIFORM_FLAG_ARRAY) && length <= 1) return TZC_OK;
     return NUR_Shader_AddArrayType(c.nur, *outTypeId, length, std::max(uniform->elementStride, 0),
                                    outTypeId);
-}
-
-TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
-    const Members<ztUNIFORM> all = uniformsOf(c.shader);
-    const uint32_t base = _tzcConv_GetFirstLeafUniformIndex(c.shader, all.at(firstMember));
-    for (const ztUNIFORM* member : Siblings(all, firstMember)) {
-        uint32_t nameId, typeId;
-        NUR_Symbol* field;
-        TZC_TRY(NUR_Shader_AddString(c.nur, _tzcConv_GetLastNameComponent(member->name), &nameId));
-        TZC_TRY(typeOfUniform(c, member, &typeId));
-        TZC_TRY(addField(c.nur, structId, nameId, typeId, &field));
-        if (!field) continue;  // another block of this name has brought it
-        describe(field, member);
-        if (const ztUNIFORM_BLOCK* block = uniformBlocksOf(c.shader).at(member->blockIndex))
-            field->layoutFlags |= _tzcConv_ConvertBlockLayout(block->storageKind);
-        // A uniform has no virtual registers, so here the offset counts legacy uniforms.
-        field->fieldInfo->regOffset = _tzcConv_GetFirstLeafUniformIndex(c.shader, member) - base;
-    }
-    return TZC_OK;
 }
 
 // What a kernel argument points at, or the named type that it has.
@@ -341,11 +321,7 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     return argumentTypeOf(c, uniform, record->isPointer, &record->typeId);
 }
 
-// Passes know the memory of a work group, and its address, by this name.
-const char* nameInNur(const ztSTORAGE_BLOCK* block) {
-    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES ? "#sh_sharedVar" : block->name;
-}
-const char* nameInNur(const ztSHADER* shader, const ztUNIFORM* uniform) {
+const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
     const ztSTORAGE_BLOCK* block =
         storageBlocksOf(shader).at(sl::standsForStorageBlock(uniform) ? uniform->blockIndex : -1);
     return block ? nameInNur(block) : uniform->name;
@@ -359,7 +335,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     const uint32_t symbolKind = symbolKindOf(uniform);
     const uint32_t kind = uniformKindOf(uniform);
     uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, nameInNur(c.shader, uniform), &nameId));
+    TZC_TRY(NUR_Shader_AddString(c.nur, nameOf(c.shader, uniform), &nameId));
     TZC_TRY(typeOfUniform(c, uniform, &typeId));
     if (block && NUR_Shader_FindSymbolByNameId(c.nur, symbolKind, nameId))
         TZC_TRY(_tzcConv_MakeScopedName(c, block->name, uniform->name, &nameId));
@@ -407,86 +383,26 @@ void linkUniform(Conversion& c, const ztUNIFORM* uniform, NUR_Symbol* symbol) {
         sampler->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
 }
 
-template <class Block, class Record>
-TZC_ERR describeBlock(Conversion& c, const Block* block, NUR_Symbol* symbol, Record* record) {
-    const NUR_Symbol* address =
-        symbolIn(c.uniforms, sl::uniformPosition(c.shader, block->uniformIndex));
-    if (!address) return TZC_ERR_INVALID_DATA;
-    symbol->layoutFlags = _tzcConv_ConvertBlockLayout(block->storageKind) | NUR_LAYOUT_HAS_LOCATION;
-    symbol->location = 0;
-    symbol->binding = block->bindingPoint;
-    record->uniformId = address->id;
-    record->dataSize = block->byteSize;
-    record->flags |= block->blockFlags & kSharedBlockFlags;
+}  // namespace
+
+TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
+    const Members<ztUNIFORM> all = uniformsOf(c.shader);
+    const uint32_t base = _tzcConv_GetFirstLeafUniformIndex(c.shader, all.at(firstMember));
+    for (const ztUNIFORM* member : Siblings(all, firstMember)) {
+        uint32_t nameId, typeId;
+        NUR_Symbol* field;
+        TZC_TRY(NUR_Shader_AddString(c.nur, _tzcConv_GetLastNameComponent(member->name), &nameId));
+        TZC_TRY(typeOfUniform(c, member, &typeId));
+        TZC_TRY(addField(c.nur, structId, nameId, typeId, &field));
+        if (!field) continue;  // another block of this name has brought it
+        describe(field, member);
+        if (const ztUNIFORM_BLOCK* block = uniformBlocksOf(c.shader).at(member->blockIndex))
+            field->layoutFlags |= _tzcConv_ConvertBlockLayout(block->storageKind);
+        // A uniform has no virtual registers, so here the offset counts legacy uniforms.
+        field->fieldInfo->regOffset = _tzcConv_GetFirstLeafUniformIndex(c.shader, member) - base;
+    }
     return TZC_OK;
 }
-
-TZC_ERR addBlock(const Conversion& c, uint32_t kind, uint32_t nameId, uint32_t typeId,
-                 uint32_t storage, NUR_Symbol** out) {
-    const TZC_ERR err = addSymbol(c.nur, kind, nameId, typeId, storage, out);
-    if (err != TZC_ERR_ALREADY_PRESENT) return err;
-    return TZC_REFUSE(err, "the %s shader has two blocks '%s'", sl::stageName(c.shader),
-                      textAt(c.nur, nameId));
-}
-
-// The blocks of an array share a type: `structId` is that of the one before, or NUR_NONE.
-TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block,
-                                     uint32_t structId) {
-    uint32_t nameId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, block->name, &nameId));
-    if (structId == NUR_NONE) {
-        TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &structId));
-        TZC_TRY(addFields(c, structId, block->description.firstMember));
-    }
-    NUR_Symbol* symbol;
-    TZC_TRY(addBlock(c, NUR_SYM_UBO, nameId, structId, NUR_UNIFORM_PLAIN, &symbol));
-    symbol->precision = translatePrecision(block->description.precision);
-    symbol->addressSpace = NUR_ADDRSPACE_CONSTANT;
-    symbol->qualifier = NUR_QUALIFIER_CONST;
-    if (sl::nameOf(block) == ztDEFAULT_UBO_NAME) {
-        symbol->flags |= NUR_UBOFLAG_DEFAULT_BLOCK;
-        c.nur->defaultUboIndex = symbol->uniformBlock->blockIndex;
-    } else if (sl::nameOf(block) == ztCONSTANT_UBO_NAME) {
-        symbol->flags |= NUR_UBOFLAG_CONSTANT_BLOCK;
-        c.nur->constUboIndex = symbol->uniformBlock->blockIndex;
-    }
-    return describeBlock(c, block, symbol, symbol->uniformBlock);
-}
-
-// Each member becomes an array, of length 1 if it is declared as none, and so does the block. Only
-// an array without a length, -1, has the type of its element.
-TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
-                                           const ztVARIABLE* member) {
-    uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, member->name, &nameId));
-    if (sl::isStruct(member)) {
-        TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
-        for (const ztVARIABLE* child : childrenOf(c.shader, member))
-            TZC_TRY(_tzcConv_ConvertStorageBlockMember(c, typeId, child));
-    } else if (translateType(member->type, &typeId)) {
-        typeId = NUR_TYPE_UNKNOWN;
-    }
-    if (const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, member, &typeId); length > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, length, 0, &typeId));
-    NUR_Symbol* field;
-    return addField(c.nur, structId, nameId, typeId, &field);
-}
-
-TZC_ERR convertStorageBlock(Conversion& c, const ztSTORAGE_BLOCK* block) {
-    uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, nameInNur(block), &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
-    for (const ztVARIABLE* member : Siblings(variablesOf(c.shader), block->description.firstMember))
-        TZC_TRY(_tzcConv_ConvertStorageBlockMember(c, typeId, member));
-    if (block->description.arrayLength > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, 0, &typeId));
-    NUR_Symbol* symbol;
-    TZC_TRY(addBlock(c, NUR_SYM_BUFFER, nameId, typeId, NUR_STORAGE_NONE, &symbol));
-    if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) c.nur->localMemorySize = block->byteSize;
-    return describeBlock(c, block, symbol, symbol->storageBlock);
-}
-
-}  // namespace
 
 TZC_ERR convertUniforms(Conversion& c) {
     TZC_TRY(c.indexingEnds.resize(c.uniforms.size()));
@@ -502,17 +418,6 @@ TZC_ERR convertUniforms(Conversion& c) {
     for (uint32_t position = 0; position < c.uniforms.size(); ++position)
         if (c.uniforms[position])
             linkUniform(c, c.shader->uniforms[position], c.uniforms[position]);
-
-    // In their order, so that a member's block has the same index on both sides.
-    for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(c.shader)) {
-        const uint32_t previous = block->description.prevBlock;
-        const NUR_IdList& blocks = c.nur->uniformBlocks;
-        TZC_TRY(_tzcConv_ConvertUniformBlock(
-            c, block,
-            previous < blocks.count ? symbolAt(c.nur, blocks.ids[previous])->typeId : NUR_NONE));
-    }
-    for (const ztSTORAGE_BLOCK* block : storageBlocksOf(c.shader))
-        TZC_TRY(convertStorageBlock(c, block));
     return TZC_OK;
 }
 

@@ -28,12 +28,14 @@ const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
 
 // What a dot product multiplies, since the call does not say it: bin n of one source with bin n of
 // the other, for the first five.
-constexpr DotProduct kFiveProducts = {.termKinds = 0x155,
-                                      .termSources = 0,
-                                      .binSelects = {0x76543210},
-                                      .factorSources = 0x55555555,
-                                      .factorBins = {0x76543210},
-                                      .result = 10};
+constexpr DotProduct kFiveProducts = {
+    .termKinds = kProduct | kProduct << 2 | kProduct << 4 | kProduct << 6 | kProduct << 8,
+    .termSources = 0,             // bins of the first source,
+    .binSelects = {0x76543210},   // in their order,
+    .factorSources = 0x55555555,  // times bins of the second
+    .factorBins = {0x76543210},
+    .result = 10,  // the shift
+};
 
 TZC_ERR addDotProductConstant(NUR_Shader* nur, NUR_Inst* inst, uint32_t componentType) {
     if (componentType != NUR_TYPE_UCHAR && componentType != NUR_TYPE_CHAR &&

@@ -1,5 +1,10 @@
-// What of a stage is needed. Outputs and instructions with a side effect are; whatever is needed
-// keeps all that it reads, a needed temp all its writers, and a group stays or goes whole.
+// Deletes what of a stage is not needed. There are two ways:
+//
+// - ztLINKTREE_RemoveDeadCode() searches from the outputs and the instructions with a side effect.
+//   Whatever is needed keeps all that it reads, and a needed temp keeps all its writers.
+// - ztLINKTREE_CleanUp() only looks for results that nobody reads, which other steps have left.
+//
+// In both a group stays or goes whole.
 #include "config/chip.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/tree/flow.h"
@@ -54,7 +59,7 @@ void addVariables(const ztLINKTREE* tree, Sources& needed) {
     }
 }
 
-// What it writes nobody reads.
+// Nobody reads what it writes.
 bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     if (sl::hasFlag(inst, sl::kSideEffect)) return false;
     for (const sl::TempUse& use : sl::tempsOf(inst)) {

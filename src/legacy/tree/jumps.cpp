@@ -24,20 +24,57 @@ ztSTATUS findEntries(const ztSHADER* shader, sl::Scratch<bool>& isEntry) {
     return ztSTATUS_OK;
 }
 
-// How many instructions before the two jumps are the same, in whole groups. Nothing else may lead
-// to the jumps or between these instructions; only to the first of them.
-uint32_t sharedTailLength(std::span<const ztSL_INSTRUCTION> code, const sl::Scratch<bool>& isEntry,
-                          const sl::Scratch<bool>& startsGroup, uint32_t earlier, uint32_t later) {
-    uint32_t length = 0;
-    for (uint32_t back = 1; back <= earlier && later - back > earlier; ++back) {
-        const ztSL_INSTRUCTION& inst = code[earlier - back];
-        if (isEntry[earlier - back + 1] || isEntry[later - back + 1] || sl::isJump(inst) ||
-            std::memcmp(&inst, &code[later - back], sizeof inst))
-            break;
-        if (startsGroup[earlier - back] && startsGroup[later - back]) length = back;
+// The tail of a jump is what runs right before it. Two jumps to one place that have the same tail
+// can do with one of them.
+class Tails {
+  public:
+    explicit Tails(ztSHADER* shader) : code_(codeOf(shader)) {}
+
+    ztSTATUS prepare(const ztSHADER* shader) {
+        TZC_TRY(owners_.build(shader));
+        TZC_TRY(findEntries(shader, isEntry_));
+        TZC_TRY(startsGroup_.grow(code_.size()));
+        for (uint32_t index = 0; index < code_.size(); index = sl::groupEnd(code_, index))
+            startsGroup_[index] = true;
+        return keptJumpsTo_.grow(code_.size());
     }
-    return length;
-}
+
+    // Finds a later jump to the same place, whose tail ends in the same instructions, and how many
+    // they are. Without one this jump keeps its tail, for the earlier ones to be compared with.
+    bool findSame(uint32_t jump, uint32_t* later, uint32_t* length) {
+        for (uint32_t& kept : keptJumpsTo_[code_[jump].target.index]) {
+            if (!kept) {
+                kept = jump;
+                return false;
+            }
+            *later = kept;
+            *length = owners_.at(kept) == owners_.at(jump) ? sharedLength(jump, kept) : 0;
+            if (*length) return true;
+        }
+        return false;
+    }
+
+  private:
+    // In whole groups. Nothing else may lead to the jumps or between these instructions; only to
+    // the first of them.
+    uint32_t sharedLength(uint32_t earlier, uint32_t later) const {
+        uint32_t length = 0;
+        for (uint32_t back = 1; back <= earlier && later - back > earlier; ++back) {
+            const ztSL_INSTRUCTION& inst = code_[earlier - back];
+            if (isEntry_[earlier - back + 1] || isEntry_[later - back + 1] || sl::isJump(inst) ||
+                std::memcmp(&inst, &code_[later - back], sizeof inst))
+                break;
+            if (startsGroup_[earlier - back] && startsGroup_[later - back]) length = back;
+        }
+        return length;
+    }
+
+    std::span<ztSL_INSTRUCTION> code_;
+    sl::CodeOwners owners_;
+    sl::Scratch<bool> isEntry_, startsGroup_;
+    // By their target: the jumps that keep their tails, the latest first; 0 for none.
+    sl::Scratch<std::array<uint32_t, kMostTails>> keptJumpsTo_;
+};
 
 }  // namespace
 
@@ -79,34 +116,15 @@ ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
 ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
     const auto code = codeOf(shader);
     if (std::ranges::count_if(code, sl::isGoto) < 2) return ztSTATUS_OK;
-    sl::CodeOwners owners;
-    sl::Scratch<bool> isEntry, startsGroup;
-    // The jumps to a target that have kept their tails, the latest first; 0 for none.
-    sl::Scratch<std::array<uint32_t, kMostTails>> keptJumpsTo;
-    TZC_TRY(owners.build(shader));
-    TZC_TRY(findEntries(shader, isEntry));
-    TZC_TRY(startsGroup.grow(code.size()));
-    TZC_TRY(keptJumpsTo.grow(code.size()));
-    for (uint32_t index = 0; index < code.size(); index = sl::groupEnd(code, index))
-        startsGroup[index] = true;
-
+    Tails tails(shader);
+    TZC_TRY(tails.prepare(shader));
     for (uint32_t index = code.size(); index-- > 0;) {
-        if (!sl::isGoto(code[index]) || code[index].target.index >= code.size()) continue;
-        // The first kept jump with the same tail. Without one this jump is kept too, if there is
-        // room.
-        uint32_t later = 0, length = 0;
-        for (uint32_t& kept : keptJumpsTo[code[index].target.index]) {
-            if (!kept) {
-                kept = index;
-                break;
-            }
-            later = kept;
-            if (owners.at(later) == owners.at(index))
-                length = sharedTailLength(code, isEntry, startsGroup, index, later);
-            if (length) break;
-        }
-        if (!length) continue;
-        // `isEntry` need not learn of the new target: it lies in a tail that is kept.
+        uint32_t later, length;
+        if (!sl::isGoto(code[index]) || code[index].target.index >= code.size() ||
+            !tails.findSame(index, &later, &length))
+            continue;
+        // A jump to the later tail takes the place of this one. That needs not count as an entry:
+        // it lies in a tail that is kept.
         ztSL_INSTRUCTION jump = code[index];
         jump.target.index = later - length;
         std::fill_n(&code[index - length + 1], length, ztSL_INSTRUCTION{});

@@ -1,9 +1,20 @@
-// Takes MOVs out: the writers of the source write the target instead, or the readers of the target
-// read the source; and constants that fill one temp become one uniform. All of it happens within a
-// straight run of code, where the order of the instructions is the order in time. A change spoils
-// the lists of the temps that it concerns, and these are left alone until the next round.
+// Takes MOVs out. There are three ways, which makesNeedless() tries in this order:
+//
+//     the writer of the source writes       ADD t, a, b          ADD u, a.yx, b.yx
+//     the target instead                    MOV u, t.yx
+//
+//     the same with several writers         ADD t.x, ...         ADD u.x, ...
+//                                           MUL t.y, ...         MUL u.y, ...
+//                                           MOV u, t
+//
+//     the readers of the target read        MOV u, color         ADD o, color, b
+//     the source                            ADD o, u, b
+//
+// All of it happens within a straight run of code, where the order of the instructions is the order
+// in time. A change spoils the lists of the temps that it concerns, and these are left alone until
+// the next round.
 #include "config/chip.h"
-#include "legacy/tree/tree.h"
+#include "legacy/tree/readers.h"
 
 using namespace tzc;
 using namespace tzc::tree;
@@ -24,8 +35,8 @@ bool isPlainTemp(const sl::Source& source) {
     return source.isTemp() && !source.isIndexed() && !source.offset();
 }
 
-// FoldMovIntoWriter() asks it of the MOV's source, and the other two ways of its target. Nothing is
-// known to need that: it is so that programs stay as they are.
+// The first way asks it of the MOV's source, and the other two of its target. Nothing is known to
+// need that: it is so that programs stay as they are.
 bool isUntouchable(const ztLINKTREE_TEMP& temp) {
     return temp.variable && (temp.variable->flags & ztVARIABLE_FLAG_LOCAL);
 }
@@ -44,22 +55,6 @@ bool canRetarget(const ztLINKTREE* tree, uint32_t index, uint32_t format) {
            !inst.source[0].packedCount && inst.opcode != ztSL_GET_SAMPLER_IDX;
 }
 
-// Whether the instruction reads the temp only as a source of this format, within the components.
-bool readsAsSource(const ztSL_INSTRUCTION& inst, uint32_t temp, uint32_t format, uint32_t enable) {
-    for (const sl::TempUse& use : sl::tempsOf(inst)) {
-        if (use.temp != temp || !use.isRead()) continue;
-        if (use.place > sl::Place::Source1 || (use.components & ~enable)) return false;
-        const ztSL_SOURCE& source = inst.source[use.place == sl::Place::Source1];
-        if (source.format != format || source.packedCount) return false;
-    }
-    return true;
-}
-
-// Elsewhere the kind of a source may say what is meant.
-bool takesAnySource(const ztSL_INSTRUCTION& inst) {
-    return sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst);
-}
-
 // With another first source, a lone comparison and the one beside it might become a select.
 bool mightFindPartner(const ztLINKTREE* tree, uint32_t index) {
     const auto code = codeOf(tree->shader);
@@ -72,20 +67,6 @@ bool mightFindPartner(const ztLINKTREE* tree, uint32_t index) {
            (isLike(index - 1) || isLike(index + 1));
 }
 
-void replaceReads(const ztLINKTREE* tree, uint32_t temp, const sl::Source& value) {
-    for (const ztLINKTREE_ITEM* user : Chain(tree->tempArray[temp].users)) {
-        ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
-        for (const uint32_t which : {0, 1}) {
-            const sl::Source old = sl::sourceOf(reader, which);
-            if (!old.isTemp() || old.number() != temp) continue;
-            sl::Source source = value.swizzled(old.swizzle);
-            source.negate = old.negate;
-            source.absolute = old.absolute;
-            sl::setSource(reader, which, source);
-        }
-    }
-}
-
 // The temp that the MOV reads, if nothing else reads or sees it.
 const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCTION& mov) {
     if (!isPlainTemp(sl::sourceOf(mov, 0))) return nullptr;
@@ -93,36 +74,44 @@ const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCT
     return temp.isPrivate() && hasOneItem(temp.users) && temp.definitions ? &temp : nullptr;
 }
 
-bool names(const ztLINKTREE* tree, uint32_t index, uint32_t temp, bool isWrite) {
+enum class Access {
+    Read,
+    Write
+};
+
+bool touches(const ztLINKTREE* tree, uint32_t index, uint32_t temp, Access access) {
     for (const sl::TempUse& use : sl::tempsOf(tree->shader->code[index])) {
         if (use.role == sl::Role::Named) continue;
         const bool isIndex =
             use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex;
         const auto [first, end] = isIndex ? TempRange{use.temp, use.temp + 1} : rangeOf(tree, use);
         if (temp < first || temp >= end) continue;
-        if (isWrite ? !isIndex && use.isWritten() : isIndex || use.isRead()) return true;
+        if (access == Access::Write ? !isIndex && use.isWritten() : isIndex || use.isRead())
+            return true;
     }
     return false;
 }
 
-// Whether an instruction in [first, end) reads or writes the temp. Its lists tell, but begin at the
-// end of the code, while two such places mostly stand close together.
-bool isTouched(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end, bool isWrite) {
+// Whether an instruction in [first, end) does so. The temp's lists tell, but they begin at the end
+// of the code. So where the end is far, and the few instructions are close together, these are
+// looked at themselves.
+bool isTouched(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end, Access access) {
     constexpr uint32_t kClose = 4, kFar = 256;
     const ztLINKTREE_TEMP& lists = tree->tempArray[temp];
     if (end - first > kClose || tree->codeCount - end < kFar)
-        return hasInstructionIn(isWrite ? lists.definitions : lists.users, first, end);
-    while (first < end && !names(tree, first, temp, isWrite)) ++first;
+        return hasInstructionIn(access == Access::Write ? lists.definitions : lists.users, first,
+                                end);
+    while (first < end && !touches(tree, first, temp, access)) ++first;
     return first < end;
 }
 bool isRead(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end) {
-    return isTouched(tree, temp, first, end, false);
+    return isTouched(tree, temp, first, end, Access::Read);
 }
 bool isWritten(const ztLINKTREE* tree, uint32_t temp, uint32_t first, uint32_t end) {
-    return isTouched(tree, temp, first, end, true);
+    return isTouched(tree, temp, first, end, Access::Write);
 }
 
-// ADD t, a, b; MOV u, t.yx becomes ADD u, a.yx, b.yx.
+// The first way: the writer stands right before the MOV.
 bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
@@ -146,8 +135,8 @@ bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
-// With several writers, or others between them and the MOV: ADD t.x, ...; MUL t.y, ...; MOV u, t
-// becomes ADD u.x, ...; MUL u.y, ... They keep their precision, so it must be that of u already.
+// The second way: there are several writers, or other instructions between them and the MOV. The
+// writers keep their precision, so it must be that of the target already.
 bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
@@ -166,7 +155,7 @@ bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
-// MOV u, color; ADD o, u, b becomes ADD o, color, b.
+// The third way.
 bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
     const ztSL_INSTRUCTION& mov = tree->shader->code[index];
     const ztLINKTREE_TEMP& target = tree->tempArray[mov.target.index];
@@ -195,8 +184,8 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
-// The instruction right before the MOV may take over its target even if others write that too. The
-// other two ways need the MOV to be the only writer.
+// Whether one of the three ways has left the MOV without a purpose. The first works even if others
+// write the target too. The other two need the MOV to be its only writer.
 bool makesNeedless(const ztLINKTREE* tree, uint32_t index) {
     if (ztLINKTREE_FoldMovIntoWriter(tree, index)) return true;
     const sl::Source source = sl::sourceOf(tree->shader->code[index], 0);
@@ -224,68 +213,6 @@ ztSTATUS removeMoves(const ztLINKTREE* tree, bool* changed) {
     return ztSTATUS_OK;
 }
 
-struct ConstantVector {
-    uint32_t words[ztUNIFORM_INITIALIZER_WORDS];
-    uint32_t enable;
-    uint32_t format;
-    uint32_t first;  // of its MOVs
-};
-
-bool ztLINKTREE_CollectComponentWrite(ConstantVector& vector, const ztSL_INSTRUCTION& inst) {
-    const sl::Source source = sl::sourceOf(inst, 0);
-    if (!isPlainMov(inst) || !source.isConstant() || source.format != vector.format ||
-        (inst.target.enable & vector.enable))
-        return false;
-    vector.enable |= inst.target.enable;
-    for (uint32_t component = 0; component < 4; ++component)
-        if (inst.target.enable >> component & 1) vector.words[component] = source.bits();
-    return true;
-}
-
-// Whether all writers of the temp are MOVs of constants that may be one.
-bool collectVector(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp, ConstantVector& vector) {
-    if (!temp.inUse || temp.isOutput || temp.isInRange || !temp.users || !temp.definitions ||
-        !temp.definitions->next)
-        return false;
-    const uint32_t last = temp.definitions->index;
-    vector.format = tree->shader->code[last].target.format;
-    if (vector.format != ztSL_FLOAT && vector.format != ztSL_INT && vector.format != ztSL_UINT)
-        return false;
-    for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {
-        vector.first = writer->index;
-        if (!ztLINKTREE_CollectComponentWrite(vector, tree->shader->code[vector.first]))
-            return false;
-    }
-    return ztLINKTREE_IsStraightRange(tree, vector.first, last) &&
-           !hasInstructionIn(temp.users, vector.first, last);
-}
-
-ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVector& vector) {
-    ztUNIFORM* uniform;
-    const uint32_t type = ztTYPE_GetTypeFromFormat(vector.format, std::bit_width(vector.enable), 1);
-    TZC_TRY(ztSHADER_AddConstVectorUniform(tree->shader, type, vector.words, &uniform));
-    const ztLINKTREE_TEMP& temp = tree->tempArray[number];
-    ztSL_INSTRUCTION* code = tree->shader->code;
-    ztSL_INSTRUCTION mov = code[vector.first];
-    uniform->precision = mov.target.precision;
-    const sl::Source value =
-        sl::read(uniform).as(vector.format).swizzled(ztSL_ConvertEnable2Swizzle(vector.enable));
-    for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) code[writer->index] = {};
-
-    bool canReplace = temp.isPrivate();
-    for (const ztLINKTREE_ITEM* user : Chain(temp.users))
-        canReplace = canReplace && takesAnySource(code[user->index]) &&
-                     readsAsSource(code[user->index], number, vector.format, vector.enable);
-    if (canReplace) {
-        replaceReads(tree, number, value);
-        return ztSTATUS_OK;
-    }
-    mov.target.enable = vector.enable;
-    sl::setSource(mov, 0, value);
-    code[vector.first] = mov;
-    return ztSTATUS_OK;
-}
-
 }  // namespace
 
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
@@ -299,19 +226,4 @@ ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
         TZC_TRY(refresh(tree));
     }
     return ztSTATUS_OK;
-}
-
-ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree) {
-    uint32_t vectors;
-    TZC_TRY(ztSHADER_GetUniformVectorCount(tree->shader, &vectors));
-    const uint32_t limit =
-        uniformVectorLimit(tree->hwCaps, tree->patchId, tree->shader->type == ztSHADER_TYPE_VERTEX);
-    const uint32_t before = vectors;
-    for (uint32_t number = 0; number < tree->tempCount && vectors < limit; ++number) {
-        ConstantVector vector{};
-        if (!collectVector(tree, tree->tempArray[number], vector)) continue;
-        TZC_TRY(useUniform(tree, number, vector));
-        ++vectors;
-    }
-    return vectors == before ? ztSTATUS_OK : refresh(tree);
 }

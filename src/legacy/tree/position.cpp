@@ -75,12 +75,17 @@ std::array<ztUNIFORM*, 2> matricesOf(const ztSHADER* shader, const sl::Source& s
     return std::ranges::all_of(pair, isMatrix4x4) ? pair : std::array<ztUNIFORM*, 2>{};
 }
 
-// Whether the code before the ADD is what front ends make of matrix * vector: a MUL for each
-// component of the vector, in their order, and an ADD for each but the first. A shorter vector has
-// the fourth column added as it is. So it is MUL MUL ADD MUL ADD MUL ADD, or of two components
-// MUL MUL ADD ADD.
+// Whether the code before the ADD is what front ends make of a 4x4 matrix times a vector: a MUL for
+// each component of the vector, in their order, and an ADD for each but the first. A vector with
+// fewer than four components has the fourth column added as it is. By the width of the vector, with
+// the distance from the first MUL to the last ADD:
+//
+//     4    MUL  MUL ADD  MUL ADD  MUL ADD    6
+//     3    MUL  MUL ADD  MUL ADD  ADD        5
+//     2    MUL  MUL ADD  ADD                 3
+//     1    MUL  ADD                          1
 bool isProduct(const ztLINKTREE* tree, const ztSL_INSTRUCTION* sum, uint32_t width) {
-    const uint32_t distance = width == 4 ? 6 : 2 * width - 1;  // from the first MUL
+    const uint32_t distance = width == 4 ? 6 : 2 * width - 1;
     if (sum - tree->shader->code < distance || (sum - distance)->opcode != ztSL_MUL) return false;
     const sl::Source first = sl::sourceOf(*(sum - distance), 0), last = sl::sourceOf(*sum, 1);
     if (first.swizzle != ztSL_SWIZZLE_XYZW ||

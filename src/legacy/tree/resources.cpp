@@ -97,17 +97,17 @@ bool findLimits(uint32_t type, Resources& limits) {
     return true;
 }
 
-// What may not be cut counts whole, however little of it the code reads, and so says its record
-// from here on.
+// An array counts as long as the part of it that the code reads, if it may be cut. Any other counts
+// whole, and its record says so from here on.
 uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
     if (!mayBeCut(tree, uniform)) uniform->usedArraySize = uniform->arrayLength;
     return uniform->usedArraySize;
 }
 
-// Companions are the uniforms that the compiler hangs below a sampler, with its levels or its size,
-// or for its further layers, and below an image with its size. The mark stays with a sampler: by it
-// the code generator gives it a number even if no texture instruction reads it, and so does
-// numberSamplers() in a later link.
+// Companions are uniforms that the compiler has added below a sampler or an image. They have its
+// size, or the levels of a sampler, or stand for further layers of it. The mark stays with a
+// sampler: by it the code generator gives it a number even if no texture instruction reads it, and
+// so does numberSamplers() in a later link.
 void markThoseWithCompanions(const ztSHADER* shader) {
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         const bool isCompanion = uniform->category == ztUNIFORM_LOD_MIN_MAX ||
@@ -173,6 +173,11 @@ void tzc::tree::nameSamplers(ztSHADER* shader) {
     }
 }
 
+// Say `textures` is an array of samplers, the first of which has the number 4:
+//
+//                                          lowered                              to the number
+//     GET_SAMPLER_IDX t, textures[t2.x]    GET_SAMPLER_IDX t, textures, t2.x    ADD t, 4, t2.x
+//     GET_SAMPLER_IDX t, textures+1        GET_SAMPLER_IDX t, textures, 1       MOV t, 5
 void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& inst, bool toNumber) {
     sl::Source sampler = sl::sourceOf(inst, 0), element = sl::sourceOf(inst, 1);
     if (!sampler.isUniform() || (sampler.isIndexed() && element.kind)) return;

@@ -9,16 +9,20 @@ using namespace tzc;
 
 namespace {
 
-// Whether both name the same temp: where an offset leads to another one, the copy does no harm. A
-// COPY to its own place changes nothing, and one MOV would not save all registers that it reads.
+// Whether the source names the temp that the instruction writes. Offsets are left out: where one
+// leads to another temp, the copy is not needed, but does no harm. A COPY to its own place changes
+// nothing, and one MOV would not save all registers that it reads.
 bool readsOwnTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     return sl::targetIsTemp(inst) && inst.opcode != ztSL_COPY && source.isTemp() &&
            source.number() == sl::targetOf(inst).number();
 }
 
 // A select reads all before it writes, but to the optimiser's data flow its second half comes
-// behind the write of the first. So neither half may reach the target by an offset or as an index
-// register.
+// behind the write of the first. So neither half may reach the target in any way, also not by an
+// offset or as an index register:
+//
+//     CMP.Z   t3, c, x         to the data flow the second half reads what the first has written,
+//     CMP.NZ  t3, c, t2+1      though it wants the old value of t3
 bool reachesTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     const uint32_t temp = sl::targetOf(inst).number() + sl::targetOf(inst).offset();
     if (source.kind == ztSL_KIND_NONE || source.isConstant()) return false;
@@ -26,7 +30,7 @@ bool reachesTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     return source.isTemp() && source.number() + source.offset() == temp;
 }
 
-// Its result is only the first step of its partner's.
+// The first of a pair, whose result is only a step towards that of the second.
 bool feedsPartner(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_FMA_MUL || inst.opcode == ztSL_LOAD || inst.opcode == ztSL_ARCTRIG0;
 }
@@ -50,6 +54,7 @@ sl::Source copyOf(sl::Emitter& code, const sl::Source& source, uint32_t position
     return readFrom(source, copy.index);
 }
 
+// Where both write one temp, the step gets a new one, and no copy is needed.
 bool splitPair(sl::Emitter& code, ztSL_INSTRUCTION& first, ztSL_INSTRUCTION& second) {
     const sl::Target old = sl::targetOf(first);
     const auto readsStep = [&](uint32_t which) {

@@ -103,7 +103,16 @@ struct ztLINKTREE_OUTPUT {
     int32_t tempIndex;   // or -1
     uint32_t tempCount;  // the rows of its type
 
-    // The fields from here on tell of the link with the fragment stage.
+    // The fields from here on tell of the link with the fragment stage. Say outputs 3 and 4 are an
+    // array of two, whose input is attribute 1. Before it attribute 0 takes two slots, of which
+    // packing frees one:
+    //
+    //                      output 3   output 4
+    //     attributeIndex   1          1
+    //     outputIndex      3          3
+    //     element          0          1
+    //     fragmentIndex    2          3
+    //     slotShift        1          1
     bool isLinked;
     bool isArrayElement;
     bool isPacked;
@@ -111,13 +120,13 @@ struct ztLINKTREE_OUTPUT {
     ztPACKING pattern;
     uint32_t packedOutput;  // the first output of its array or of its packing group
     uint32_t components;
-    uint32_t rows;  // of the whole attribute
-    uint32_t element;
-    uint32_t outputIndex;    // the first of its array
+    uint32_t rows;           // of the whole attribute
+    uint32_t element;        // of its array
+    uint32_t outputIndex;    // the first output of its array
     int32_t attributeIndex;  // or -1
-    int32_t fragmentIndex;   // its first varying, before packing
+    int32_t fragmentIndex;   // the first slot of the varying, before packing; and its last one
     int32_t fragmentLast;
-    uint32_t slotShift;  // varyings before it that packing has freed
+    uint32_t slotShift;  // slots before it that packing has freed
 };
 
 struct ztLINKTREE_CODE {
@@ -240,20 +249,20 @@ bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t 
 // What only the legacy code generator and the dump read; it holds until the next refresh.
 ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
 
-// ---- calls.cpp
+// ---- calls.cpp: only tests ask for these
 
 // The first function, or else kernel, that has this argument; null when none has.
 ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t temp,
                                             uint32_t qualifier);
-// Moves the position on to the last CALL by which code of this call level, or a lower one, comes to
-// the function. Needs the live ranges.
+// Finds the last CALL by which code of this call level, or a lower one, comes to the function.
+// Needs the live ranges.
 //
 //     1  CALL f        in main, which has level 0
 //     2  CALL f
 //     4  CALL g        in f, which has level 1
 //
-// For g, a position of -1 becomes 2 at level 0, and 4 at level 1. One that lies behind that CALL
-// already, at no deeper level, stays.
+// For g that is 2 at level 0, and 4 at level 1. The position moves on to the CALL, unless it lies
+// behind it already, at no deeper level.
 ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
                                  int32_t callLevel, int32_t* position);
 
@@ -278,9 +287,11 @@ void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree);
 // Tells the driver which attributes and matrices the position comes from.
 ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree);
 
-// ---- moves.cpp
+// ---- moves.cpp and const_vectors.cpp
 
+// Takes MOVs out.
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree);
+// Makes uniforms of constants that are moved into one temp.
 ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree);
 
 // ---- resources.cpp

@@ -34,9 +34,10 @@ bool isWholeNumber(const sl::Source& source) {
            std::fabs(value) <= kLargest && value == static_cast<float>(static_cast<int32_t>(value));
 }
 
-// The source that is the temp, or -1 when it is only an index there. Where the target is read, as
-// by a STORE, that counts as the first source: ztLINKTREE_IsIntegerOnly() lets none of these pass.
-int32_t operandOf(const ztSL_INSTRUCTION& inst, uint32_t temp) {
+// The number of the source that is the temp, or -1 when it is only an index there. Where the target
+// is read, as by a STORE, that counts as source 0: ztLINKTREE_IsIntegerOnly() lets none of these
+// pass.
+int32_t sourceThatIs(const ztSL_INSTRUCTION& inst, uint32_t temp) {
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         if (use.temp != temp || !use.isRead()) continue;
         if (use.place <= sl::Place::Source1) return use.place == sl::Place::Source1;
@@ -45,6 +46,8 @@ int32_t operandOf(const ztSL_INSTRUCTION& inst, uint32_t temp) {
     return -1;
 }
 
+// Whether the result only ends in index registers. It may be added to or multiplied by a whole
+// number on the way, or be compared with one, if the chip compares integers.
 bool ztLINKTREE_IsIntegerOnly(const ztLINKTREE* tree, const ztSL_INSTRUCTION& writer,
                               uint32_t depth) {
     const ztLINKTREE_TEMP& temp = tree->tempArray[sl::targetOf(writer).number()];
@@ -53,9 +56,9 @@ bool ztLINKTREE_IsIntegerOnly(const ztLINKTREE* tree, const ztSL_INSTRUCTION& wr
         return false;
     for (const ztLINKTREE_ITEM* user : Chain(temp.users)) {
         const ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
-        const int32_t which = operandOf(reader, temp.index);
+        const int32_t which = sourceThatIs(reader, temp.index), other = !which;
         if (which < 0) continue;
-        if (!isWholeNumber(sl::sourceOf(reader, !which)) ||
+        if (!isWholeNumber(sl::sourceOf(reader, other)) ||
             sl::sourceOf(reader, which).hasModifier())
             return false;
         const uint32_t opcode = reader.opcode;
@@ -68,18 +71,19 @@ bool ztLINKTREE_IsIntegerOnly(const ztLINKTREE* tree, const ztSL_INSTRUCTION& wr
     return true;
 }
 
-// Only for what ztLINKTREE_IsIntegerOnly() has let pass: this follows the same readers, and trusts
-// that they end, and that each has a whole number for its other source.
+// Makes integers of the result and of all that is computed from it. Only for what
+// ztLINKTREE_IsIntegerOnly() has let pass: this follows the same readers, and trusts that they end,
+// and that each has a whole number for its other source.
 void ztLINKTREE_SetIntegerChain(const ztLINKTREE* tree, ztSL_INSTRUCTION& writer, uint32_t format) {
     writer.target.format = format;
     const uint32_t temp = sl::targetOf(writer).number();
     for (const ztLINKTREE_ITEM* user : Chain(tree->tempArray[temp].users)) {
         ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
-        const int32_t which = operandOf(reader, temp);
+        const int32_t which = sourceThatIs(reader, temp), other = !which;
         if (which < 0) continue;
-        const float value = std::bit_cast<float>(sl::sourceOf(reader, !which).bits());
+        const float value = std::bit_cast<float>(sl::sourceOf(reader, other).bits());
         reader.source[which].format = format;
-        sl::setSource(reader, !which, sl::constant(static_cast<int32_t>(value)).as(format));
+        sl::setSource(reader, other, sl::constant(static_cast<int32_t>(value)).as(format));
         if (reader.opcode != ztSL_JMP) ztLINKTREE_SetIntegerChain(tree, reader, format);
     }
 }

@@ -1,5 +1,14 @@
 // ztSL can say one thing in several ways, and has fields that do not count. Patterns see each
-// instruction in one form, so that neither they nor their callbacks think of the others.
+// instruction in one form, so that they need not think of the others:
+//
+//     a double                         a float
+//     a modifier of a constant         the constant that it gives
+//     NORM of a single component       SIGN
+//     LOAD t, a                        LOAD t, a, 0
+//     TEXLD of a sampler that          TEXLDPCF
+//         compares
+//
+// An instruction that no pattern can do gets an opcode without any, and so is refused.
 #include "legacy/codegen/engine/pattern.h"
 #include "support/numeric.h"
 
@@ -105,7 +114,8 @@ void clearWhatDoesNotCount(ztSL_INSTRUCTION& inst) {
         inst.rounding = inst.saturate = 0;
 }
 
-// Halves become floats and back. 64 bits become other integers, unless they saturate, and back.
+// The patterns make floats of halves and back. Of 64-bit integers they make others, unless the
+// result saturates, and back.
 bool convertsByPatterns(const ztSL_INSTRUCTION& inst) {
     const uint32_t from = inst.source[0].format, to = inst.target.format;
     if (from == ztSL_FLOAT16 || to == ztSL_FLOAT16) return sl::isFloat(from) && sl::isFloat(to);
@@ -122,12 +132,12 @@ bool computesLongByPatterns(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& in
     if (sl::isLong(inst.source[0].format) && (tests(inst.opcode) || inst.opcode == ztSL_I2F))
         return false;
     if (!sl::targetIsTemp(inst) || !sl::isLong(inst.target.format)) return true;
-    return codegen->isKernel && codegen->supportsES30 &&
+    return codegen->isKernel && codegen->hasIntegers &&
            mcIsAny(inst.opcode, ztSL_MOV, ztSL_AND_BITWISE, ztSL_OR_BITWISE, ztSL_XOR_BITWISE,
                    ztSL_NOT_BITWISE, ztSL_LOAD, ztSL_STORE, ztSL_STORE1, ztSL_CONV, ztSL_MOV_LONG);
 }
 
-// The constants of the longer expansions are floats.
+// Halves only in short patterns: the constants of the longer ones are floats.
 bool computesHalfByPatterns(const ztSL_INSTRUCTION& inst) {
     const bool hasHalf = (sl::targetIsTemp(inst) && inst.target.format == ztSL_FLOAT16) ||
                          inst.source[0].format == ztSL_FLOAT16;
@@ -137,8 +147,9 @@ bool computesHalfByPatterns(const ztSL_INSTRUCTION& inst) {
                    ztSL_SUB, ztSL_MUL, ztSL_NEG, ztSL_ABS, ztSL_MAX, ztSL_MIN);
 }
 
-// Only the loads by texel take whole numbers. Older chips want a bias or level in w, which the
-// coordinate of a cube array needs, and loads of a vertex always have a level.
+// Two kinds of texture loads have no patterns. One has a coordinate of integers, which only the
+// loads by texel take. The other reads a cube array with a level on an older chip: that wants the
+// level in w, which the coordinate needs itself. In a vertex shader every load has a level.
 bool samplesByPatterns(const ztCODEGEN* codegen, uint32_t index, const ztSL_INSTRUCTION& inst) {
     if (!sl::hasFlag(inst, sl::kTextureLoad)) return true;
     const ztSHADER* shader = codegen->tree->shader;

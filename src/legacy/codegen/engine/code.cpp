@@ -1,6 +1,7 @@
-// Walks the code of a stage and lets patterns turn it into machine instructions. A function is
-// generated when its first call is, with the registers that are free then: the live ranges count
-// in that order, and say at a function's head which temps outlive a later call.
+// Walks the code of a stage and lets patterns turn it into machine instructions. Temps take and
+// give back registers on the way, so the order matters: main comes first, and a function when its
+// first call does, with the registers that are free then. The live ranges of the link tree count in
+// the same order (tree/order.h).
 #include "config/call_stack.h"
 #include "config/gates.h"
 #include "legacy/codegen/engine/narrow.h"
@@ -77,14 +78,16 @@ ztCODEGEN_FUNCTION* Generator::entryOf(const ztFUNCTION* function) const {
     return &functions[positionIn(shader->functions, shader->functionCount, function)];
 }
 
-// Nothing is known of the instruction that ran before.
+// From here on nothing is known of the instruction that ran before.
 void Generator::enterLabel() {
-    codegen_->lastEmitted = false;
+    codegen_->lastRunsOn = false;
     forgetAddresses(codegen_);
 }
 
-// The temps that live on through a loop get their registers at its head, before those inside can
-// take them. At the head of a function they are only kept out of what it writes.
+// At the head of a loop the link tree has noted the temps that live on through it: they get their
+// registers now, before temps inside can take these. At the head of a function it has noted the
+// temps that outlive a later call of it: they are only kept out of the registers that the function
+// writes.
 ztSTATUS Generator::keepPreservedTemps(uint32_t index) {
     ztLINKTREE_TEMP_REF* preserved = tree_->codeArray[index].preservedTemps;
     if (!preserved || codegen_->isPreallocated) return ztSTATUS_OK;
@@ -100,6 +103,8 @@ ztSTATUS Generator::keepPreservedTemps(uint32_t index) {
     return ztSTATUS_OK;
 }
 
+// The callee's code must be there before that of the call: only then is it known which registers it
+// writes.
 ztSTATUS Generator::generateCallee(uint32_t call) {
     const uint32_t target = code_[call].target.index;
     const ztFUNCTION* callee = target < tree_->codeCount ? tree_->codeArray[target].owner : nullptr;
@@ -117,8 +122,8 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
     return ztSTATUS_LIMIT_EXCEEDED;
 }
 
-// There is nothing to return to, and the epilogues must run: they do by themselves if no more of
-// main's code comes in between.
+// There is nothing to return to, and the epilogues must run. They do by themselves if no more of
+// main's code comes in between; else a branch leads to them.
 ztSTATUS Generator::returnFromMain(uint32_t index) {
     do ++index;
     while (index < tree_->codeCount &&
@@ -156,13 +161,13 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
     return ztSTATUS_OK;
 }
 
-// A function that is left by its end, or by a jump there, returns too. So a label behind the last
-// RET, which has reset lastEmitted, wants another one.
+// A function that is left by its end, or by a jump there, returns too. So it must end with a RET
+// that such a jump reaches: a label behind the last one, which has reset lastRunsOn, wants another.
 ztSTATUS Generator::closeFunction() {
     ztCODEGEN_FUNCTION* entry = codegen_->currentFunction;
     const uint32_t size = entry->code.insts.size();
     const bool returns =
-        size && codegen_->lastEmitted && opcodeOf(entry->code.insts[size - 1]) == MC_OP_RET;
+        size && codegen_->lastRunsOn && opcodeOf(entry->code.insts[size - 1]) == MC_OP_RET;
     entry->end = size - returns;
     return returns ? ztSTATUS_OK : _ztCG_EmitInstruction(codegen_, instruction(MC_OP_RET));
 }
@@ -192,7 +197,8 @@ ztSTATUS checkLength(const ztCODEGEN* codegen) {
     const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
     const ztHW_CAPS& caps = codegen->tree->hwCaps;
     const uint32_t limit = isVertex ? caps.vsInstLimit : caps.psInstLimit;
-    if ((!isVertex && codegen->stageKind != ztSHADER_TYPE_FRAGMENT) || codegen->instructionCache ||
+    if ((!isVertex && codegen->stageKind != ztSHADER_TYPE_FRAGMENT) ||
+        codegen->hasInstructionCache ||
         ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_NO_INSTRUCTION_LIMITS ||
         codegen->instructionCount <= limit)
         return ztSTATUS_OK;

@@ -101,6 +101,18 @@ bool isAddressOfAtomic(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_LOAD;
 }
 
+// Whether the fused instruction, which computes in the format of the reader's result, gives what
+// the producer would have given.
+bool computesAlike(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reader) {
+    // What these test, and what does not work by components, has a format of its own.
+    if (!sl::hasFlag(reader, sl::kPerComponent) || mcIsAny(reader.opcode, ztSL_SET, ztSL_CMP))
+        return true;
+    // The low word of a product is the same with a sign and without.
+    return reader.target.format == producer.target.format ||
+           (isInteger(reader.target.format) && producer.opcode == ztSL_MUL);
+}
+
+// Whether the source is the producer's result: all of it, as it was written.
 bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reader, uint32_t slot,
                  bool isNegated) {
     sl::Source source = sl::sourceOf(reader, slot);
@@ -109,15 +121,8 @@ bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reade
     if (isAddressOfAtomic(producer)) return source.isTemp() && source.index == target.index;
     const bool isSameFormat =
         source.format == target.format || (isInteger(source.format) && isInteger(target.format));
-    // The fused instruction computes the first result in the format of the reader's, which must be
-    // the same then. But what a SET or CMP tests, or what does not work by components, has its own,
-    // and the low word of a product is the same with a sign and without.
-    const bool computesAlike = !sl::hasFlag(reader, sl::kPerComponent) ||
-                               mcIsAny(reader.opcode, ztSL_SET, ztSL_CMP) ||
-                               reader.target.format == target.format ||
-                               (isInteger(reader.target.format) && producer.opcode == ztSL_MUL);
-    return namesTarget(source, target) && isSameFormat && computesAlike && !target.saturate &&
-           !target.rounding && !reader.rounding &&
+    return namesTarget(source, target) && isSameFormat && computesAlike(producer, reader) &&
+           !target.saturate && !target.rounding && !reader.rounding &&
            _ztCG_GetReadComponents(reader, slot) == target.enable;
 }
 
@@ -133,6 +138,8 @@ bool _ztCG_MatchBoundSource(const Match& match, const ztCG_BINDING& binding, uin
     return sl::readsSame(source, bound) && (!source.hasModifier() || source.format == bound.format);
 }
 
+// Whether an earlier row has written what this row reads. Not if the name was read before that:
+// then it is a source, which the pattern overwrites.
 bool isProduced(const ztCG_BINDING& binding, uint32_t row) {
     return binding.targetRow >= 0 && binding.targetRow < static_cast<int32_t>(row) &&
            binding.sourceRow < 0;
@@ -147,6 +154,8 @@ bool bindTarget(Match& match, ztCG_BINDING& binding, uint32_t row) {
     return true;
 }
 
+// A row may read what it writes. So match(ztSL_CMP, {4, 1, 4}) takes a `CMP.z t, c, t`, of which 4
+// is both the target and a source.
 bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
     ztCG_BINDING& binding = match.operands[std::abs(reference)];
     const ztSL_INSTRUCTION& inst = match.code[row];
@@ -157,14 +166,14 @@ bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
     if (binding.sourceRow >= 0) return true;
     binding.sourceRow = row;
     binding.sourceSlot = slot;
-    // Where the number is also the target's, the source must be what that has held until then.
+    // Then the source must be what the target has held until now, channel by channel.
     return binding.targetRow < 0 ||
            (namesTarget(sl::sourceOf(inst, slot), sl::targetOf(inst)) &&
             agreeAt(inst.target.enable, inst.source[slot].swizzle, ztSL_SWIZZLE_XYZW));
 }
 
-// Ties each number of the rows to the operand that it names; 0 names none. Where a source comes
-// twice, repeatsAgree() compares them, once all are seen in the channels of the result.
+// Ties each name of the rows to the operand that it stands for; 0 names none. Where a source comes
+// twice, repeatsAgree() compares the two later, when all are seen in the channels of the result.
 bool bind(Match& match, Rows rows) {
     for (uint32_t row = 0; row < rows.size(); ++row) {
         if (rows[row].dest && !bindTarget(match, match.operands[rows[row].dest], row)) return false;

@@ -1,5 +1,6 @@
-// A temp is extended as a format when all that writes its run leaves it so. That is a matter of the
-// whole shader, not of the path, and errs on the side of extending once more.
+// Which formats a temp is extended in is settled once for the whole shader: those in which
+// everything that writes it leaves it extended. A path on which some writer does not run counts
+// like any other, so now and then a value is extended once more than needed.
 #include "legacy/codegen/engine/narrow.h"
 
 namespace tzc::cg {
@@ -38,7 +39,7 @@ ztSTATUS noteExtendedFormats(ztCODEGEN* codegen, std::span<const ztSL_INSTRUCTIO
     if (std::ranges::none_of(code, readsNarrow)) return ztSTATUS_OK;
     // One entry more than needed: an empty list would say that nothing narrow is read.
     TZC_TRY(codegen->extendedFormats.grow(codegen->tree->tempCount + 1));
-    std::ranges::fill(codegen->extendedFormats, UINT16_MAX);
+    std::ranges::fill(codegen->extendedFormats, UINT16_MAX);  // all, until a write clears some
     for (const ztSL_INSTRUCTION& inst : code) {
         if (sl::roleOf(inst) != sl::Role::Written) continue;
         const uint32_t run = runOf(codegen->tree, sl::targetOf(inst));

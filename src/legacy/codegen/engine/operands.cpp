@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t kVertexIdType = MC_SRC_HIGH_TEMP, kInstanceIdType = MC_SRC_SPECIAL;
 constexpr uint32_t kFaceInYVersion = 3;  // of DX; its shaders find the face in y
 
-// 0 for any other temp.
+// The source type of a temp that stands for the vertex or the instance id; 0 for any other temp.
 uint32_t specialTypeOf(const ztCODEGEN* codegen, uint32_t number) {
     if (tree::hasFeature(codegen->tree, TZC_HW_VERTEX_ID_INPUTS)) return 0;
     if (codegen->isPreallocated)
@@ -125,7 +125,7 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
     if (sl::isSampler(uniform)) {  // as a value it is its number
         ztCG_CONSTANT constant;
         if (source.isIndexed()) return ztSTATUS_FAILED;
-        TZC_TRY(codegen->supportsES30
+        TZC_TRY(codegen->hasIntegers
                     ? _ztCG_AllocConstUint1(codegen, &constant, reg)
                     : _ztCG_AllocConstFloat1(codegen, &constant, static_cast<float>(reg)));
         *read = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM, constant.reg,
@@ -141,7 +141,7 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
 // Without integers all numbers are floats. One that is written as both, such as a counter that
 // starts with the constant 0.0, is an integer.
 bool holdsFloat(const ztCODEGEN* codegen, uint32_t temp, uint32_t component) {
-    if (!codegen->supportsES30) return true;
+    if (!codegen->hasIntegers) return true;
     bool isWritten = false;
     for (const ztLINKTREE_ITEM* writer : Chain(codegen->tree->tempArray[temp].definitions)) {
         const ztSL_INSTRUCTION& inst = codegen->tree->shader->code[writer->index];
@@ -152,7 +152,8 @@ bool holdsFloat(const ztCODEGEN* codegen, uint32_t temp, uint32_t component) {
     return isWritten;
 }
 
-// One that holds nothing, or else one that the instruction does not need.
+// A component of the address register that holds nothing, or else one that the instruction does not
+// need.
 bool findAddressComponent(const ztCODEGEN* codegen, uint32_t* found) {
     for (const bool mayEvict : {false, true})
         for (*found = X; *found <= W; ++*found)
@@ -162,6 +163,7 @@ bool findAddressComponent(const ztCODEGEN* codegen, uint32_t* found) {
     return false;
 }
 
+// Loads the index, unless some component still has it.
 ztSTATUS _ztCG_LoadAddressRegister(ztCODEGEN* codegen, uint32_t temp, uint32_t component,
                                    uint32_t* relative) {
     const auto isWanted = [&](const ztCODEGEN_ADDRESS_ENTRY& entry) {
@@ -186,7 +188,8 @@ ztSTATUS _ztCG_LoadAddressRegister(ztCODEGEN* codegen, uint32_t temp, uint32_t c
     return ztSTATUS_OK;
 }
 
-// Code that has its registers loads the address register itself.
+// How the chip's instruction names the index of the operand. Code that has its registers loads the
+// address register itself.
 template <class Operand>
 ztSTATUS findIndex(ztCODEGEN* codegen, const Operand& operand, uint32_t* relative) {
     *relative = operand.indexMode;
@@ -196,15 +199,18 @@ ztSTATUS findIndex(ztCODEGEN* codegen, const Operand& operand, uint32_t* relativ
                                      relative);
 }
 
-// In dual-16 code two threads share a register, but what needs 32 bits has a pair, `reg` for one
-// thread and the next for the other: the position, which comes in r0 and r1, and the depth, which
-// leaves in them; a copy of the position; and what was given a pair beforehand. No other value is
-// ever in r0, except where registers were given beforehand and neither position nor depth is there.
+// Whether the register is the first of a pair, in dual-16 code. These are pairs:
+//
+//     r0                  the position when it comes in, and the depth when it leaves
+//     positionRegister    a copy of the position
+//     any other           only where registers were given beforehand: what has high precision
+//
+// Where they were, r0 may also hold some other value, if there is neither position nor depth.
 template <class Operand>
 bool isPair(const ztCODEGEN* codegen, const Operand& operand, uint32_t reg) {
-    if (codegen->isPreallocated && operand.precision == ztPRECISION_HIGH) return true;
-    return (reg == 0 || reg == codegen->positionRegister) &&
-           (codegen->highpPosition || !codegen->isPreallocated);
+    const bool hasPosition = reg == 0 || reg == codegen->positionRegister;
+    if (!codegen->isPreallocated) return hasPosition;
+    return operand.precision == ztPRECISION_HIGH || (hasPosition && codegen->hasPositionPair);
 }
 
 void markPair(const ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
@@ -284,7 +290,8 @@ ztSTATUS _ztCG_SetDest(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Target& 
 
     *shift = place.shift;
     if (codegen->isPreallocated) return ztSTATUS_OK;
-    // An index, a high word or a merged move may reach any of its run.
+    // The current function writes this register. An index, a high word or a merged move may reach
+    // any other one of the run.
     const ztLINKTREE_TEMP& first = codegen->tree->tempArray[runOf(codegen->tree, target)];
     for (const ztLINKTREE_TEMP& temp :
          tree::tempsOf(codegen->tree).subspan(first.runStart, first.runLength))

@@ -3,16 +3,17 @@
 
 #include "legacy/codegen/engine/pattern.h"
 
-// Leaves the slot clear for none. Constants are not its business.
+// Lets the slot read the operand; leaves it clear for none. Constants are not its business.
 ztSTATUS _ztCG_SetSourceFromOperand(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
                                     const tzc::sl::Source& source);
-// Sets the enable as the mask; `shift` says by how much the channels must move. A temp that gets
-// its register now may take one that is dying.
+// Writes the target's temp, with its enable as the mask. `shift` says by how much the channels must
+// still move to lie where the temp does. A temp that gets its register now may take one that is
+// dying.
 ztSTATUS _ztCG_SetDest(ztCODEGEN* codegen, TZC_MC_INST& inst, const tzc::sl::Target& target,
                        ztCG_DYING dying, uint32_t* shift);
 
-// These also mark what has high precision. The instruction may then run twice, so its result takes
-// no dying register.
+// The same in dual-16 code: these also mark what is a pair of registers, one for each thread. The
+// instruction may then run twice, so its result takes no dying register.
 ztSTATUS _ztCG_SetSourceFromOperandDual16(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
                                           const tzc::sl::Source& source);
 ztSTATUS _ztCG_SetDestDual16(ztCODEGEN* codegen, TZC_MC_INST& inst, const tzc::sl::Target& target,

@@ -1,8 +1,12 @@
-// What a pattern is, and what its callbacks see.
+// What a pattern is, and what its predicates and fix-ups see. docs/legacy_generator.md explains the
+// rows by this example:
 //
-// A pattern matches a run of ztSL instructions, a row for each, and gives machine instructions, a
-// row for each. Numbers name the operands. A target that a later row reads makes its instruction a
-// producer: its temp is never written, and its sources are read through the reader's swizzle.
+//     match(ztSL_MUL, {1, 2, 3}, isFusable),
+//     match(ztSL_SUB, {4, 1, 5}, isNoLabel),
+//         emit(MC_OP_MAD, {4, 2, 3, -5}),
+//
+// Numbers name the operands. The MUL is a *producer*, since a later row reads its target: that temp
+// is never written, and the sources of the MUL are read through the swizzle of its reader.
 //
 // The engine keeps the rules that make this safe (match.cpp), so a predicate only chooses. A fix-up
 // sees the channels as the ztSL code has them; they move to where the temp lies afterwards.
@@ -14,7 +18,9 @@
 #include "legacy/codegen/machine/emit.h"
 #include "legacy/shader/opcodes.h"
 
-// An operand of the matched instructions, or a scratch register.
+// What a name in the rows stands for. In the example 2, 3 and 5 are sources: they have a sourceRow.
+// 1 is the result of a producer, with targetRow 0 and one read. 4 is the result of the pattern,
+// with targetRow 1.
 struct ztCG_BINDING {
     int8_t sourceRow = -1;  // where it is first read; none for the result of a producer
     uint8_t sourceSlot = 0;
@@ -23,7 +29,7 @@ struct ztCG_BINDING {
     uint8_t readCount = 0;
     uint8_t readSwizzle = 0;
     uint8_t enable = 0;   // the channels that its readers need, or that the scratch register has
-    int8_t scratch = -1;  // the register that stands for it
+    int8_t scratch = -1;  // the register that stands for it, once there is one
 };
 
 namespace tzc::cg {
@@ -92,7 +98,8 @@ inline constexpr ztSTATUS kMerged = ztSTATUS_TRUE;
 }  // namespace tzc::cg
 
 struct ztCG_PATTERN_ROW {
-    // Counts down to 1 over the rows that match, and up to -1 over those that emit.
+    // Counts down to 1 over the rows that match, and up to -1 over those that emit: 2 1 -1 in the
+    // example.
     int8_t index;
     uint8_t opcode;
     int8_t dest;

@@ -440,8 +440,7 @@ ztSTATUS Emission::emitRow() {
 }  // namespace
 
 bool _ztCG_CanUseImmediate(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& inst) {
-    return (codegen->useImmediates || codegen->immediateOption) &&
-           (!codegen->isDual16 || inst.opcode == ztSL_CONV);
+    return codegen->mayUseImmediates && (!codegen->isDual16 || inst.opcode == ztSL_CONV);
 }
 
 namespace tzc::cg {

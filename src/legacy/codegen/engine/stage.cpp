@@ -28,8 +28,9 @@ ztSTATUS placeFloat(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot, float 
     return ztSTATUS_OK;
 }
 
-// The position leaves r0 when the depth is written there, and to get its w, which some chips leave
-// out: it is the reciprocal of a varying. In dual-16 code each thread has its own position.
+// Copies the position out of r0, for one of two reasons: the depth will be written there, or the
+// chip has left out the w of the position. That is then the reciprocal of a varying. In dual-16
+// code each thread has its own position: r0 is that of thread 0, and r1 that of thread 1.
 ztSTATUS preparePosition(ztCODEGEN* codegen) {
     const ztLINKTREE* tree = codegen->tree;
     if (tree->shader->type != ztSHADER_TYPE_FRAGMENT) return ztSTATUS_OK;
@@ -40,27 +41,30 @@ ztSTATUS preparePosition(ztCODEGEN* codegen) {
     if (!w && !isOverwritten) return ztSTATUS_OK;
 
     ztCG_PLACE place;
-    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT_X4, .rows = 1u + codegen->highpPosition},
+    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT_X4, .rows = 1u + codegen->hasPositionPair},
                         &place));
     codegen->positionRegister = place.reg;
-    for (uint32_t thread = 0; thread <= codegen->highpPosition; ++thread) {
+    const uint32_t threads = 1 + codegen->hasPositionPair;
+    for (uint32_t thread = 0; thread < threads; ++thread) {
         const auto write = [&](uint32_t opcode, uint32_t mask, const TZC_MC_SRC& source) {
             TZC_MC_INST inst = instruction(opcode);
             setDest(inst, place.reg + thread, mask);
             _ztCG_SetSource(inst, 2, source);
-            if (codegen->highpPosition) setThread(inst, MC_THREAD_0 + thread);
-            mcSet(inst, kDestHighPrecision, codegen->highpPosition);
+            if (codegen->hasPositionPair) setThread(inst, MC_THREAD_0 + thread);
+            mcSet(inst, kDestHighPrecision, codegen->hasPositionPair);
             return _ztCG_EmitInstruction(codegen, inst);
         };
-        const uint32_t type = codegen->highpPosition ? MC_SRC_HIGH_TEMP : MC_SRC_TEMP;
-        TZC_TRY(write(MC_OP_MOV, ztSL_ENABLE_XYZW, registerSource(type, thread, kMcSwizzleXyzw)));
+        const uint32_t type = codegen->hasPositionPair ? MC_SRC_HIGH_TEMP : MC_SRC_TEMP;
+        const uint32_t given = thread;  // r0 or r1
+        TZC_TRY(write(MC_OP_MOV, ztSL_ENABLE_XYZW, registerSource(type, given, kMcSwizzleXyzw)));
         if (w)
             TZC_TRY(write(MC_OP_RCP, ztSL_ENABLE_W, tempSource(w->inputIndex, ztSL_SWIZZLE_XXXX)));
     }
     return ztSTATUS_OK;
 }
 
-// The flag turns the face round. The chip gives a float, so a bool needs the instruction anyway.
+// With a flag of the link, the front is what the chip takes for the back. And the chip gives a
+// float, so a shader that wants a bool needs the instruction without the flag too.
 ztSTATUS prepareFace(ztCODEGEN* codegen) {
     const ztATTRIBUTE* face = usedInput(codegen->tree, ztBUILTIN_FRONT_FACING);
     const bool isFloat = !face || sl::isFloat(sl::read(face).format);
@@ -76,7 +80,8 @@ ztSTATUS prepareFace(ztCODEGEN* codegen) {
     return _ztCG_EmitInstruction(codegen, set);
 }
 
-// The chip has a condition for it, and no register. Its readers expect it in x.
+// Whether the fragment is a helper. The chip has a condition for it, and no register. Its readers
+// expect it in x.
 ztSTATUS prepareHelper(ztCODEGEN* codegen) {
     if (!usedInput(codegen->tree, ztBUILTIN_HELPER_INVOCATION)) return ztSTATUS_OK;
     ztCG_PLACE place;
@@ -99,7 +104,7 @@ ztSTATUS preparePointCoord(ztCODEGEN* codegen) {
     return _ztCG_EmitInstruction(codegen, add);
 }
 
-// Outputs start at x.
+// Outputs start at x, so there is no shift to think of.
 ztSTATUS writeOutput(ztCODEGEN* codegen, TZC_MC_INST& inst, const ztOUTPUT* output, uint32_t mask) {
     uint32_t shift;
     return _ztCG_SetDest(codegen, inst,

@@ -1,5 +1,10 @@
-// What the chip asks of any instruction: one constant register, one value for a scalar unit, one
-// channel for a branch on any, and the workarounds for memory.
+// What the chip asks of an instruction, in the order of _ztCG_AppendInstruction():
+//
+//     any instruction            reads at most one constant register
+//     a branch that any channel  becomes a branch for each channel
+//         may take
+//     RCP, SIN and their like    compute one value, and give it to all their channels
+//     loads, stores, atomics     have workarounds of their own
 #include "legacy/codegen/machine/emit.h"
 
 using namespace tzc;
@@ -14,7 +19,7 @@ ztSTATUS push(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     ztCODEGEN_CODE_CHUNK& code = codegen->currentFunction->code;
     if (mcIsAny(opcodeOf(inst), MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL))
         TZC_TRY(code.branchFixups.push({_ztCG_GetCurrentPc(codegen), codegen->branchTarget}));
-    codegen->lastEmitted = true;
+    codegen->lastRunsOn = true;
     return code.insts.push(inst);
 }
 

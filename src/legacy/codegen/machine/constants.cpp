@@ -1,5 +1,6 @@
-// The list of a stage's constants. A search goes through all that lie in registers, which are no
-// more than these have components.
+// The list of a stage's constants. What the code needs is looked for among those that lie in
+// registers. If it is not there it gets a place in a register, and when these are full, in the
+// stage's constant block, from where the code loads it.
 #include "legacy/codegen/machine/constants.h"
 
 #include "legacy/codegen/machine/emit.h"
@@ -10,6 +11,7 @@ using namespace tzc::cg;
 
 namespace {
 
+// The swizzle that reads so many values of an entry from this position on.
 uint32_t readInOrder(uint32_t swizzle, uint32_t position, uint32_t count) {
     return _ztCG_RemapSwizzle(
         ztSL_ConvertEnable2PackedSwizzle(sl::firstComponents(count) << position), swizzle);
@@ -26,9 +28,9 @@ bool holdsAt(const ztCG_CONST_ENTRY& entry, uint32_t position, uint32_t mask,
 bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
                      ztCG_CONSTANT* constant) {
     const uint32_t count = std::bit_width(mask);
-    // A single component that had to be loaded shows that the registers are full. Behind it there
-    // may be any number of entries, but they are loaded ones too, and not worth a look.
     for (const ztCG_CONST_ENTRY& entry : codegen->constantList) {
+        // Where not even a single component found room in a register, no later entry did. There may
+        // be very many of these, so the search ends here.
         if (entry.isInTemp && entry.count == 1) break;
         if (entry.isInTemp) continue;
         for (uint32_t position = 0; position + count <= entry.count; ++position) {

@@ -18,7 +18,7 @@ inline uint32_t _ztCG_GetCurrentPc(const ztCODEGEN* codegen) {
 }
 // Null when the next instruction can be reached without it.
 inline TZC_MC_INST* _ztCG_GetLastEmitted(const ztCODEGEN* codegen) {
-    return codegen->lastEmitted ? codegen->currentFunction->code.insts.end() - 1 : nullptr;
+    return codegen->lastRunsOn ? codegen->currentFunction->code.insts.end() - 1 : nullptr;
 }
 
 namespace tzc::cg {

@@ -1,14 +1,14 @@
-// Integer operations on chips with typed instructions. An instruction of the chip does so many
-// channels at a time:
+// Steps that do the work of an integer operation, one channel at a time. Most are for chips that
+// know only 32 bits, but for their divider: there a narrow value lies extended in its word, and
+// every operation leaves it so. A signed sum of 8 bits, for example:
 //
-//                  hasIntTypeField   hasIntTypeField2, the later chips
-//     quotients    one               one
-//     products     one               one of 32 bits, two of 16, all of 8
-//     all others   one               all
+//     add.s8  r1.x, r2.x, r3.x        add.s32     r4.x, r2.x, r3.x
+//                                     lshift.s32  r5.x, r4.x, 24
+//                                     rshift.s32  r1.x, r5.x, 24
 //
-// The first of these chips, but for their divider, know only 32 bits: a narrow value lies extended
-// in its word, and every operation leaves it so. docs/legacy_generator.md says which slots an
-// instruction reads.
+// docs/legacy_generator.md says which slots an instruction reads.
+#include "legacy/codegen/machine/integers.h"
+
 #include <utility>
 
 #include "legacy/codegen/machine/constants.h"
@@ -26,9 +26,7 @@ struct IntegerType {
 
     explicit IntegerType(uint32_t type)
         : isSigned(mcIsAny(type, MC_TYPE_S32, MC_TYPE_S16, MC_TYPE_S8)),
-          width(mcIsAny(type, MC_TYPE_S8, MC_TYPE_U8)     ? 8
-                : mcIsAny(type, MC_TYPE_S16, MC_TYPE_U16) ? 16
-                                                          : 32) {}
+          width(integerWidthOf(type)) {}
     uint32_t wide() const { return isSigned ? MC_TYPE_S32 : MC_TYPE_U32; }
     uint32_t spareBits() const { return 32 - width; }
     uint32_t allBits() const { return UINT32_MAX >> spareBits(); }
@@ -43,14 +41,14 @@ enum class Preparation {
     InChannelX,  // where the divider reads narrow numbers
 };
 
-// What becomes of the operation's result.
+// What becomes of the result of 32 bits.
 enum class Finish {
-    Cut,
-    Clamped,
-    HighHalf
+    Cut,       // the low bits, extended
+    Clamped,   // into the range of the type
+    HighHalf,  // of a product
 };
 
-// Steps of one channel around an instruction.
+// Makes steps of one channel, which do the work of the instruction that is served.
 class Steps {
   public:
     Steps(ztCODEGEN* codegen, const TZC_MC_INST& served) : codegen_(codegen), served_(served) {}
@@ -135,7 +133,7 @@ ztSTATUS _ztCG_NormalizeNarrowSource(ztCODEGEN* codegen, TZC_MC_INST& inst, Inte
     return ztSTATUS_OK;
 }
 
-// An unsigned difference is 0 unless the first is the greater.
+// An unsigned difference that saturates: it is 0 unless the first number is the greater.
 ztSTATUS keepIfPositive(Steps& steps, const TZC_MC_INST& subtraction, const TZC_MC_SRC& result) {
     TZC_MC_INST choice = steps.choice(MC_OP_CMP, MC_COND_GT,
                                       {sourceIn(subtraction, 0), sourceIn(subtraction, 2), result});
@@ -143,15 +141,16 @@ ztSTATUS keepIfPositive(Steps& steps, const TZC_MC_INST& subtraction, const TZC_
     return steps.intoDest(choice);
 }
 
-// The end of the range that lies on the side of the value.
+// The greatest number for a positive value, and the least for a negative one.
 ztSTATUS boundBeyond(Steps& steps, TZC_MC_SRC* value) {
     TZC_TRY(steps.apply(MC_OP_RSHIFT, MC_TYPE_S32, value, 31));
     return steps.apply(MC_OP_XOR, MC_TYPE_S32, value, INT32_MAX);
 }
 
-// A whole word has no room above it, so an overflow is told from the carry, or of signed numbers
-// from the signs: a and b have the same, and the sum has the other. Of a difference, a and b have
-// different ones, and the result has that of b.
+// A whole word has no room above it that would show an overflow. Of unsigned numbers the carry
+// tells it: the sum is less than a. Of signed ones the signs do: a and b have the same sign, and
+// the sum has the other. Of a difference, a and b have different signs, and the result has that of
+// b.
 ztSTATUS emitSaturatingSum(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     Steps steps(codegen, inst);
     TZC_MC_SRC a = sourceIn(inst, 0), b = sourceIn(inst, 2), sum, first, second;
@@ -171,7 +170,7 @@ ztSTATUS emitSaturatingSum(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     return steps.intoDest(steps.choice(MC_OP_SELECT, MC_COND_LZ, {first, a, sum}));
 }
 
-// It fits when its high word only extends the low one.
+// The product fits when its high word only extends the low one.
 ztSTATUS emitSaturatingProduct(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
     Steps steps(codegen, inst);
     TZC_MC_SRC low, high, excess;
@@ -238,30 +237,6 @@ ztSTATUS emitNarrowSaturatingMad(ztCODEGEN* codegen, const TZC_MC_INST& inst, In
     return _ztCG_FinishNarrowInteger(codegen, sum, type, Finish::Clamped);
 }
 
-// The loads of a kernel all land in the one register that resources/inputs.cpp has set aside for
-// them, and a move takes each value on. That is a rule of the chips; its reason is not known here.
-ztSTATUS emitLoad(ztCODEGEN* codegen, TZC_MC_INST inst) {
-    if (codegen->redirectRegister < 0) return _ztCG_AppendInstruction(codegen, inst);
-    TZC_MC_INST move = helper(inst, MC_OP_MOV);
-    copyDest(move, inst);
-    setDest(inst, codegen->redirectRegister, maskOf(inst));
-    _ztCG_NoteRegisterUse(codegen, codegen->redirectRegister);
-    _ztCG_SetSource(move, 2, readDest(inst));
-    TZC_TRY(_ztCG_AppendInstruction(codegen, inst));
-    return _ztCG_AppendInstruction(codegen, move);
-}
-
-// The move waits for the old value to arrive. With the workaround a compare-exchange already ends
-// in such a move, from the scratch register that it writes (append.cpp).
-ztSTATUS emitAtomic(ztCODEGEN* codegen, TZC_MC_INST inst) {
-    TZC_TRY(_ztCG_AppendInstruction(codegen, inst));
-    if (codegen->storesThroughDest && opcodeOf(inst) == MC_OP_ATOM_CMP_XCHG) return ztSTATUS_OK;
-    TZC_MC_INST move = helper(inst, MC_OP_MOV);
-    copyDest(move, inst);
-    _ztCG_SetSource(move, 2, readDest(inst));
-    return _ztCG_AppendInstruction(codegen, move);
-}
-
 ztSTATUS emitNarrowDivision(ztCODEGEN* codegen, TZC_MC_INST inst, IntegerType type) {
     if (codegen->hasIntTypeField)
         _ztCG_SetInstType(inst, type.isSigned ? MC_TYPE_S16 : MC_TYPE_U16);
@@ -272,7 +247,8 @@ ztSTATUS emitNarrowDivision(ztCODEGEN* codegen, TZC_MC_INST inst, IntegerType ty
     return _ztCG_FinishNarrowInteger(codegen, inst, type, Finish::Cut);
 }
 
-// The instruction writes one channel, and its sources are replicated.
+}  // namespace
+
 ztSTATUS _ztCG_EmitNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst) {
     const uint32_t opcode = opcodeOf(inst);
     const IntegerType type(typeOf(inst));
@@ -301,77 +277,4 @@ ztSTATUS _ztCG_EmitNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst) {
                           : opcode == MC_OP_IMULHI0 ? Finish::HighHalf
                                                     : Finish::Cut;
     return _ztCG_FinishNarrowInteger(codegen, inst, type, finish);
-}
-
-enum class Split {
-    Channels,
-    NarrowChannels,  // which are emulated
-    Halves,          // the opcode for z and w is the next one
-};
-
-// The part that writes `mask` and reads the positions that `outer` says.
-ztSTATUS _ztCG_EmitMasked(ztCODEGEN* codegen, TZC_MC_INST inst, uint32_t mask, uint32_t outer,
-                          Split split) {
-    if (!(maskOf(inst) & mask)) return ztSTATUS_OK;
-    mcSet(inst, kWriteMask, maskOf(inst) & mask);
-    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) reswizzle(inst, slot, outer);
-    return split == Split::NarrowChannels ? _ztCG_EmitNarrowInteger(codegen, inst)
-                                          : _ztCG_AppendInstruction(codegen, inst);
-}
-
-ztSTATUS _ztCG_EmitSplit(ztCODEGEN* codegen, TZC_MC_INST inst, Split split) {
-    TZC_TRY(readOneConstantRegister(codegen, inst));
-    TZC_TRY(separateSources(codegen, inst));
-    if (split != Split::Halves) {
-        for (const uint32_t channel : {X, Y, Z, W})
-            TZC_TRY(_ztCG_EmitMasked(codegen, inst, 1u << channel, sl::replicate(channel), split));
-        return ztSTATUS_OK;
-    }
-    for (const uint32_t half : {0, 1}) {
-        TZC_TRY(_ztCG_EmitMasked(codegen, inst, ztSL_ENABLE_XY << 2 * half,
-                                 _ztCG_ReplicateHalf(kMcSwizzleXyzw, half), split));
-        mcSetOpcode(opcodeOf(inst) + 1, &inst);
-    }
-    return ztSTATUS_OK;
-}
-
-// The divider reads no constant register.
-ztSTATUS emitDivision(ztCODEGEN* codegen, TZC_MC_INST inst) {
-    for (const uint32_t slot : {0, 1})
-        if (reads(inst, slot, MC_SRC_UNIFORM))
-            TZC_TRY(_ztCG_CopySourceToScratch(codegen, inst, slot));
-    return _ztCG_EmitSplit(codegen, inst, Split::NarrowChannels);
-}
-
-bool isProduct(uint32_t opcode) {
-    return mcIsAny(opcode, MC_OP_IMULLO0, MC_OP_IMULLOSAT0, MC_OP_IMULHI0, MC_OP_IMADLO0,
-                   MC_OP_IMADLOSAT0, MC_OP_IMADHI0, MC_OP_IMADHISAT0);
-}
-
-bool isOtherIntegerOperation(const TZC_MC_INST& inst) {
-    const uint32_t opcode = opcodeOf(inst);
-    return (opcode >= MC_OP_IABS && opcode <= MC_OP_NOT) ||
-           mcIsAny(opcode, MC_OP_I2F, MC_OP_F2I, MC_OP_F2IRND, MC_OP_IADDSAT) ||
-           (opcode == MC_OP_ADD && typeOf(inst) != MC_TYPE_F32);
-}
-
-}  // namespace
-
-ztSTATUS _ztCG_EmitInstruction(ztCODEGEN* codegen, TZC_MC_INST inst) {
-    const uint32_t opcode = opcodeOf(inst);
-    if (!codegen->hasIntTypeField && !codegen->hasIntTypeField2)
-        return _ztCG_AppendInstruction(codegen, inst);
-    if (opcode == MC_OP_LOAD) return emitLoad(codegen, inst);
-    if (mcIsAny(opcode, MC_OP_IDIV0, MC_OP_IMOD0)) return emitDivision(codegen, inst);
-
-    if (!codegen->hasIntTypeField2) {
-        if (isProduct(opcode) || isOtherIntegerOperation(inst))
-            return _ztCG_EmitSplit(codegen, inst, Split::NarrowChannels);
-    } else if (mcIsAtomic(opcode)) {
-        return emitAtomic(codegen, inst);
-    } else if (const uint32_t width = IntegerType(typeOf(inst)).width;
-               isProduct(opcode) && width > 8) {
-        return _ztCG_EmitSplit(codegen, inst, width == 16 ? Split::Halves : Split::Channels);
-    }
-    return _ztCG_AppendInstruction(codegen, inst);
 }

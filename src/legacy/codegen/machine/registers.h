@@ -1,10 +1,13 @@
-// The maps of temp and constant registers. Values take components, first fit; a temp gets its
-// register when the code first names it and gives it back behind its last use. Nothing is spilled.
+// The maps of temp and constant registers. Each component has a *mark*: the instruction that needs
+// it last (ztCODEGEN_REGISTER in codegen.h). A value takes the first components that are free. A
+// temp gets its register when the code first names it, and gives it back behind its last use.
+// Nothing is spilled.
 #pragma once
 
 #include "legacy/codegen/codegen.h"
 
-// The instructions [first, end), whose last uses a result may take the place of.
+// The matched instructions, [first, end). What they are the last to need *dies* with them, so that
+// their result may take its place.
 struct ztCG_DYING {
     uint32_t first = 0;
     uint32_t end = 0;

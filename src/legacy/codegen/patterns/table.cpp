@@ -45,7 +45,8 @@ struct Table {
     constexpr explicit Table(const ztCG_PATTERN_ROW (&given)[kCount]) : rows() {
         std::copy_n(given, kCount, rows);
         // Rows come with the index 1 or -1. From the last one back, each adds that of the next row
-        // of its kind: so the first of them has their number.
+        // of its kind. So the first of each kind has their number: of three rows that match and two
+        // that emit, 1 1 1 -1 -1 becomes 3 2 1 -2 -1.
         for (size_t row = kCount - 1; row-- > 0;)
             if ((rows[row].index > 0) == (rows[row + 1].index > 0))
                 rows[row].index += rows[row + 1].index;
@@ -81,3 +82,6 @@ std::span<const ztCG_PATTERN_ROW> _ztCG_Patterns(uint32_t opcode) {
     if (opcode >= ztSL_OPCODE_COUNT) return {};
     return {kTable.rows + kTable.lists[opcode].first, kTable.rows + kTable.lists[opcode].end};
 }
+
+// Compiled, so that they stay right.
+#include "legacy/codegen/patterns/established_names.h"

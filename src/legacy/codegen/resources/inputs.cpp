@@ -1,5 +1,14 @@
 // The registers that hold a stage's inputs when it starts. The chip fills them in a row, in the
-// order of the attributes; a fragment has its position in r0, and leaves its depth in r0.z.
+// order of the attributes. The row begins at
+//
+//     r0    in a vertex shader or kernel
+//     r1    in a vertex shader without attributes, where the chip fills r0 all the same, and in a
+//           fragment shader: r0 has the position, and takes the depth in z
+//     r2    in dual-16 code, if it needs all bits of these two: then each thread has its own, in r0
+//           and r1
+//
+// Behind the row lie the ids of the vertex and the instance, or the register for a kernel's loads.
+// A shader whose registers NUR has allocated keeps them.
 #include "config/gates.h"
 #include "legacy/codegen/machine/registers.h"
 #include "legacy/codegen/resources/resources.h"
@@ -16,7 +25,7 @@ bool isInUse(const ztLINKTREE* tree, const ztATTRIBUTE* attribute) {
     return tree->attributeArray[attribute->index].inUse;
 }
 
-// These come in r0, or in no register.
+// Of a fragment: these come in r0, or in no register.
 bool isSpecial(const ztATTRIBUTE* attribute) {
     const int32_t id = sl::builtinIdOf(attribute);
     return id == ztBUILTIN_POSITION || id == ztBUILTIN_POINT_SIZE || id == ztBUILTIN_FRONT_FACING ||
@@ -75,7 +84,8 @@ ztSTATUS reserve(ztCODEGEN* codegen, uint32_t first, uint32_t count,
     return ztSTATUS_OK;
 }
 
-// The last earlier attribute at its location that has registers.
+// Attributes may share a location, and then one has the registers: the last earlier one there. Null
+// for an attribute that shares none.
 const ztATTRIBUTE* ownerOfLocation(const ztLINKTREE* tree, const ztATTRIBUTE* attribute) {
     if (!(attribute->flags & ztATTRIBUTE_FLAG_SHARES_LOCATION)) return nullptr;
     for (uint32_t position = attribute->index; position-- > 0;) {
@@ -99,9 +109,9 @@ ztSTATUS assignRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE
         attribute->inputIndex = *next;
         *next += rows;
     }
-    // Registers that are shared stay taken: each of those that share them knows its own readers
-    // alone. One without readers may still be read by a prologue, and stays until the first
-    // instruction.
+    // The last instruction that needs the registers. Those that are shared stay taken: each
+    // attribute knows its own readers alone. One without readers may still be read by a prologue,
+    // so its registers stay until the first instruction.
     const int32_t mark = owner                             ? int32_t{ztCG_FOR_GOOD}
                          : !entry.users                    ? 0
                          : entry.lastUse == ztLAST_USE_END ? int32_t{ztCG_FOR_GOOD}
@@ -136,7 +146,7 @@ ztSTATUS _ztCG_AssignAttributes(const ztLINKTREE* tree, ztCODEGEN* codegen, uint
     return assignFrom(tree, codegen, next, hints);
 }
 
-// The position of each of the two threads has a register.
+// The position of each thread has a register.
 ztSTATUS _ztCG_AssignAttributesDual16(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t* next,
                                       ztHINTS* hints) {
     *next = 2;
@@ -185,20 +195,26 @@ void fixRegister(const ztLINKTREE* tree, ztLINKTREE_TEMP& temp, uint32_t reg, ui
     if (ztSHADER_DumpCodeGenVerbose(tree->shader)) _ztCG_DumpTempRegister(temp);
 }
 
-// They share the register behind the attributes: the vertex in x, and the instance in y.
-ztSTATUS placeIds(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t next) {
-    if (tree->shader->type != ztSHADER_TYPE_VERTEX ||
-        !tree::hasFeature(tree, TZC_HW_VERTEX_ID_INPUTS))
-        return ztSTATUS_OK;
+bool isUsedId(const ztLINKTREE_TEMP& temp, int32_t id) {
+    return temp.variable && temp.inUse && sl::isBuiltin(temp.variable, id);
+}
+
+// Whether the ids of the vertex or the instance come in a register.
+bool hasIdAttributes(const ztLINKTREE* tree) {
+    return tree->shader->type == ztSHADER_TYPE_VERTEX &&
+           tree::hasFeature(tree, TZC_HW_VERTEX_ID_INPUTS) &&
+           std::ranges::any_of(tree::tempsOf(tree), [](const ztLINKTREE_TEMP& temp) {
+               return isUsedId(temp, ztBUILTIN_VERTEX_ID) || isUsedId(temp, ztBUILTIN_INSTANCE_ID);
+           });
+}
+
+// They share one: the vertex in x, and the instance in y.
+ztSTATUS placeIds(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t reg) {
     for (ztLINKTREE_TEMP& temp : tree::tempsOf(tree)) {
-        const int32_t id = temp.variable && temp.inUse ? sl::builtinIdOf(temp.variable) : 0;
-        if (id != ztBUILTIN_VERTEX_ID && id != ztBUILTIN_INSTANCE_ID) continue;
-        codegen->idAttributes = true;
-        if (!codegen->isPreallocated)
-            fixRegister(tree, temp, next, sl::replicate(id == ztBUILTIN_INSTANCE_ID));
+        if (isUsedId(temp, ztBUILTIN_VERTEX_ID)) fixRegister(tree, temp, reg, ztSL_SWIZZLE_XXXX);
+        if (isUsedId(temp, ztBUILTIN_INSTANCE_ID)) fixRegister(tree, temp, reg, ztSL_SWIZZLE_YYYY);
     }
-    return codegen->idAttributes && !codegen->isPreallocated ? reserve(codegen, next, 1)
-                                                             : ztSTATUS_OK;
+    return reserve(codegen, reg, 1);
 }
 
 // The depth goes back in the register that the position came in, and those of the samples go into
@@ -252,24 +268,25 @@ bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen) {
 }
 
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
-    codegen->highpPosition = codegen->isDual16 && _ztCG_FindDual16Attribute(tree);
-    const bool hasTwoPositions = codegen->highpPosition;
-    codegen->redirectRegister = -1;
+    codegen->hasPositionPair = codegen->isDual16 && _ztCG_FindDual16Attribute(tree);
+    codegen->idAttributes = hasIdAttributes(tree);
+    codegen->kernelLoadRegister = -1;
     // The driver feeds those that are enabled.
     for (ztATTRIBUTE* attribute : attributesOf(tree->shader))
         if (!isFragment(codegen) && !isInUse(tree, attribute))
             attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED};
-    uint32_t next = 0;
     if (codegen->isPreallocated) {
-        (hasTwoPositions ? _ztCG_MapPreallocatedAttributesDual16 : _ztCG_MapPreallocatedAttributes)(
-            tree, codegen, hints);
-        return placeIds(tree, codegen, next);
+        (codegen->hasPositionPair ? _ztCG_MapPreallocatedAttributesDual16
+                                  : _ztCG_MapPreallocatedAttributes)(tree, codegen, hints);
+        return ztSTATUS_OK;
     }
-    TZC_TRY((hasTwoPositions ? _ztCG_AssignAttributesDual16 : _ztCG_AssignAttributes)(
+    uint32_t next;  // behind the attributes
+    TZC_TRY((codegen->hasPositionPair ? _ztCG_AssignAttributesDual16 : _ztCG_AssignAttributes)(
         tree, codegen, &next, hints));
     if (isFragment(codegen)) _ztCG_PrepareRegisterReplacement(tree, codegen);
-    if (!codegen->isKernel) return placeIds(tree, codegen, next);
-    // All loads of a kernel land there first: see emitLoad() in machine/integers.cpp.
-    codegen->redirectRegister = next;
+    if (codegen->idAttributes) return placeIds(tree, codegen, next);
+    if (!codegen->isKernel) return ztSTATUS_OK;
+    // All loads of a kernel land there first: see emitLoad() in machine/emit.cpp.
+    codegen->kernelLoadRegister = next;
     return reserve(codegen, next, 1);
 }

@@ -1,14 +1,16 @@
 // The numbers of a stage's samplers. How the stages share the chip's samplers is the chip's choice:
 //
 //     TZC_HW_SAMPLERS_FROM_BOTTOM   in a row: the vertex stage's from 0 up, the others behind them
+//                                   (TZC_ALLOC_FIXED)
 //     else TZC_HW_UNIFIED_SAMPLERS  from both ends: the vertex stage's from the last one down, the
-//                                   others from 0 up
+//                                   others from 0 up (TZC_ALLOC_GPIPE_TOP_PS_BOTTOM)
 //     else                          in two parts: the fragment stage's from 0 up, the vertex
 //                                   stage's behind that part, whether it is full or not
 //
 // The vertex stage is numbered first, and the hints tell the next one what is taken. A compute
 // shader has the room of both.
 #include "legacy/codegen/resources/resources.h"
+#include "tzc/exe_hints.h"
 
 using namespace tzc;
 
@@ -17,16 +19,11 @@ namespace {
 // What an instruction can name.
 constexpr uint32_t kSamplerNumbers = 32;
 
+// The numbers that the stage may take: from `next` up to the limit, or down to 0.
 struct Window {
     int64_t next;
     int64_t limit;
     bool goesDown;
-};
-
-// The values of TZC_ALLOC_MODE that the hints tell drivers.
-enum SamplerMode : uint32_t {
-    kSequential = 1,
-    kSplit = 3,
 };
 
 Window windowOf(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztHINTS* hints) {
@@ -47,8 +44,9 @@ Window windowOf(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztHINTS*
     }
     if (tree::hasFeature(tree, TZC_HW_UNIFIED_SAMPLERS)) {
         const int64_t limit = std::min(caps.samplerCount, caps.maxStageSamplers);
-        // The vertex stage comes first, and has taken the top.
-        const bool isBelow = hints->unifiedSamplerMode == kSplit && !isVertex;
+        // A vertex stage comes first, and has taken the top.
+        const bool isBelow =
+            hints->unifiedSamplerMode == TZC_ALLOC_GPIPE_TOP_PS_BOTTOM && !isVertex;
         return {isVertex ? limit : 0,
                 isBelow ? std::min<int64_t>(limit, hints->gpipeSamplerBase) : limit, isVertex};
     }
@@ -57,10 +55,10 @@ Window windowOf(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztHINTS*
 
 void noteWindow(const ztLINKTREE* tree, const Window& window, ztHINTS* hints) {
     if (tree::hasFeature(tree, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
-        hints->unifiedSamplerMode = kSequential;
+        hints->unifiedSamplerMode = TZC_ALLOC_FIXED;
         hints->samplerUsage = window.next;
     } else if (tree::hasFeature(tree, TZC_HW_UNIFIED_SAMPLERS)) {
-        hints->unifiedSamplerMode = kSplit;
+        hints->unifiedSamplerMode = TZC_ALLOC_GPIPE_TOP_PS_BOTTOM;
         if (window.goesDown)
             hints->gpipeSamplerBase = window.next;
         else if (window.next)

@@ -104,7 +104,8 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 
 // ---------------------------------------------------------------- who gets registers
 
-// Who gets registers, by who reads the uniform: the code, only the load-time constants, or nobody.
+// Who gets registers. That depends on the uniform's kind, and on who reads it: the code, only the
+// load-time constants, or nobody.
 //
 //                                          code   constants   nobody (a)
 //     plain uniform, value of the driver   yes    no          yes
@@ -115,15 +116,7 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 //
 // The driver computes the load-time constants and uploads their results, so what they alone read
 // need not be in a register. The application still sets it, and so it stays visible.
-// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are. That spares these registers, and
-//     hides the uniform from the application (isSpared, hideUnread, isWanted):
-//
-//                                         registers    visible
-//         any uniform                     no           no
-//         the same, listed application    yes          yes
-//         image whose size is read        no           yes
-//         one that is forced active       no           yes
-//
+// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are: see fateOf().
 // (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
 //     gets a register there is not known, but without it all later uniforms would move.
 class Mapping {
@@ -150,13 +143,24 @@ class Mapping {
                 ztUNIFORM* uniform = shader_->uniforms[position];
                 if (!uniform || isPlaced_[position] ||
                     std::min(uniform->mappingLevel, shader_->uniformMappingLevel) != level ||
-                    !isMapped(uniform))
+                    !isPlaceable(uniform))
                     continue;
                 // This has a place even if nobody reads it. The chip itself fills it, from x on.
                 if (sl::nameOf(uniform) == "#num_groups")
                     uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
-                if (isSpared(uniform)) hideUnread(uniform);
-                if (isWanted(uniform)) TZC_TRY(place(position));
+                switch (fateOf(uniform)) {
+                    case Fate::Placed:
+                        TZC_TRY(place(position));
+                        break;
+                    case Fate::Shown:
+                        uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
+                        break;
+                    case Fate::Hidden:
+                        uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
+                        break;
+                    case Fate::LeftAlone:
+                        break;
+                }
             }
         }
         ++shader_->uniformMappingLevel;
@@ -164,8 +168,8 @@ class Mapping {
     }
 
   private:
-    // The kinds of uniforms that are placed at all. Whatever the code names must lie somewhere.
-    bool isMapped(const ztUNIFORM* uniform) const {
+    // Whether it is of a kind that can have a place. Whatever the code names must lie somewhere.
+    bool isPlaceable(const ztUNIFORM* uniform) const {
         if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return false;
         if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return true;
         switch (uniform->category) {
@@ -184,32 +188,36 @@ class Mapping {
         }
     }
 
-    // A link that cuts arrays spares the registers of what nobody reads.
-    bool isSpared(const ztUNIFORM* uniform) const {
-        return tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS &&
-               !(uniform->flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK));
+    enum class Fate {
+        Placed,     // gets registers, and so the application sees it
+        Shown,      // the application sees it all the same,
+        Hidden,     // or does not
+        LeftAlone,  // no registers; as visible as it was
+    };
+    Fate fateOf(const ztUNIFORM* uniform) const {
+        const uint32_t readers = uniform->flags & kUsed;
+        if (readers) return readers == ztUNIFORM_FLAG_USED_IN_LTC ? Fate::LeftAlone : Fate::Placed;
+        // Nobody reads it. A link that cuts arrays spares the registers of these, but for members
+        // of the default block.
+        if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
+            uniform->flags & ztUNIFORM_FLAG_IN_DEFAULT_BLOCK)
+            return Fate::Placed;
+        // An earlier link sets this flag together with ztSHADER_FLAG_UNIFORMS_MAPPED, so a shader
+        // has it here only if somebody has changed its flags since.
+        if (uniform->flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return Fate::LeftAlone;
+        // Of an image the code may read the size alone, which is a uniform below it.
+        if (uniform->flags & ztUNIFORM_FLAG_HAS_COMPANIONS)
+            return hasReadChild(uniform) ? Fate::Shown : Fate::Hidden;
+        return isListed(kKeepUnusedUniformApps, tree_->patchId) ? Fate::Placed : Fate::Hidden;
     }
-
-    // The application does not see what is spared, but for an image whose size is read. (An earlier
-    // link sets FORCED_ACTIVE with ztSHADER_FLAG_UNIFORMS_MAPPED, so a shader has it here only if
-    // somebody has changed its flags since.)
-    void hideUnread(ztUNIFORM* uniform) const {
-        if (uniform->flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return;
-        uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
-        if (!(uniform->flags & ztUNIFORM_FLAG_HAS_COMPANIONS)) return;
+    bool hasReadChild(const ztUNIFORM* uniform) const {
         for (const ztUNIFORM* child : childrenOf(shader_, uniform))
-            if (child->flags & kUsed) uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
+            if (child->flags & kUsed) return true;
+        return false;
     }
 
-    // Whether a mapped uniform gets registers, and with them becomes active again (see put). For
-    // those that are spared only some applications want them, and never for such an image.
-    bool isWanted(const ztUNIFORM* uniform) const {
-        if (!isSpared(uniform)) return (uniform->flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;
-        constexpr uint32_t kNever = ztUNIFORM_FLAG_FORCED_ACTIVE | ztUNIFORM_FLAG_HAS_COMPANIONS;
-        return !(uniform->flags & kNever) && isListed(kKeepUnusedUniformApps, tree_->patchId);
-    }
-
-    // What may not be cut counts whole, and so says its record from here on.
+    // An array is as long as the part of it that is used, if it may be cut. Any other counts whole,
+    // and its record says so from here on.
     uint32_t rowsOf(ztUNIFORM* uniform, bool isAlone) const {
         const bool mayBeCut = isAlone && uniform->usedArraySize && tree::mayBeCut(tree_, uniform);
         if (!mayBeCut) uniform->usedArraySize = std::max(uniform->arrayLength, 1);
@@ -227,14 +235,14 @@ class Mapping {
         isPlaced_[position] = true;
     }
 
-    // The code reads it through the address of its buffer.
+    // An atomic counter. The code reads it through the address of its buffer, so it has its place.
     ztSTATUS placeCounter(uint32_t position, uint32_t buffer) {
         if (!isPlaced_[buffer]) TZC_TRY(placeRange(buffer, buffer));
         put(position, shader_->uniforms[buffer]->physical, shader_->uniforms[buffer]->swizzle);
         return ztSTATUS_OK;
     }
 
-    // It may share the components of an equal one.
+    // A uniform with a constant value may share the components of an equal one.
     ztSTATUS placeConstant(uint32_t position) {
         ztUNIFORM* uniform = shader_->uniforms[position];
         ztCG_CONST_ENTRY value;
@@ -247,7 +255,8 @@ class Mapping {
         return ztSTATUS_OK;
     }
 
-    // A sampler among the members leaves a gap, since an index counts it.
+    // All that one index can reach. A sampler among the members leaves a gap, since an index counts
+    // it.
     ztSTATUS placeRange(uint32_t first, uint32_t last) {
         const Members<ztUNIFORM> members(shader_->uniforms + first, last - first + 1);
         uint64_t rows = 0;

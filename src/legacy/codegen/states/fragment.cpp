@@ -104,7 +104,7 @@ void programTargets(StageStates& stage) {
 
 // ---------------------------------------------------------------- inputs
 
-// What the older states say of a component.
+// What the older states say of a component. PointS and PointT are x and y of the point coordinate.
 enum Interpolation : uint8_t {
     kSmooth,
     kFlat,
@@ -238,36 +238,47 @@ void noteInputs(StageStates& stage) {
 // ---------------------------------------------------------------- the rest
 
 uint32_t controlBits(const ztCODEGEN* codegen) {
-    if (codegen->altStateAddresses) return codegen->isDual16 ? kControlDual16V2 : 0;
+    if (codegen->hasStatesV2) return codegen->isDual16 ? kControlDual16V2 : 0;
     return kControlSelectsFragment | (codegen->isDual16 ? kControlDual16 : 0);
 }
 
-// In one file with those of the vertex stage, the constants follow them or lie at the top.
+// Where both stages share the constant registers, those of the vertex stage begin at 0. Here is
+// said where ours do. Each register has 4 states and 16 bytes.
 void programConstantBase(StageStates& stage) {
+    constexpr uint32_t kStatesPerRegister = 4, kStateBytes = 4;
     if (!stage.codegen->unifiedConstants) return;
     ztHINTS& hints = stage.hints;
     const uint32_t used = usedConstantCount(stage.codegen);
-    const uint32_t window = stage.tree->hwCaps.constRegCount;
-    const bool isStacked = stage.computes() || stage.has(TZC_HW_FIXED_CONST_ALLOC);
-    if (used > window) return stage.fail(ztSTATUS_LIMIT_EXCEEDED);
-    const uint32_t offset = stage.computes() ? 0
-                            : isStacked      ? hints.vertexConstantCount
-                                             : window - used;
-    stage.set(STATE_PS_CONST_BASE, field(offset, 0, 10));
-    hints.unifiedConstMode = isStacked ? TZC_ALLOC_FIXED : TZC_ALLOC_PACK_FLOAT;
+    const uint32_t all = stage.tree->hwCaps.constRegCount;
+    if (used > all) return stage.fail(ztSTATUS_LIMIT_EXCEEDED);
+    uint32_t first;  // of our registers
+    if (stage.computes()) {
+        first = 0;
+        hints.unifiedConstMode = TZC_ALLOC_FIXED;
+    } else if (stage.has(TZC_HW_FIXED_CONST_ALLOC)) {  // right behind those of the vertex stage
+        first = hints.vertexConstantCount;
+        hints.unifiedConstMode = TZC_ALLOC_FIXED;
+    } else {  // at the upper end
+        first = all - used;
+        hints.unifiedConstMode = TZC_ALLOC_PACK_FLOAT;
+    }
+    stage.set(STATE_PS_CONST_BASE, field(first, 0, 10));
     hints.fragmentConstantCount = used;
-    hints.packedPsConstBase = offset;
+    hints.packedPsConstBase = first;
     hints.constRegUsage = hints.vertexConstantCount + used;
     if (stage.computes()) return;
-    stage.constantBase += 4 * offset;
+
+    stage.constantBase += first * kStatesPerRegister;
     hints.unifiedConstantCount = stage.tree->hwCaps.unifiedConstCount;
-    hints.psConstAddress[0] += offset * kRegisterBytes;
-    hints.psConstRegBase[0] = offset;
+    hints.psConstAddress[0] += first * kRegisterBytes;
+    hints.psConstRegBase[0] = first;
     if (!stage.isFinal) return;
-    for (ztUNIFORM* uniform : uniformsOf(stage.shader))
-        if (uniform->physical >= 0 && sl::hasTypeId(uniform) && !sl::isSampler(uniform))
-            uniform->address = 4 * (stage.constantBase + sl::componentAt(uniform->swizzle, 0)) +
-                               uniform->physical * kRegisterBytes;
+    for (ztUNIFORM* uniform : uniformsOf(stage.shader)) {
+        if (uniform->physical < 0 || !sl::hasTypeId(uniform) || sl::isSampler(uniform)) continue;
+        const uint32_t firstComponent = sl::componentAt(uniform->swizzle, 0);
+        uniform->address = uniform->physical * kRegisterBytes +
+                           (stage.constantBase + firstComponent) * kStateBytes;
+    }
 }
 
 }  // namespace
@@ -282,7 +293,7 @@ void tzc::cg::programFragmentPipe(StageStates& stage) {
     hints.psInstCount = codegen->instructionCount;
     hints.fragmentShaderId = stage.shader->id;
     hints.dual16Hint = codegen->isDual16;
-    hints.psDual16Fixup = codegen->highpPosition;
+    hints.psDual16Fixup = codegen->hasPositionPair;
     hints.psKill = codegen->killEmitted;
     sayHead(stage, 2);
 

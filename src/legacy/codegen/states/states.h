@@ -17,6 +17,16 @@ ztSTATUS _ztCG_EmitStates(const ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* h
 
 namespace tzc::cg {
 
+// ---- hints.cpp
+
+// Those of a program without stages.
+ztHINTS firstHints(const ztHW_CAPS& caps);
+// Which kinds of instructions the code has.
+void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHINTS& hints);
+ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints);
+
+// ---- the states
+
 // "VS", "FS" and so on.
 const char* stageNameOf(const ztCODEGEN* codegen);
 
@@ -33,6 +43,13 @@ struct StageStates {
 
     bool has(uint32_t feature) const { return tree::hasFeature(tree, feature); }
     bool computes() const { return codegen->isKernel || codegen->isCompute; }
+    bool isOnVertexPipe() const { return codegen->stageKind == ztSHADER_TYPE_VERTEX; }
+    // Whose part of the hints tells of the code in memory, and of constants.
+    ztHINTS_MEMORY_SLOT memorySlot() const {
+        return computes()         ? ztHINTS_MEMORY_COMPUTE
+               : isOnVertexPipe() ? ztHINTS_MEMORY_VERTEX
+                                  : ztHINTS_MEMORY_FRAGMENT;
+    }
     void fail(ztSTATUS failure) {
         if (!failed(status)) status = failure;
     }
@@ -50,6 +67,8 @@ struct StageStates {
 
 void programVertexPipe(StageStates& stage);
 void programFragmentPipe(StageStates& stage);
+// Fills the patch offsets only for code in video memory.
+void programCode(StageStates& stage, TZC_HW_PATCH_OFFSETS* patchOffsets);
 
 // What both pipes have.
 

@@ -114,7 +114,7 @@ void programOutputs(StageStates& stage, const Slots& slots) {
     stage.hints.vsOutputReg17 = slots.registers[kSlotsInOldStates + 1];
     stage.hints.vsOutputReg18 = slots.registers[kSlotsInOldStates + 2];
     if (!isV2) return;
-    const uint32_t cores = stage.codegen->threadFactor;
+    const uint32_t cores = stage.codegen->coreCount;
     stage.set(STATE_VS_OUTPUTS,
               field(kThreadsPerCore * cores * slots.count, 8, 11) | field(slots.count, 0, 6));
     const uint32_t vertices = kVertexBufferBytes / (slots.count * kRegisterBytes);
@@ -136,7 +136,7 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
     int32_t least = outputRateFor(room);
-    int32_t most = outputBatchFor(kThreadsPerCore * stage.codegen->threadFactor, size);
+    int32_t most = outputBatchFor(kThreadsPerCore * stage.codegen->coreCount, size);
     if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
     stage.hints.vsOutputRate = least;
     stage.hints.vsOutputBatch = most;

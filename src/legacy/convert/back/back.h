@@ -7,10 +7,18 @@
 
 namespace tzc::convert {
 
-// ---- interface.cpp
+// ---- uniforms.cpp
 
 // Null for what is no uniform, or one that the legacy shader does not know.
 ztUNIFORM* counterpartOf(const ztSHADER* shader, const NUR_Symbol* symbol);
+// Adds the blocks and uniforms that passes have made, and notes what has become of the others. The
+// shader keeps its code unless the legacy generator comes next, which needs more uniforms.
+ztSTATUS updateUniforms(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags, bool keepsCode);
+// Notes where the uniforms lie, once they have been allocated.
+void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags);
+
+// ---- interface.cpp
+
 // The variable of an attribute or an output; its name counts where the id is 0.
 NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name);
 

@@ -106,7 +106,10 @@ class Expansion {
     void writeComparison();
     void writePair(const Target& target, const Test& test, const Source& ifHolds,
                    const Source& ifNot);
+    void writeChoice(uint32_t comparison, const Target& target, const Test& test,
+                     const Source& ifHolds, const Source& ifNot);
     void writeSelect();
+    void writeConditionalMove();
     void writeBitField();
     void writeStore(uint32_t opcode);
     void writeAtomic();
@@ -218,19 +221,13 @@ void Expansion::writeComparison() {
              holds.a, holds.b);
         return;
     }
+    // Where the mask is 0, so is the result.
     const Source mask = emit(ztSL_CMP, temp(target).when(holds.condition), holds.a, holds.b);
-    writePair(target, {ztSL_COND_Z, mask, {}}, mask, yes);  // where the mask is 0, so is the result
+    writePair(target, {ztSL_COND_Z, mask, {}}, mask, yes);
 }
 
 // Two CMPs side by side, with opposite conditions, are a select. Where its condition holds, each
-// writes its second source:
-//
-//     SELECT.lt t, a, b, c     SET.lt m, a, b     CMP.z t, m, c     CMP.nz t, m, b
-//     CMP.lt    t, a, b, v     CMP.lt m, a, b     CMP.z t, m, m     CMP.nz t, m, v
-//     CMOV.lt   t, a, b, v     CMP.lt m, a, b     CMP.z t, m, t     CMP.nz t, m, v
-//
-// Here m is 0 where the comparison has failed. A test of the highest bit has no opposite: both CMPs
-// have the same one.
+// writes its second source. A test of the highest bit has no opposite: both CMPs have the same one.
 void Expansion::writePair(const Target& target, const Test& test, const Source& ifHolds,
                           const Source& ifNot) {
     uint32_t second = test.condition;
@@ -239,28 +236,45 @@ void Expansion::writePair(const Target& target, const Test& test, const Source& 
     emit(ztSL_CMP, target.when(second), test.a, ifNot);
 }
 
+// Gives one of two values, by a test of any kind. One that compares two sources comes first, with
+// an opcode of the caller's choice, and m is 0 where it has failed:
+//
+//     SELECT.lt t, a, b, c     SET.lt m, a, b     CMP.z t, m, c     CMP.nz t, m, b
+//     CMOV.lt   t, a, b, v     CMP.lt m, a, b     CMP.z t, m, t     CMP.nz t, m, v
+//
+// The pair could test the result of either opcode. But the generator's table joins the three
+// (codegen/patterns/rows/flow.inc): a CMP with a conditional move of any value, and a SET with a
+// select that gives one of the values compared, such as a minimum.
+void Expansion::writeChoice(uint32_t comparison, const Target& target, const Test& test,
+                            const Source& ifHolds, const Source& ifNot) {
+    if (!test.condition) return (void)emit(ztSL_MOV, target, ifHolds);
+    if (test.looksAtOne()) return writePair(target, test, ifHolds, ifNot);
+    const uint32_t format = sl::isFloat(test.a.format) ? ztSL_FLOAT + 0u : test.a.format;
+    const Source mask =
+        emit(comparison, temp(target.as(format)).when(test.condition), test.a, test.b);
+    writePair(target, {ztSL_COND_Z, mask, {}}, ifNot, ifHolds);
+}
+
+// A SELECT that compares gives its second source or its third. One that looks at a single source
+// has the two values behind that.
 void Expansion::writeSelect() {
-    const bool isMove = inst_->opcode == NUR_OP_CMOV;
     const Test holds = test();
-    const bool comparesB = holds.b.kind && inst_->condition != NUR_COND_NAN;
-    Source yes = isMove ? source(2) : comparesB ? holds.b : source(1);
-    const Source other = isMove ? Source{} : source(2);
+    const bool compares = holds.b.kind && inst_->condition != NUR_COND_NAN;
+    const Source yes = compares ? holds.b : source(1);
+    const Source no = source(2);
+    writeChoice(ztSL_SET, dest(), holds, yes, no);
+}
+
+// Where its condition fails, the target keeps what it has. That must not be saturated.
+void Expansion::writeConditionalMove() {
+    const Test holds = test();
+    Source value = source(2);
     Target target = dest();
-    // What the target keeps is not saturated.
-    if (isMove && target.saturate && sl::isFloat(target.format)) {
-        yes = emit(ztSL_SAT, temp(target), yes);
+    if (target.saturate && sl::isFloat(target.format)) {
+        value = emit(ztSL_SAT, temp(target), value);
         target.saturate = false;
     }
-    const Source no = isMove ? target.read() : other;
-    if (!holds.condition) return (void)emit(ztSL_MOV, target, yes);
-    if (holds.looksAtOne()) return writePair(target, holds, yes, no);
-    // The pair below could test the result of either opcode. But the generator's table joins the
-    // three (patterns/rows/flow.inc): a CMP with a conditional move of any value, and a SET with a
-    // select that gives one of the values compared, such as a minimum.
-    const uint32_t format = sl::isFloat(holds.a.format) ? ztSL_FLOAT + 0u : holds.a.format;
-    const Source truth = emit(isMove ? ztSL_CMP : ztSL_SET,
-                              temp(target.as(format)).when(holds.condition), holds.a, holds.b);
-    writePair(target, {ztSL_COND_Z, truth, {}}, no, yes);
+    writeChoice(ztSL_CMP, target, holds, value, target.read());
 }
 
 // BITINSERT has the offset and the width in two sources, BITINSERT1 in one number, offset |
@@ -433,6 +447,7 @@ void Expansion::write() {
         case NUR_OP_SET:
             return writeComparison();
         case NUR_OP_CMOV:
+            return writeConditionalMove();
         case NUR_OP_CSELECT:
         case NUR_OP_SELECT:
             return writeSelect();

@@ -1,7 +1,17 @@
-// acos and asin by the chip's own instruction, which takes one angle as its cosine and sine. In
-// mode 0 the angle is x * sine + y of the result; in mode 1, on a cosine alone, x is the angle over
-// its sine. The older generator does not know it, so on that road the series of the lowering serve.
-// docs/lowering.md explains the words of the tables.
+// acos and asin by the chip's own instruction, ARCTRIG, which takes one angle as its cosine and
+// sine. In mode 0 the angle is x * sine + y of the result; in mode 1, on a cosine alone, x is the
+// angle over its sine. Of one channel this becomes:
+//
+//     ACOS    r.x, a                      ASIN    r.x, a
+//
+//     FMA     t2, a, -a, 1                FMA     t2, a, -a, 1
+//     SQRT    t3, t2                      SQRT    t3, t2
+//     ARCTRIG t4.xy, a, t3, 0             ARCTRIG t4.x, t3, t3, 1
+//     FMA     r.x, t3, t4.x, t4.y         MUL     r.x, a, t4.x
+//
+// The tables do so for each channel, as ARCTRIG takes one at a time. The older generator does not
+// know it, so on that road the series of the lowering serve. docs/lowering.md explains the words of
+// the tables.
 #include "legacy/convert/patterns/lists.h"
 
 namespace tzc::convert {
@@ -45,18 +55,6 @@ template <int32_t mode, uint32_t enable, uint32_t typeId>
 constexpr auto setMode = inTurn<setInt<mode>, onDest<setEnable<enable>, setType<typeId>>>;
 
 // clang-format off
-constexpr auto _tzcConv_EnableFirstChannel = enableChannel<0>;
-constexpr auto _tzcConv_EnableSecondChannel = enableChannel<1>;
-constexpr auto _tzcConv_EnableThirdChannel = enableChannel<2>;
-constexpr auto _tzcConv_EnableFourthChannel = enableChannel<3>;
-constexpr auto _tzcConv_SwizzleFirstChannel = swizzleChannel<0>;
-constexpr auto _tzcConv_SwizzleSecondChannel = swizzleChannel<1>;
-constexpr auto _tzcConv_SwizzleThirdChannel = swizzleChannel<2>;
-constexpr auto _tzcConv_SwizzleFourthChannel = swizzleChannel<3>;
-constexpr auto _tzcConv_BroadcastFirstSelector = broadcastSelector<0>;
-constexpr auto _tzcConv_BroadcastSecondSelector = broadcastSelector<1>;
-constexpr auto _tzcConv_BroadcastThirdSelector = broadcastSelector<2>;
-constexpr auto _tzcConv_BroadcastFourthSelector = broadcastSelector<3>;
 constexpr auto _tzcConv_SetZeroEnableXY = setMode<0, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
 constexpr auto _tzcConv_SetOneEnableXY = setMode<1, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
 constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>;
@@ -69,48 +67,48 @@ constexpr auto readFloatY = inTurn<readY, setType<NUR_TYPE_FLOAT>>;
     emit(NUR_OP_NEG, t1, o2),                                                                     \
     emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>),                             \
     emit(NUR_OP_SQRT, t3, t2)
-// For the nth channel that is written: the chip's result in `pair`, of the cosine and the sine, and
-// the angle that follows from it, x * sine + y.
+// For the nth channel that is written, counted from 0: the chip's result in `pair`, of the cosine
+// and the sine, and the angle that follows from it, x * sine + y.
 #define ARC(nth, pair)                                                                            \
-    emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(_tzcConv_Broadcast##nth##Selector),                  \
-         t3(_tzcConv_Swizzle##nth##Channel), _(_tzcConv_SetZeroEnableXY))
+    emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(broadcastSelector<nth>),                             \
+         t3(swizzleChannel<nth>), _(_tzcConv_SetZeroEnableXY))
 #define ANGLE(nth, pair)                                                                          \
-    emit(NUR_OP_FMA, o1(_tzcConv_Enable##nth##Channel), t3(_tzcConv_Swizzle##nth##Channel),       \
+    emit(NUR_OP_FMA, o1(enableChannel<nth>), t3(swizzleChannel<nth>),                             \
          pair(readFloatX), pair(readFloatY))
 constexpr TZC_PATTERN kAcos[] = {
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<1>)},
-     {OTHER_SIDE, ARC(First, t4), ANGLE(First, t4)}},
+     {OTHER_SIDE, ARC(0, t4), ANGLE(0, t4)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<2>)},
-     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ANGLE(First, t4), ANGLE(Second, t5)}},
+     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ANGLE(0, t4), ANGLE(1, t5)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<3>)},
-     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6),
-      ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6)}},
+     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ARC(2, t6),
+      ANGLE(0, t4), ANGLE(1, t5), ANGLE(2, t6)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<4>)},
-     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6), ARC(Fourth, t7),
-      ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6), ANGLE(Fourth, t7)}},
+     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ARC(2, t6), ARC(3, t7),
+      ANGLE(0, t4), ANGLE(1, t5), ANGLE(2, t6), ANGLE(3, t7)}},
 };
 
 // An arc sine is a * factor. The chip's result for the cosine alone, which is given twice, has the
 // factor in x; those of all channels are gathered in t4, from x on. So the first is written there
 // at once, and x alone. Each further one comes in a pair, whose x is moved to its place.
 #define FACTOR(nth, into, mode)                                                                   \
-    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Swizzle##nth##Channel),          \
-         t3(_tzcConv_Swizzle##nth##Channel), _(mode))
+    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(swizzleChannel<nth>),                     \
+         t3(swizzleChannel<nth>), _(mode))
 #define FURTHER(nth, pair, setChannel)                                                            \
     FACTOR(nth, pair, _tzcConv_SetOneEnableXY),                                                   \
     emit(NUR_OP_MOV, t4(inTurn<setChannel, setType<NUR_TYPE_FLOAT>>), pair(readFloatX))
-#define FIRST OTHER_SIDE, FACTOR(First, t4, _tzcConv_SetOneEnableX)
+#define FIRST OTHER_SIDE, FACTOR(0, t4, _tzcConv_SetOneEnableX)
 #define PRODUCT emit(NUR_OP_MUL, o1, o2, t4(_tzcConv_SwizzlePackEnabled))
 constexpr TZC_PATTERN kAsin[] = {
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<1>)},
      {FIRST, PRODUCT}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<2>)},
-     {FIRST, FURTHER(Second, t5, writeY), PRODUCT}},
+     {FIRST, FURTHER(1, t5, writeY), PRODUCT}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<3>)},
-     {FIRST, FURTHER(Second, t5, writeY), FURTHER(Third, t6, writeZ), PRODUCT}},
+     {FIRST, FURTHER(1, t5, writeY), FURTHER(2, t6, writeZ), PRODUCT}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<4>)},
-     {FIRST, FURTHER(Second, t5, writeY), FURTHER(Third, t6, writeZ),
-      FURTHER(Fourth, t7, writeW), PRODUCT}},
+     {FIRST, FURTHER(1, t5, writeY), FURTHER(2, t6, writeZ),
+      FURTHER(3, t7, writeW), PRODUCT}},
 };
 #undef PRODUCT
 #undef FIRST
@@ -146,3 +144,6 @@ PatternList arcPatterns(const Conversion& c, const NUR_Inst* inst) {
 }
 
 }  // namespace tzc::convert
+
+// Compiled, so that they stay right.
+#include "legacy/convert/patterns/established_names.h"

@@ -24,6 +24,9 @@ inline bool hasFullLinker(PatternContext* context, NUR_Inst*) {
 // Whether the instruction leaves alone all that the first matched one reads: also its indices, and
 // the arrays that they lead into, at which keepsFirstSources() of the lowering does not look.
 bool sparesFirstSources(PatternContext*, NUR_Inst*);
+inline bool hasChannelsOfFirst(PatternContext* context, NUR_Inst* inst) {
+    return inst->dest->swizzle == context->matched->dest->swizzle;
+}
 // Whether its first source names what the instruction before it writes.
 bool readsPrevious(PatternContext*, NUR_Inst*);
 
@@ -35,6 +38,7 @@ inline void refuse(PatternContext* context, NUR_Inst*, NUR_Operand*) {
 inline constexpr TZC_PATTERN kRefusal = {{}, {notation::emit(NUR_OP_NOP, notation::_(refuse))}};
 
 // Each is empty for the opcodes of the others.
+PatternList selectPatterns(uint32_t opcode);
 PatternList valuePatterns(uint32_t opcode);
 PatternList memoryPatterns(const NUR_Inst* inst);
 PatternList arcPatterns(const Conversion& c, const NUR_Inst* inst);

@@ -1,5 +1,6 @@
 // Stores, atomics, images and textures. The destination of a store only says which components are
-// stored. The analyses take it for written, so it is a new register that nobody reads.
+// stored, and how they are rounded (kTypeKeepsRounding). The analyses take it for written, so it is
+// a new register that nobody reads.
 //
 // docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
 // NUR, withVariant() says which is meant. A sampler or a modifier means nothing without the access
@@ -106,7 +107,8 @@ bool isTextureLoad(PatternContext*, NUR_Inst* inst) {
 }
 
 // The modifier instruction is about to go, and gives its operands away, to source 2 of the load.
-// These actions stand at the destination, since one in an empty slot runs twice.
+// One would expect these actions there. But that slot names no operand of the pattern, and the
+// action of such a slot runs twice. So they stand at the destination.
 NUR_Operand* takeSource(PatternContext* context, uint32_t index) {
     NUR_Operand*& source = context->matched->src[index];
     return isDefined(source) ? std::exchange(source, nullptr) : nullptr;

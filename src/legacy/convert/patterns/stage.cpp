@@ -7,7 +7,8 @@ namespace {
 
 PatternList _tzcConv_GetPattern(PatternContext* context, NUR_Inst* inst) {
     const Conversion& c = conversionOf(context);
-    PatternList list = valuePatterns(inst->opcode);
+    PatternList list = selectPatterns(inst->opcode);
+    if (list.empty()) list = valuePatterns(inst->opcode);
     if (list.empty()) list = memoryPatterns(inst);
     return list.empty() ? arcPatterns(c, inst) : list;
 }

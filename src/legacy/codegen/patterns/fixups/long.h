@@ -22,6 +22,8 @@ enum LongWord : uint32_t {
     kHighWord
 };
 
+// ---- High words. What says nothing of them works on the low ones.
+
 inline ztSTATUS writesHighWord(Row& row) {
     mcSet(row.inst, mcField::kDestRegLow, mcGet(row.inst, mcField::kDestRegLow) + 1);
     return ztSTATUS_OK;
@@ -44,6 +46,12 @@ ztSTATUS readsHighWord(Row& row) {
     return ztSTATUS_OK;
 }
 
+// A row that computes the high word of the result from those of the sources in these slots.
+template <uint32_t... kSlots>
+inline constexpr Fixup onHighWords = all<typeOfTarget, writesHighWord, readsHighWord<kSlots>...>;
+
+// ---- Memory
+
 // The enabled channels of a pair.
 struct LongPair {
     uint32_t base;  // the channel that the pair begins with
@@ -63,10 +71,10 @@ ztSTATUS loadsPair(Row& row) {
     const LongPair pair(row, kPair);
     mcSet(row.inst, mcField::kWriteMask,
           pair.last() == pair.base ? ztSL_ENABLE_XY : ztSL_ENABLE_XYZW);
-    return _ztCG_SetTypeRounding(row);
+    return typeInMemory(row);
 }
 
-// From the four words that were loaded.
+// Takes one word of each channel out of the four that were loaded.
 template <uint32_t kPair, LongWord kWord>
 ztSTATUS movesLoaded(Row& row) {
     const LongPair pair(row, kPair);
@@ -76,10 +84,10 @@ ztSTATUS movesLoaded(Row& row) {
     mcSet(row.inst, mcField::kWriteMask, pair.enable);
     setSwizzle(row.inst, 2, swizzle);
     if (kWord == kHighWord) TZC_TRY(writesHighWord(row));
-    return _ztCG_SetTypeFromTarget(row);
+    return typeOfTarget(row);
 }
 
-// One word of each channel of the pair: x goes to the address, and z two words further.
+// Stores one word of each channel of the pair: x goes to the address, and z two words further.
 template <uint32_t kPair, LongWord kWord>
 ztSTATUS storesWords(Row& row) {
     const LongPair pair(row, kPair);
@@ -87,63 +95,25 @@ ztSTATUS storesWords(Row& row) {
     const bool hasTwo = pair.first() != pair.last();
     mcSet(row.inst, mcField::kWriteMask, ztSL_ENABLE_X | (hasTwo ? ztSL_ENABLE_Z : 0));
     reswizzle(row.inst, 2, swizzleOf(pair.first(), pair.first(), pair.last(), pair.last()));
-    return _ztCG_SetTypeRounding(row);
+    return typeInMemory(row);
 }
-template <uint32_t kSlot, uint32_t kPair, LongWord kWord = kLowWord>
-ztSTATUS offsetOfWords(Row& row) {
-    const uint32_t channels = LongPair(row, kPair).first() - LongPair(row, 0).base;
-    return placeConstant(row.codegen, row.inst, kSlot, channels * kLongBytes + kWord * kWordBytes);
-}
+// Where these words begin behind the address of the store.
 template <uint32_t kPair, LongWord kWord>
-inline constexpr Fixup storesAtOffset =
-    all<offsetOfWords<1, kPair, kWord>, storesWords<kPair, kWord>>;
-
-// The names of the stores are given, and follow no rule: Lo and Hi mean now a word and now a pair,
-// and in StoreMask it is Hi that means pair 0. So go by this table, which leaves out the
-// _ztCG_SetLong in front:
-//
-//                                  pair 0            pair 1
-//     STORE1      its low words    Store1Low         Store2HighAddr
-//                 its high words   Store1High        Store2High
-//     STORE, or   its offset       StoreOffsetLo     StoreOffsetHi
-//     ADD with    its low words    StoreMaskHi       StoreMaskLo
-//     STORE1      its high words   StoreMaskHiHi     StoreMaskLoHi
-
-// clang-format off
-inline constexpr Fixup
-    // Three bits of a 64-bit type are the 32-bit type with its sign. The rows of AND, OR and XOR,
-    // of NOT, of MOV_LONG and of CONV each have a name of their own for this fix-up.
-    _ztCG_SetLongType    = _ztCG_SetTypeFromTarget,
-    _ztCG_SetLongTypeNot = _ztCG_SetLongType,
-    _ztCG_SetLongTypeMov = _ztCG_SetLongType,
-    _ztCG_SetLongTypeAny = _ztCG_SetLongType,
-
-    _ztCG_SetLongHighReg    = all<_ztCG_SetLongType, writesHighWord>,
-    _ztCG_SetLongMovHigh    = _ztCG_SetLongHighReg,
-    _ztCG_SetLongHighZero   = all<constant<2, 0>, type<ztSL_UINT>, writesHighWord>,
-    _ztCG_SetLongUnaryHigh  = all<_ztCG_SetLongHighReg, readsHighWord<2>>,
-    _ztCG_SetLongBinaryHigh = all<_ztCG_SetLongUnaryHigh, readsHighWord<0>>,
-    _ztCG_SetLongHiSource   = all<_ztCG_SetTypeByFormat, readsHighWord<2>>,
-    _ztCG_MovLongLow        = all<_ztCG_SetLongType, _ztCG_MergeMov>,
-    _ztCG_MovLongHigh       = all<_ztCG_SetLongUnaryHigh, _ztCG_MergeMov>,
-
-    _ztCG_SetLongLoadMask  = loadsPair<0>,
-    _ztCG_SetLongLoadLow   = movesLoaded<0, kLowWord>,
-    _ztCG_SetLongLoadHigh  = movesLoaded<0, kHighWord>,
-    _ztCG_SetLongLoad2Mask = loadsPair<1>,
-    _ztCG_SetLongLoadLow2  = movesLoaded<1, kLowWord>,
-    _ztCG_SetLongLoadHigh2 = movesLoaded<1, kHighWord>,
-
-    _ztCG_SetLongStore1Low      = storesAtOffset<0, kLowWord>,
-    _ztCG_SetLongStore1High     = storesAtOffset<0, kHighWord>,
-    _ztCG_SetLongStore2HighAddr = storesAtOffset<1, kLowWord>,
-    _ztCG_SetLongStore2High     = storesAtOffset<1, kHighWord>,
-    _ztCG_SetLongStoreOffsetLo  = all<offsetOfWords<2, 0>, type<ztSL_INT>>,
-    _ztCG_SetLongStoreOffsetHi  = all<offsetOfWords<2, 1>, type<ztSL_INT>>,
-    _ztCG_SetLongStoreMaskHi    = storesWords<0, kLowWord>,
-    _ztCG_SetLongStoreMaskHiHi  = storesWords<0, kHighWord>,
-    _ztCG_SetLongStoreMaskLo    = storesWords<1, kLowWord>,
-    _ztCG_SetLongStoreMaskLoHi  = storesWords<1, kHighWord>;
-// clang-format on
+uint32_t offsetOfWords(const Row& row) {
+    const uint32_t channels = LongPair(row, kPair).first() - LongPair(row, 0).base;
+    return channels * kLongBytes + kWord * kWordBytes;
+}
+// The same with that offset in slot 1.
+template <uint32_t kPair, LongWord kWord>
+ztSTATUS storesWordsAtOffset(Row& row) {
+    TZC_TRY(placeConstant(row.codegen, row.inst, 1, offsetOfWords<kPair, kWord>(row)));
+    return storesWords<kPair, kWord>(row);
+}
+// Of an ADD that computes the address of the pair.
+template <uint32_t kPair>
+ztSTATUS addsOffsetOfPair(Row& row) {
+    TZC_TRY(placeConstant(row.codegen, row.inst, 2, offsetOfWords<kPair, kLowWord>(row)));
+    return setType(row, ztSL_INT);
+}
 
 }  // namespace tzc::cg

@@ -1,5 +1,13 @@
-// These look at registers, not temps, so they also find what only the allocation has made so.
-// Nothing lies between an instruction and the last one emitted, not even a label.
+// Each row here looks at the instruction that was emitted last, and lets that do its own work too:
+//
+//     mov  r1.x, r2.y              mul  r1, r2, r3
+//     mov  r1.y, r2.z              add  r1, r1, r4
+//
+//     mov  r1.xy, r2.yz            mad  r1, r2, r3, r4
+//
+// Nothing runs between the two, not even by way of a jump: a label would have cleared lastRunsOn.
+// They are compared by registers, not by temps, so this also finds what only the allocation has
+// brought together.
 #include "legacy/codegen/patterns/fixups/merges.h"
 
 using namespace tzc;
@@ -21,7 +29,8 @@ bool needsThreads(const TZC_MC_INST& inst) {
            reads(inst, 0, MC_SRC_HIGH_TEMP) || reads(inst, 2, MC_SRC_HIGH_TEMP);
 }
 
-// The last one, if it has that opcode and writes the same register in the same way.
+// The last instruction, if it has that opcode and writes the same register in the same way. Of the
+// register's number only the low bits are ever set here: see setDest().
 TZC_MC_INST* findPartner(const Row& row, uint32_t opcode) {
     TZC_MC_INST* last = _ztCG_GetLastEmitted(row.codegen);
     const bool fits = last && opcodeOf(*last) == opcode && typeOf(*last) == typeOf(row.inst) &&
@@ -41,6 +50,7 @@ bool readsInPlace(const TZC_MC_INST& inst, uint32_t slot, const TZC_MC_INST& wri
     return true;
 }
 
+// Then the later instruction needs the result of the earlier one, and cannot run with it.
 bool mayReadResult(const TZC_MC_INST& inst, uint32_t slot, const TZC_MC_INST& writer) {
     return mayReadDest(sourceIn(inst, slot), writer) &&
            sl::componentsRead(swizzleIn(inst, slot), maskOf(inst)) & maskOf(writer);
@@ -55,52 +65,29 @@ bool needsOtherConstant(const TZC_MC_INST& product, const TZC_MC_SRC& addend) {
     return false;
 }
 
-// The later move wins a channel.
-ztSTATUS mergeConstants(Row& row, const ztCG_CONSTANT& values) {
-    uint32_t mask = 0, swizzle = 0;
-    for (uint32_t move = 0; move < row.match->count; ++move) {
-        const uint32_t enable = row.matched(move).target.enable;
-        mask |= enable;
-        for (const uint32_t channel : {X, Y, Z, W})
-            if (enable >> channel & 1)
-                swizzle = (swizzle & ~(3u << 2 * channel)) | move << 2 * channel;
-    }
-    mcSet(row.inst, kWriteMask, mask);
-    _ztCG_SetConstSource(row.inst, 2, values);
-    reswizzle(row.inst, 2, swizzle);
-    return ztSTATUS_OK;
+bool movesOntoItself(const TZC_MC_INST& move) {
+    const TZC_MC_SRC source = sourceIn(move, 2);
+    return readsInPlace(move, 2, move) && !source.negate && !source.absolute &&
+           !mcGet(move, kSaturate);
 }
 
-template <auto kAllocFloats, auto kAllocWords, uint32_t... kMoves>
-ztSTATUS mergeConstantMoves(Row& row) {
-    const auto bitsOf = [&](uint32_t move) { return sl::sourceOf(row.matched(move), 0).bits(); };
-    ztCG_CONSTANT values;
-    TZC_TRY(row.format() == ztSL_FLOAT
-                ? kAllocFloats(row.codegen, &values, std::bit_cast<float>(bitsOf(kMoves))...)
-                : kAllocWords(row.codegen, &values, bitsOf(kMoves)...));
-    return mergeConstants(row, values);
+// Whether one move can read what both do. Only the swizzle may differ.
+bool readSameRegister(const TZC_MC_SRC& a, const TZC_MC_SRC& b) {
+    return isSameRegister(a, b) && a.negate == b.negate && a.absolute == b.absolute &&
+           (a.type != MC_SRC_IMMEDIATE || a.immediateKind == b.immediateKind);
 }
 
 }  // namespace
 
 namespace tzc::cg {
 
-ztSTATUS _ztCG_MergeMov(Row& row) {
+ztSTATUS mergesMove(Row& row) {
     row.placeChannels();  // those of the last one are in their places
     const TZC_MC_INST& move = row.inst;
-    const TZC_MC_SRC source = sourceIn(move, 2);
-    if (readsInPlace(move, 2, move) && !source.negate && !source.absolute &&
-        !mcGet(move, kSaturate))
-        return kMerged;
-
+    if (movesOntoItself(move)) return kMerged;
     TZC_MC_INST* last = findPartner(row, MC_OP_MOV);
     if (!last || !agreeIn(*last, move, {kSaturate}) || maskOf(*last) & maskOf(move) ||
-        mayReadResult(move, 2, *last))
-        return ztSTATUS_OK;
-    const TZC_MC_SRC earlier = sourceIn(*last, 2);
-    if (!isSameRegister(earlier, source) || earlier.negate != source.negate ||
-        earlier.absolute != source.absolute ||
-        (source.type == MC_SRC_IMMEDIATE && earlier.immediateKind != source.immediateKind))
+        mayReadResult(move, 2, *last) || !readSameRegister(sourceIn(*last, 2), sourceIn(move, 2)))
         return ztSTATUS_OK;
 
     uint32_t selectors = 0;
@@ -111,7 +98,7 @@ ztSTATUS _ztCG_MergeMov(Row& row) {
     return kMerged;
 }
 
-ztSTATUS _ztCG_MergeMulAdd(Row& row) {
+ztSTATUS mergesIntoMad(Row& row) {
     if (ztGetOptimizerOption()[ztOPTION_SPLIT_MAD]) return ztSTATUS_OK;
     row.placeChannels();
     const TZC_MC_INST& sum = row.inst;
@@ -135,14 +122,28 @@ ztSTATUS _ztCG_MergeMulAdd(Row& row) {
     return kMerged;
 }
 
-ztSTATUS _ztCG_MergeConstMov2(Row& row) {
-    return mergeConstantMoves<_ztCG_AllocConstFloat2, _ztCG_AllocConstUint2, 0, 1>(row);
-}
-ztSTATUS _ztCG_MergeConstMov3(Row& row) {
-    return mergeConstantMoves<_ztCG_AllocConstFloat3, _ztCG_AllocConstUint3, 0, 1, 2>(row);
-}
-ztSTATUS _ztCG_MergeConstMov4(Row& row) {
-    return mergeConstantMoves<_ztCG_AllocConstFloat4, _ztCG_AllocConstUint4, 0, 1, 2, 3>(row);
+// The constant vector has the value of each move in its order. Where two moves write one channel,
+// the later one counts:
+//
+//     MOV t.xy, 1.0       mov  r.xyz, c, where c is (1.0, 2.0) and read as x y y
+//     MOV t.yz, 2.0
+ztSTATUS movesConstantVector(Row& row) {
+    const uint32_t count = row.match->count;
+    uint32_t values[4], mask = 0, swizzle = 0;
+    for (uint32_t move = 0; move < count; ++move) {
+        values[move] = sl::sourceOf(row.matched(move), 0).bits();
+        const uint32_t enable = row.matched(move).target.enable;
+        mask |= enable;
+        for (const uint32_t channel : {X, Y, Z, W})
+            if (enable >> channel & 1)
+                swizzle = (swizzle & ~(3u << 2 * channel)) | move << 2 * channel;
+    }
+    ztCG_CONSTANT vector;
+    TZC_TRY(_ztCG_AllocConstant(row.codegen, sl::firstComponents(count), values, &vector));
+    mcSet(row.inst, kWriteMask, mask);
+    _ztCG_SetConstSource(row.inst, 2, vector);
+    reswizzle(row.inst, 2, swizzle);
+    return ztSTATUS_OK;
 }
 
 }  // namespace tzc::cg

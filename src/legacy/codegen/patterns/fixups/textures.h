@@ -1,9 +1,19 @@
-// Fix-ups that pick the divisor (Proj) and the reference of a depth comparison (Pcf) out of a
-// coordinate, and finish texture loads. A row of rows/textures.inc for each:
+// Fix-ups of texture loads, and of what they do to a coordinate first. A coordinate may have a
+// divisor, by which the others are to be divided, and a reference, with which the depth in the
+// texture is compared. Patterns of rows/textures.inc have them like this:
 //
-//     emit(MC_OP_RCP, {A4, _, _, 3}, _ztCG_SetProjBySrc1),       1 / the last channel of operand 3
-//     emit(MC_OP_MOV, {A1, _, _, 3}, _ztCG_SetPcfRefBySrc1),     the same channel, from 0 to 1
-//     emit(MC_OP_TEXLD, {1, 3, _, A1, 2}, _ztCG_SetShadowCoord)  operand 3 without it
+//     the last channel is the divisor
+//         emit(MC_OP_RCP, {A4, _, _, 3}, lastOfCoordinate),
+//         emit(MC_OP_MUL, {A4, 3, A4, _}),
+//         emit(MC_OP_TEXLD, {1, A4, _, _, 2}),
+//     the last channel is the reference
+//         emit(MC_OP_MOV, {A1, _, _, 3}, reference),
+//         emit(MC_OP_TEXLD, {1, 3, _, A1, 2}, comparing),
+//     w is the divisor, and z the reference, which is divided too
+//         emit(MC_OP_RCP, {A4, _, _, 3}, reciprocalOfW),
+//         emit(MC_OP_MUL, {A4, 3, A4, _}, timesW),
+//         emit(MC_OP_MOV, {A4, _, _, A4}, referenceInZ),
+//         emit(MC_OP_TEXLD, {1, A4, _, A4, 2}, comparingWithZ),
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"
@@ -11,15 +21,15 @@
 namespace tzc::cg {
 
 // The components that the source has at all, whichever its swizzle reads.
-inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Source& source) {
-    const auto componentsOf = [](const auto* record) {
+inline uint32_t componentsOf(const ztLINKTREE* tree, const sl::Source& source) {
+    const auto ofRecord = [](const auto* record) {
         return sl::firstComponents(record ? sl::typeInfoOf(record).components : 4);
     };
     if (source.isTemp() && !tree->tempArray[source.number()].isInRange)
         return tree->tempArray[source.number()].usage;
-    if (source.isUniform()) return componentsOf(sl::uniformByNumber(tree->shader, source.number()));
+    if (source.isUniform()) return ofRecord(sl::uniformByNumber(tree->shader, source.number()));
     if (source.kind == ztSL_KIND_ATTRIBUTE)
-        return componentsOf(attributesOf(tree->shader).at(source.number()));
+        return ofRecord(attributesOf(tree->shader).at(source.number()));
     return ztSL_ENABLE_XYZW;
 }
 
@@ -27,7 +37,7 @@ inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Sou
 // repeats its z, or as xyzw, where w is a component that the source does not have: then it is z.
 inline uint32_t lastChannelOf(const Row& row) {
     const sl::Source coordinate = sl::sourceOf(row.last(), 1);
-    const uint32_t components = _ztCG_GetOperandComponents(row.codegen->tree, coordinate);
+    const uint32_t components = componentsOf(row.codegen->tree, coordinate);
     return components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z;
 }
 inline bool hasThreeComponents(const Row& row) {
@@ -51,7 +61,7 @@ inline ztSTATUS lastOfCoordinate(Row& row) {
 // The chip finds a layer in z, where that brings it in the last case as well.
 // The coordinates of all other samplers stay as they are: of a plain line the chip reads x alone.
 // Where a bias or level lies in w, that stays too.
-inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
+inline ztSTATUS withoutReference(Row& row) {
     const ztUNIFORM* sampler = samplerOf(row.codegen->tree->shader, sl::sourceOf(row.last(), 0));
     if (!sampler) return ztSTATUS_OK;
     const bool endsAtY =
@@ -73,40 +83,31 @@ inline ztSTATUS intoWOfVarying(Row& row) {
     return ztSTATUS_OK;
 }
 // The load reads the bias in that w. X is 0, so the other positions keep what they read.
-inline ztSTATUS _ztCG_SetSrc0SwizzleW(Row& row) {
+inline ztSTATUS biasInWOfVarying(Row& row) {
     setSwizzle(row.inst, 0, swizzleIn(row.inst, 0) | swizzleOf(X, X, X, W));
     return ztSTATUS_OK;
 }
 
 // clang-format off
 inline constexpr Fixup
-    _ztCG_SetLodZero    = all<_ztCG_SetMaskW, constant<2, 0>>,
-    _ztCG_SetProjBySrc1 = lastOfCoordinate,
-    _ztCG_SetProjByNext = lastOfCoordinate,
-    _ztCG_SetProjRcpW   = all<_ztCG_SetMaskW, swizzled<2, W>>,
-    _ztCG_SetProjW      = swizzled<1, W>,
+    // A level of 0, for loads that find it in w.
+    levelZeroInW   = all<mask<ztSL_ENABLE_W>, constant<2, 0>>,
 
-    // What is loaded for a comparison comes in x.
-    _ztCG_ClearSamplerSwizzle = set<mcField::kSamplerSwizzle, ztSL_SWIZZLE_XXXX>,
-    _ztCG_SetShadowCoord      = all<_ztCG_ClearSamplerSwizzle, _ztCG_FixShadowSwizzle>,
-    _ztCG_SetShadowLodZero    = all<constant<1, 0>, _ztCG_SetShadowCoord>,
+    // Depths lie between 0 and 1, and so does the reference. A load with gradients has no slot left
+    // for it, and takes it in w of the coordinate.
+    reference      = all<saturated, lastOfCoordinate>,
+    referenceInW   = all<mask<ztSL_ENABLE_W>, reference>,
 
-    // The moves of the reference clamp it (SetSat), as depths lie between 0 and 1. A projected
-    // coordinate has it in z, where it stays. A load with gradients has no slot left for it, and
-    // takes it in w of the coordinate (RefByCompsW and RefW).
-    _ztCG_SetPcfRefBySrc1     = all<_ztCG_SetSat, lastOfCoordinate>,
-    _ztCG_SetPcfRefByComps    = _ztCG_SetPcfRefBySrc1,
-    _ztCG_SetPcfRefByCompsW   = all<_ztCG_SetMaskW, _ztCG_SetPcfRefByComps>,
-    _ztCG_SetPcfRefZSat       = all<mask<ztSL_ENABLE_Z>, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
-    _ztCG_SetPcfRefW          = all<_ztCG_SetMaskW, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
+    // What a comparing load gives comes in x.
+    resultInX      = set<mcField::kSamplerSwizzle, ztSL_SWIZZLE_XXXX>,
+    comparing      = all<resultInX, withoutReference>,
 
-    // Loads by a projected coordinate read the reference in its z. On chips whose loads give the
-    // depth itself they leave it out (ProjSwizzle), and a comparison follows.
-    _ztCG_SetPcfRefZ          = all<_ztCG_SetSrc2SwizzleZ, _ztCG_ClearSamplerSwizzle>,
-    _ztCG_SetPcfProjLod       = all<constant<1, 0>, _ztCG_SetPcfRefZ>,
-    _ztCG_SetPcfProjSwizzle   = all<swizzled<0, X, Y>, _ztCG_ClearSamplerSwizzle>,
-    _ztCG_SetCondLe           = condition<MC_COND_LE>,
-    _ztCG_SetPcfCompare       = all<_ztCG_SetCondLe, swizzled<0, Z>>;
+    // With the divisor in w and the reference in z.
+    reciprocalOfW  = all<mask<ztSL_ENABLE_W>, swizzled<2, W>>,
+    timesW         = swizzled<1, W>,
+    referenceInZ   = all<mask<ztSL_ENABLE_Z>, saturated, swizzled<2, Z>>,
+    referenceZToW  = all<mask<ztSL_ENABLE_W>, saturated, swizzled<2, Z>>,
+    comparingWithZ = all<swizzled<2, Z>, resultInX>;
 // clang-format on
 
 }  // namespace tzc::cg

@@ -14,20 +14,18 @@ template <uint32_t kCondition>
 bool conditionIs(const Site& at) {
     return at.condition() == kCondition;
 }
-inline bool _ztCG_IsCondZeroTest(const Site& at) {
+inline bool testsZero(const Site& at) {
     return sl::isZeroTest(at.condition());
 }
-inline bool _ztCG_IsCondMsb(const Site& at) {
+inline bool testsMsb(const Site& at) {
     return sl::isMsbTest(at.condition());
-}
-inline bool _ztCG_IsSameCondAsPrev(const Site& at) {
-    return at.condition() == at.at(-1).condition();
 }
 // Whether it is about the order or the equality of two sources.
 inline bool comparesSources(const Site& at) {
     return at.condition() >= ztSL_COND_NE && at.condition() <= ztSL_COND_GE;
 }
-// Always, for one that has none.
+
+// ztSL_ALWAYS for a condition that has no inverse.
 inline uint32_t inverseOf(uint32_t condition) {
     uint32_t inverse;
     return ztSL_InvertCondition(condition, &inverse) ? inverse : uint32_t{ztSL_ALWAYS};
@@ -35,7 +33,12 @@ inline uint32_t inverseOf(uint32_t condition) {
 inline bool isInvertible(const Site& at) {
     return inverseOf(at.condition()) != ztSL_ALWAYS;
 }
-inline bool _ztCG_IsInverseOfPrevCond(const Site& at) {
+
+// Compared with the condition of the instruction before.
+inline bool hasSameCondition(const Site& at) {
+    return at.condition() == at.at(-1).condition();
+}
+inline bool hasInverseCondition(const Site& at) {
     return isInvertible(at) && inverseOf(at.condition()) == at.at(-1).condition();
 }
 
@@ -46,14 +49,15 @@ constexpr uint32_t withOperandsExchanged(uint32_t condition) {
     return condition & 1 ? condition + 1 : condition - 1;
 }
 
-// The condition as a test of one source alone, and which that is.
-inline bool _ztCG_GetZeroCondition(const Site& at, uint32_t* condition, uint32_t* tested) {
+// The condition as a test of one source alone, and which source that is: `0 < b` tests source 1 for
+// GZ. False when it compares two values of which none is 0.
+inline bool findZeroTest(const Site& at, uint32_t* condition, uint32_t* tested) {
     const auto isZero = [&](uint32_t which) {
-        return _ztCG_IsFloatConstSource(at, which, 0) || _ztCG_IsIntConstSource(at, which, 0);
+        return isFloatConstant(at, which, 0) || isIntegerConstant(at, which, 0);
     };
     *condition = machineCondition(at.condition());
     *tested = 0;
-    if (sl::isZeroTest(at.condition()) || sl::isMsbTest(at.condition())) return true;
+    if (testsZero(at) || testsMsb(at)) return true;
     if (*condition < MC_COND_GT || *condition > MC_COND_NE || (!isZero(0) && !isZero(1)))
         return false;
     *tested = isZero(0);
@@ -63,25 +67,28 @@ inline bool _ztCG_GetZeroCondition(const Site& at, uint32_t* condition, uint32_t
         kAgainstZero[(*tested ? withOperandsExchanged(*condition) : *condition) - MC_COND_GT];
     return true;
 }
+// Whether the source of this number is the one that is tested.
+template <uint32_t kTested>
+bool comparesWithZero(const Site& at) {
+    uint32_t condition, tested;
+    return findZeroTest(at, &condition, &tested) && tested == kTested;
+}
 
-// ---- Jumps
+// ---- Labels and jumps
 
-inline bool _ztCG_IsNotBranchTarget(const Site& at) {
+// No jump leads here.
+inline bool isNoLabel(const Site& at) {
     return !at.tree()->codeArray[at.index].callers;
 }
-inline bool _ztCG_HasOneIncomingBranch(const Site& at) {
+inline bool isLabelOfOneJump(const Site& at) {
     const ztLINKTREE_CODE_REF* callers = at.tree()->codeArray[at.index].callers;
     return callers && !callers->next;
 }
+
+// It jumps over so many instructions, and no jump leads here.
 template <uint32_t kCount>
 bool skips(const Site& at) {
-    return tree::jumpTarget(at.tree(), at.index) == at.index + 1 + kCount &&
-           _ztCG_IsNotBranchTarget(at);
-}
-// Some older chips branch on floats alone. Those with one of these two features take integers too.
-inline bool comparesBeforeBranch(const Site& at) {
-    return at.condition() != ztSL_ALWAYS && !sl::isFloat(at.source(0).format) &&
-           !at.codegen->hasIntJmpCompare && !feature<TZC_HW_VERTEX_ID_INPUTS>(at);
+    return tree::jumpTarget(at.tree(), at.index) == at.index + 1 + kCount && isNoLabel(at);
 }
 // So that a choice by channels is one choice.
 inline bool comparesOneChannel(const Site& at) {
@@ -90,77 +97,53 @@ inline bool comparesOneChannel(const Site& at) {
     };
     return isOneValue(at.source(0)) && isOneValue(at.source(1));
 }
-// A kill acts where any channel passes. Inverted, that is just where a jump is not taken, which
-// goes by all channels. Only a jump on inequality goes by any, and so must compare a single one.
-inline bool invertsToKill(const Site& at) {
-    return isInvertible(at) && (_ztCG_IsFloatSource0(at) || at.codegen->hasIntJmpCompare) &&
-           (at.condition() != ztSL_COND_NE || comparesOneChannel(at));
-}
-// Whether it compares the source of this number with 0.
-template <uint32_t kTested>
-bool testsAgainstZero(const Site& at) {
-    uint32_t condition, tested;
-    return _ztCG_GetZeroCondition(at, &condition, &tested) && tested == kTested;
+inline constexpr Predicate isUnconditional = conditionIs<ztSL_ALWAYS>;
+// The first jump of a choice between two values.
+inline constexpr Predicate startsChoice = every<skips<2>, no<isUnconditional>, comparesOneChannel>;
+
+// The first value of a choice, if a SELECT can give it: one of floats, but for kernels on some
+// chips, or one of integers, but for chips with hasIntTypeField, which select them one channel at a
+// time.
+inline bool isSelectable(const Site& at) {
+    if (at.format() != at.at(-1).source(0).format || !isNoLabel(at)) return false;
+    if (at.format() == ztSL_FLOAT)
+        return !every<isKernel, feature<TZC_HW_NO_KERNEL_SELECT_MOVE>>(at);
+    return !at.codegen->hasIntTypeField && formatIs<ztSL_INT, ztSL_UINT>(at);
 }
 template <uint32_t kValue>
 bool movesFloat(const Site& at) {
-    return at.format() == ztSL_FLOAT && _ztCG_IsFloatConstSource(at, 0, kValue);
-}
-
-// The move that becomes a select, behind the jump that skips it: one of floats, but for kernels on
-// some chips, or one of integers, but for chips with hasIntTypeField, which select them one channel
-// at a time.
-inline bool _ztCG_IsSelectMove(const Site& at) {
-    if (at.format() != at.at(-1).source(0).format || !_ztCG_IsNotBranchTarget(at)) return false;
-    if (at.format() == ztSL_FLOAT)
-        return !every<isKernel, feature<TZC_HW_NO_KERNEL_SELECT_MOVE>>(at);
-    return !at.codegen->hasIntTypeField && _ztCG_IsIntTarget(at);
+    return at.format() == ztSL_FLOAT && isFloatConstant(at, 0, kValue);
 }
 
 // A jump over a move into the very channel that it compares.
-inline bool _ztCG_IsSelectJmp(const Site& at) {
+inline bool skipsMoveIntoCompared(const Site& at) {
     const sl::Source compared = at.source(0);
     const sl::Source moved = sl::targetOf(at.inst[1]).read();
-    return every<comparesSources, _ztCG_IsFloatSource0, skips<1>, comparesOneChannel>(at) &&
+    return every<comparesSources, readsFloat, skips<1>, comparesOneChannel>(at) &&
            moved.format == ztSL_FLOAT && sl::readsSame(compared, moved);
 }
 
-// clang-format off
-inline constexpr Predicate
-    _ztCG_IsCondZ                 = conditionIs<ztSL_COND_Z>,
-    _ztCG_IsCondNZ                = conditionIs<ztSL_COND_NZ>,
-    _ztCG_IsUncondNotBranchTarget = every<conditionIs<ztSL_ALWAYS>, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsSkipOne               = every<conditionIs<ztSL_ALWAYS>, skips<1>>,
-    _ztCG_IsSkipOneAny            = every<skips<1>, invertsToKill>,
-    _ztCG_IsSkipTwoAny            = every<skips<2>, invertsToKill>,
-    choosesMove                   = every<skips<2>, no<conditionIs<ztSL_ALWAYS>>, comparesOneChannel>,
-    _ztCG_IsSkipTwoFloat          = every<choosesMove, _ztCG_IsFloatSource0>,
-    _ztCG_IsSkipTwoInt            = every<choosesMove, no<_ztCG_IsFloatSource0>, supportsCL>,
-    _ztCG_IsSkipTwoInvertible     = every<_ztCG_IsSkipTwoFloat, isInvertible>,
-    _ztCG_IsZeroRightSkip         = every<choosesMove, testsAgainstZero<0>>,
-    _ztCG_IsZeroCompareSkip       = every<choosesMove, testsAgainstZero<1>>,
-    _ztCG_IsConstOneNotTarget     = every<movesFloat<1>, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsConstZeroNotTarget    = every<movesFloat<0>, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsOneBranchConstOne     = every<movesFloat<1>, _ztCG_HasOneIncomingBranch>,
-    _ztCG_IsOneBranchConstZero    = every<movesFloat<0>, _ztCG_HasOneIncomingBranch>,
-    _ztCG_IsSatNotBranchTarget    = every<saturates, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsNegSrc0NotBranchTarget = every<negates<0>, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsNegSrc1NotBranchTarget = every<negates<1>, _ztCG_IsNotBranchTarget>,
-    // of the ADD behind a MULHI, which the row names
-    _ztCG_IsPlainMulHiAdd         = every<no<flag<&ztCODEGEN::hasIntTypeField>>, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsAddrStoreLong1        = every<_ztCG_IsKernelStoreLong1, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsAddrStoreLong2        = every<_ztCG_IsKernelStoreLong2, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsSignedNarrowAdd       = every<_ztCG_IsSignedNarrowStore, _ztCG_IsNotBranchTarget>,
-    _ztCG_IsUnsignedNarrowAdd     = every<_ztCG_IsUnsignedNarrowStore, _ztCG_IsNotBranchTarget>;
-// clang-format on
+// A kill acts where any channel passes. Inverted, that is just where a jump is not taken, which
+// goes by all channels. Only a jump on inequality goes by any, and so must compare a single one.
+inline bool invertsToKill(const Site& at) {
+    return isInvertible(at) && (readsFloat(at) || at.codegen->hasIntJmpCompare) &&
+           (at.condition() != ztSL_COND_NE || comparesOneChannel(at));
+}
 
-// ---- Readers
+// Some older chips branch on floats alone, so a comparison of integers comes before the branch.
+// Those with one of these two features take integers too.
+inline bool comparesBeforeBranch(const Site& at) {
+    return at.condition() != ztSL_ALWAYS && !sl::isFloat(at.source(0).format) &&
+           !at.codegen->hasIntJmpCompare && !feature<TZC_HW_VERTEX_ID_INPUTS>(at);
+}
+
+// ---- Readers of the result
 
 inline const ztLINKTREE_TEMP& resultOf(const Site& at) {
     return at.tree()->tempArray[sl::targetOf(*at.inst).number()];
 }
 
-inline bool _ztCG_HasModifiedUse(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp) {
+inline bool hasModifyingReader(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp) {
     for (const ztLINKTREE_ITEM* user : Chain(temp.users)) {
         if (user->kind != ztITEM_INSTRUCTION) continue;
         for (const uint32_t which : {0, 1}) {
@@ -171,32 +154,38 @@ inline bool _ztCG_HasModifiedUse(const ztLINKTREE* tree, const ztLINKTREE_TEMP& 
     }
     return false;
 }
-template <uint32_t kLeast, uint32_t kMost>
-bool hasPlainUsers(const Site& at) {
+// Of the temp, at most so many and at least so many, none of which negates it or takes its absolute
+// value.
+template <uint32_t kLeast, uint32_t kMost = kLeast>
+bool hasPlainReaders(const Site& at) {
     uint32_t count = 0;
     for (const ztLINKTREE_ITEM* user = resultOf(at).users; user; user = user->next)
         if (++count > kMost) return false;
-    return count >= kLeast && !_ztCG_HasModifiedUse(at.tree(), resultOf(at));
+    return count >= kLeast && !hasModifyingReader(at.tree(), resultOf(at));
 }
-
 // The LOAD before an atomic is one with it, however often its temp serves.
-inline bool _ztCG_IsSingleUse(const Site& at) {
+inline bool hasOneReader(const Site& at) {
     if (at.inst->opcode == ztSL_LOAD) return at.tree()->codeArray[at.index].isGrouped();
-    return hasPlainUsers<1, 1>(at);
+    return hasPlainReaders<1>(at);
 }
-inline bool _ztCG_IsPairUseConstZero(const Site& at) {
-    return _ztCG_IsFloatConstSource(at, 0, 0) && hasPlainUsers<2, 2>(at);
-}
-inline bool _ztCG_IsAbsOfPrevSource(const Site& at) {
+inline constexpr Predicate hasOneOrTwoReaders = hasPlainReaders<1, 2>;
+
+// A float product that may become part of a MAD.
+inline constexpr Predicate mayFuse =
+    every<givesFloat, no<saturates>, no<option<ztOPTION_SPLIT_MAD>>>;
+inline constexpr Predicate isFusable = every<mayFuse, hasOneReader>;
+
+// What this one rounds is the absolute value of what the instruction before has read.
+inline bool readsAbsoluteOfPrevious(const Site& at) {
     sl::Source absolute = at.at(-1).source(0);
     if (absolute.hasModifier()) return false;
     absolute.absolute = 1;
-    return sl::readsSame(at.source(0), absolute) && _ztCG_IsSingleUse(at);
+    return sl::readsSame(at.source(0), absolute);
 }
 
 // sign(a) * floor(abs(a)) is a truncation, for which one floor does when the result is an index,
 // perhaps after it is scaled: no index is negative.
-inline bool _ztCG_IsSignMulFloor(const Site& at) {
+inline bool givesIndex(const Site& at) {
     const ztLINKTREE_TEMP& result = resultOf(at);
     if (at.source(0).swizzle != at.source(1).swizzle) return false;
     if (result.isIndexRegister) return true;
@@ -205,31 +194,12 @@ inline bool _ztCG_IsSignMulFloor(const Site& at) {
     return user.inst->opcode == ztSL_MUL && resultOf(user).isIndexRegister;
 }
 
-// The correction that makes the quotient exact is long, so it must have room.
-inline bool _ztCG_IsIntDivByRcp(const Site& at) {
+// The correction that makes a quotient exact is long, so it must have room.
+inline bool hasRoomForExactQuotient(const Site& at) {
     constexpr uint32_t kShortShader = 200, kLargeStateArea = 1024;
-    return every<supportsCL, _ztCG_IsSingleUse>(at) &&
-           (at.tree()->codeCount < kShortShader || at.codegen->useInstructionMemory ||
+    return every<hasTypedIntegers, hasOneReader>(at) &&
+           (at.tree()->codeCount < kShortShader || at.codegen->runsFromVideoMemory ||
             at.tree()->hwCaps.instStateAreaSize >= kLargeStateArea);
 }
-
-inline bool readsConstant(const Site& at) {
-    return at.source(0).isConstant() || at.source(1).isConstant();
-}
-inline bool readsMedium(const Site& at) {
-    return at.source(0).precision == kMedium && at.source(1).precision == kMedium;
-}
-
-// clang-format off
-inline constexpr Predicate
-    _ztCG_IsSingleOrPairUse      = hasPlainUsers<1, 2>,
-    _ztCG_IsIntSingleUse         = every<_ztCG_IsNonFloatTarget, _ztCG_IsSingleUse>,
-    mayFuse                      = every<_ztCG_IsFloatTarget, no<saturates>, no<option<ztOPTION_SPLIT_MAD>>>,
-    _ztCG_IsFusableMul           = every<mayFuse, _ztCG_IsSingleUse>,
-    _ztCG_IsFmaSingleUse         = every<feature<TZC_HW_FMA>, _ztCG_IsSingleUse>,
-    _ztCG_IsDual16SingleUseConst = every<isDual16, readsConstant, _ztCG_IsSingleUse>,
-    _ztCG_IsDual16MediumDot      = every<isDual16, readsMedium, _ztCG_IsSingleUse>,
-    _ztCG_IsDual16MulSub         = every<_ztCG_IsDual16HighSubUniform, _ztCG_IsFusableMul>;
-// clang-format on
 
 }  // namespace tzc::cg
