@@ -115,8 +115,9 @@ TZC_ERR AccessLowering::addValueRegister(const NUR_Operand* operand, uint32_t pr
     return finishTemporary(shader_, *outReg, elementType(shader_, operand->typeId));
 }
 
-// Calls move(element, value) for each piece of the value that one instruction moves. Later
-// patterns move the two registers of 64-bit components.
+// Calls move(element, value) for each piece of the value that one instruction moves: a place in the
+// array, and one in the register. Both come as destinations, of which a Value may be made too.
+// Later patterns move the two registers of 64-bit components.
 template <class Move>
 void forEachPiece(Emitter& code, NUR_Operand element, NUR_Symbol* reg, const Move& move) {
     NUR_Shader* shader = code.function()->shader;
@@ -125,12 +126,10 @@ void forEachPiece(Emitter& code, NUR_Operand element, NUR_Symbol* reg, const Mov
     clearModifiers(&element);
     element.leftShift = 0;
     NUR_Operand_Change2Dest(&element);
-    // A single piece keeps the type that the place was named by, be it that of the whole array.
-    const bool isSingle = type.regCount <= step;
-    if (!isSingle) element.typeId = type.rowTypeId;
+    element.typeId = type.regCount > step ? type.rowTypeId : reg->typeId;
     NUR_Operand value = element;
     pointAt(&value, reg);
-    if (isSingle) value.typeId = reg->typeId;
+    value.typeId = element.typeId;
     move(&element, &value);
     for (uint32_t done = step; done < type.regCount; done += step) {
         code.check(advanceRegister(shader, &element, step));

@@ -47,9 +47,9 @@ PatternList firstOf(uint32_t opcode) {
 }
 
 constexpr auto generalList =
-    firstOf<movePatterns, bitPatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
-            arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns, texturePatterns,
-            longPatterns, imageQueryPatterns>;
+    firstOf<movePatterns, swizzlePatterns, anyAllPatterns, bitPatterns, arithmeticPatterns,
+            comparisonPatterns, branchPatterns, memoryPatterns, arrayPatterns, divisionPatterns,
+            functionPatterns, texturePatterns, shadowPatterns, longPatterns, imageQueryPatterns>;
 
 // ---- the runs
 
@@ -94,11 +94,12 @@ void setProperty(TZC_PASS_PROPERTY* property, uint32_t level) {
 PatternList tzc::_tzcLOWER_GetM2LPatternsA(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (isTooWide(inst)) {
-        succeeds(context, _tzcLOWER_SplitWideInst(context, inst));
+        check(context, _tzcLOWER_SplitWideInst(context, inst));
         return kAfterSplit;
     }
     if (nurOpcodeIsVisionExtension(opcode)) return visionList(opcode);
     if (isLeftToLegacy(opcode) && !hasFullLinker(context, inst)) return {};
+    if (opcode == NUR_OP_CONVERT) return conversionPatterns(inst);
     return generalList(opcode);
 }
 

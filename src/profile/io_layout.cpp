@@ -4,7 +4,7 @@
 //     index          by which the profile lists it (ioIndex)
 //     known index    of a built-in that separate stages hand on (knownIndexOf)
 //     slot           four channels of memory, for what lies there and not in registers
-//     offset         where its slot begins, in channels (ioMemOffset)
+//     offset         where its slot begins, in channels (ioMemOffset); see io_memory.cpp
 //
 // Where two stages are linked, link/io/match.cpp gives both sides the same indices. All others come
 // from here:
@@ -23,8 +23,8 @@
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "profile/io_locations.h"
+#include "profile/io_places.h"
 #include "profile/passes.h"
-#include "profile/sep/record.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
@@ -32,48 +32,6 @@
 using namespace tzc;
 
 namespace {
-
-// Which indices, locations or slots are taken: there are kMaxIoIndices of each.
-class Places {
-  public:
-    static bool fits(int64_t first, uint32_t count) {
-        return first >= 0 && first + count <= kMaxIoIndices;
-    }
-    bool isFree(int64_t first, uint32_t count) const {
-        return fits(first, count) && !(taken_ & run(first, count));
-    }
-    // -1 when there is no room.
-    int32_t findFree(uint32_t count) const {
-        for (int32_t first = 0; fits(first, count); ++first) {
-            if (isFree(first, count)) return first;
-        }
-        return -1;
-    }
-    int32_t end() const { return std::bit_width(taken_); }
-    int32_t countBefore(int32_t place) const { return std::popcount(taken_ & run(0, place)); }
-
-    void take(int64_t first, uint32_t count) {
-        if (fits(first, count)) taken_ |= run(first, count);
-    }
-    void takeIndicesOf(IoSymbols symbols) {
-        for (const NUR_Symbol* io : symbols) {
-            if (isLive(io)) take(io->ioIndex, regCountOf(io));
-        }
-    }
-
-  private:
-    static uint64_t run(int64_t first, uint32_t count) {
-        return count ? UINT64_MAX >> (64 - count) << first : 0;
-    }
-
-    uint64_t taken_ = 0;
-};
-
-bool isSeparate(const NUR_Shader* shader) {
-    return shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
-}
-
-// ---- indices
 
 bool needsIndex(const NUR_Symbol* io) {
     return isLive(io) && io->ioIndex == -1 && !isOnBothSides(io);
@@ -89,37 +47,6 @@ bool giveIndex(NUR_Symbol* io, int32_t index, Places& places) {
 
 bool giveFreeIndex(NUR_Symbol* io, Places& places) {
     return giveIndex(io, places.findFree(regCountOf(io)), places);
-}
-
-static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndexCount,
-              "the two locations of Vulkan's distances are the last of their indices");
-
-// The built-ins that go from stage to stage have no location, so in a program of separate stages
-// each has an index that its neighbour knows: the last ones. Clip and cull distances have one for
-// each of up to eight; those of Vulkan never ask, for they have been packed into the two locations
-// that are the last of these indices (lower/high/distances.h). Others have -1.
-int32_t knownIndexOf(const NUR_Symbol* io) {
-    if (!isSeparate(shaderOf(io))) return -1;
-    switch (io->nameId) {
-        case NUR_NAME_GL_POSITION:
-        case NUR_NAME_GL_IN_GL_POSITION:
-            return kMaxIoIndices - 1;
-        case NUR_NAME_GL_POINT_SIZE:
-        case NUR_NAME_GL_IN_GL_POINT_SIZE:
-            return kMaxIoIndices - 2;
-        case NUR_NAME_GL_PRIMITIVE_ID:
-            return kMaxIoIndices - 3;
-        case NUR_NAME_GL_LAYER:
-            return kMaxIoIndices - 4;
-        case NUR_NAME_GL_CLIP_DISTANCE:
-        case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
-            return kFirstDistanceIndex + kDistanceIndexCount / 2;
-        case NUR_NAME_GL_CULL_DISTANCE:
-        case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
-            return kFirstDistanceIndex;
-        default:
-            return -1;
-    }
 }
 
 TZC_ERR refuseIndex(TZC_ERR code, const NUR_Symbol* io) {
@@ -201,109 +128,34 @@ TZC_ERR indexLatecomers(IoSymbols symbols, bool byLocation) {
     return TZC_OK;
 }
 
-// ---- memory offsets
-
-bool hasFixedOffset(const NUR_Shader* shader, const NUR_Symbol* io) {
-    return io->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ||
-           io->nameId == NUR_NAME_GL_TESS_LEVEL_INNER ||
-           (io->nameId == NUR_NAME_GL_PRIMITIVE_ID && shader->kind == NUR_SHADER_TE);
-}
-
-bool comesInRegister(const NUR_Symbol* input) {
-    switch (input->nameId) {
-        case NUR_NAME_GL_INVOCATION_ID:
-        case NUR_NAME_GL_PRIMITIVE_ID:
-        case NUR_NAME_GL_PRIMITIVE_IDIN:
-        case NUR_NAME_GL_TESS_COORD:
-        case NUR_NAME_GL_PATCH_VERTICES_IN:
-            return true;
-        default:
-            return false;
-    }
-}
-
-// The slots, of four channels each, of one list, or of the two that meet in memory: all locations
-// are added before anything gets its place. For two variables with a location, and one without:
-//
-//     location 0    slot 0
-//     location 3    slot 1, since locations without a variable take no room
-//     none          slot 2, behind all others
-class MemorySlots {
-  public:
-    explicit MemorySlots(int32_t first) : first_(first) {
-        slots_.take(0, first);
-        std::ranges::fill(knownSlots_, -1);
-    }
-
-    TZC_ERR addLocations(IoSymbols symbols, IoSide side) {
-        for (const NUR_Symbol* io : symbols) {
-            if (!isLocated(io, side)) continue;
-            if (!locations_.fits(io->location, regCountOf(io))) return TZC_ERR_INVALID_DATA;
-            locations_.take(io->location, regCountOf(io));
-        }
-        slots_.take(first_, locations_.countBefore(kMaxIoIndices));
-        return TZC_OK;
-    }
-
-    TZC_ERR place(const NUR_Shader* shader, IoSymbols symbols, IoSide side) {
-        for (NUR_Symbol* io : symbols) {
-            if (isLocated(io, side)) {
-                io->ioMemOffset = 4 * (first_ + locations_.countBefore(io->location));
-            } else if (!isLive(io) || hasLocation(io)) {
-                continue;
-            } else if (hasFixedOffset(shader, io)) {
-                tzcLNK_SetBuiltinMemOffset(shader->kind, io, {});
-            } else if (side == IoSide::kOutputs || !comesInRegister(io)) {
-                TZC_TRY(placeBehind(io));
-            }
-        }
-        return TZC_OK;
-    }
-
-  private:
-    // The code stores an output even if nobody reads it. One that was merged into another has no
-    // place of its own.
-    static bool isLocated(const NUR_Symbol* io, IoSide side) {
-        return hasLocation(io) &&
-               (side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT));
-    }
-
-    // What both sides know by its index has one slot: where a stage has written gl_Position, the
-    // next one reads it.
-    TZC_ERR placeBehind(NUR_Symbol* io) {
-        const int32_t known = knownIndexOf(io);
-        const bool hasSlot = known >= 0 && knownSlots_[known] >= 0;
-        const int32_t slot = hasSlot ? knownSlots_[known] : slots_.end();
-        if (!slots_.fits(slot, regCountOf(io))) return TZC_ERR_INVALID_DATA;
-        slots_.take(slot, regCountOf(io));
-        if (known >= 0) knownSlots_[known] = slot;
-        io->ioMemOffset = 4 * slot;
-        return TZC_OK;
-    }
-
-    const int32_t first_;
-    Places locations_, slots_;
-    int32_t knownSlots_[kMaxIoIndices];  // by known index; -1 for none yet
-};
-
-TZC_ERR placeInMemory(const NUR_Shader* shader, IoSymbols symbols, IoSide side, int32_t firstSlot) {
-    MemorySlots slots(firstSlot);
-    TZC_TRY(slots.addLocations(symbols, side));
-    return slots.place(shader, symbols, side);
-}
-
-constexpr int32_t kTessLevelSlots = kTessLevelComponents / 4;
-
-TZC_ERR placeSideInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSide side) {
-    IoLists lists(context.mm);
-    TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
-    const bool hasLevels =
-        shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC);
-    TZC_TRY(placeInMemory(shader, lists.perVertex, side, 0));
-    return placeInMemory(shader, lists.perPatch, side, hasLevels ? kTessLevelSlots : 0);
-}
-
 }  // namespace
+
+static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndexCount,
+              "the two locations of Vulkan's distances are the last of their indices");
+
+int32_t tzc::knownIndexOf(const NUR_Symbol* io) {
+    if (!(shaderOf(io)->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return -1;
+    switch (io->nameId) {
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_IN_GL_POSITION:
+            return kMaxIoIndices - 1;
+        case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+            return kMaxIoIndices - 2;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return kMaxIoIndices - 3;
+        case NUR_NAME_GL_LAYER:
+            return kMaxIoIndices - 4;
+        case NUR_NAME_GL_CLIP_DISTANCE:
+        case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
+            return kFirstDistanceIndex + kDistanceIndexCount / 2;
+        case NUR_NAME_GL_CULL_DISTANCE:
+        case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
+            return kFirstDistanceIndex;
+        default:
+            return -1;
+    }
+}
 
 uint32_t tzc::regCountOf(const NUR_Symbol* io) {
     return NUR_Symbol_GetVirRegCount(shaderOf(io), io);
@@ -390,71 +242,6 @@ TZC_ERR tzc::indexRemainingIo(const NUR_Shader* shader, const IoLists& inputs,
                 }
             }
         }
-    }
-    return TZC_OK;
-}
-
-void tzcLNK_SetBuiltinMemOffset(uint32_t shaderKind, NUR_Symbol* io,
-                                const BuiltinOffsets& offsets) {
-    // The primitive id lies behind the two inner levels.
-    constexpr int32_t kOuterLevels = 0, kInnerLevels = 4, kPatchPrimitiveId = 6;
-    int32_t offset = kNoOffset;
-    switch (io->nameId) {
-        case NUR_NAME_GL_TESS_LEVEL_OUTER:
-            offset = kOuterLevels;
-            break;
-        case NUR_NAME_GL_TESS_LEVEL_INNER:
-            offset = kInnerLevels;
-            break;
-        case NUR_NAME_GL_POSITION:
-        case NUR_NAME_GL_IN_GL_POSITION:
-            offset = offsets.position;
-            break;
-        case NUR_NAME_GL_POINT_SIZE:
-        case NUR_NAME_GL_IN_GL_POINT_SIZE:
-            offset = offsets.pointSize;
-            break;
-        case NUR_NAME_GL_PRIMITIVE_ID:
-            offset = shaderKind == NUR_SHADER_TE ? kPatchPrimitiveId : offsets.primitiveId;
-            break;
-        case NUR_NAME_GL_POINT_COORD:
-            offset = offsets.pointCoord;
-            break;
-    }
-    if (offset != kNoOffset) io->ioMemOffset = offset;
-}
-
-TZC_ERR tzcLNK_AssignFirstStageInputMemOffsets(const TZC_LINK_CONTEXT& context,
-                                               NUR_Shader* shader) {
-    if (!hasAttributeMemory(shader)) return TZC_OK;
-    return placeSideInMemory(context, shader, IoSide::kInputs);
-}
-
-TZC_ERR tzcLNK_AssignLastStageOutputMemOffsets(const TZC_LINK_CONTEXT& context,
-                                               NUR_Shader* shader) {
-    if (!writesOutputsToMemory(shader, context.hwConfig)) return TZC_OK;
-    return placeSideInMemory(context, shader, IoSide::kOutputs);
-}
-
-TZC_ERR tzc::assignLoneMemOffsets(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    TZC_TRY(tzcLNK_AssignFirstStageInputMemOffsets(context, shader));
-    return tzcLNK_AssignLastStageOutputMemOffsets(context, shader);
-}
-
-TZC_ERR tzc::assignPatchOffsets(const TZC_LINK_CONTEXT& context, const NUR_Shader* control,
-                                const NUR_Shader* evaluation) {
-    IoLists outputs(context.mm), inputs(context.mm);
-    TZC_TRY(tzcLNK_CollectIoLists(control, IoSide::kOutputs, &outputs));
-    TZC_TRY(tzcLNK_CollectIoLists(evaluation, IoSide::kInputs, &inputs));
-    for (const bool isPerPatch : {false, true}) {
-        const auto listOf = [&](const IoLists& lists) -> const IoList& {
-            return isPerPatch ? lists.perPatch : lists.perVertex;
-        };
-        MemorySlots slots(isPerPatch ? kTessLevelSlots : 0);
-        TZC_TRY(slots.addLocations(listOf(outputs), IoSide::kOutputs));
-        TZC_TRY(slots.addLocations(listOf(inputs), IoSide::kInputs));
-        TZC_TRY(slots.place(control, listOf(outputs), IoSide::kOutputs));
-        TZC_TRY(slots.place(evaluation, listOf(inputs), IoSide::kInputs));
     }
     return TZC_OK;
 }

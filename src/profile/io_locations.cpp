@@ -76,7 +76,9 @@ TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
     return TZC_OK;
 }
 
-// An array ties its locations together: each lists all that lies at any, by end component.
+// An array ties its locations together: each lists all that lies at any of them, so that one pack
+// has it all. They are sorted by the component where they end: at one location, where they do not
+// overlap, that is their order.
 TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
                         IoSymbols symbols) {
     IoList members(context.mm);

@@ -20,6 +20,10 @@ uint32_t firstComponentOf(const NUR_Symbol* io);
 // matrix, is in the pack of its first one, and that of the next is empty. So is the pack of a
 // location with more variables than can become one.
 TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location, bool isPerPatch);
+
+// Makes one variable of each pack. Where two stages meet, the link chooses the packs, the same on
+// both sides (link/io/pack.cpp). An outer side is packed by tzcLNK_PackAliasedIo(), and a stage
+// without neighbours by packLoneIo().
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 
 // A location has one index and one slot, so what shares it must become one variable. For a stage

@@ -59,7 +59,13 @@ TEST(Patterns, Conversions) {
     EXPECT_RIGHT(judge, conversions("ivec4 uvec4 cvec4 bvec4 ulvec4", "lvec4 ulvec4", ""));
     EXPECT_RIGHT(judge, conversions("ivec4 svec4 uvec4", "lvec4 ulvec4", ".sat"));
     EXPECT_RIGHT(judge, conversions("lvec4", "uvec4 cvec4", ""));
-    EXPECT_EQ(judge.patternsNeverMatched(conversionPatterns), "");
+    for (const PatternList list :
+         {floatIntConversions(), integerConversions(), floatConversions()}) {
+        const auto family = [list](uint32_t opcode) {
+            return opcode == NUR_OP_CONVERT ? list : PatternList();
+        };
+        EXPECT_EQ(judge.patternsNeverMatched(family), "");
+    }
 }
 
 TEST(Patterns, PackedConversionsOfEveryLength) {

@@ -98,7 +98,7 @@ TEST(PatternEngine, WideTemporariesGetAllTheirRegisters) {
 }
 
 void fail(TZC_PATTERN_CONTEXT* context, NUR_Inst*, NUR_Operand*) {
-    succeeds(context, TZC_ERR_NOT_FOUND);
+    check(context, TZC_ERR_NOT_FOUND);
 }
 
 TEST(PatternEngine, AnActionThatFailsEndsTheRun) {

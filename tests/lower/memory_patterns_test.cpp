@@ -142,7 +142,8 @@ TEST(Patterns, Textures) {
         EXPECT_RIGHT(judge, {example});
     }
     EXPECT_RIGHT(judge, reads("LODQ", "sampler2D", "a.yz", {"", gradients}));
-    EXPECT_EQ(judge.patternsNeverMatched(texturePatterns), "");
+    for (const auto& family : {texturePatterns, shadowPatterns})
+        EXPECT_EQ(judge.patternsNeverMatched(family), "");
 }
 
 }  // namespace

@@ -41,7 +41,8 @@ TEST(Patterns, Moves) {
              "short_P8 s; short_P16 t"},
             {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xffff", "char_P16 s; char_P16 t"},
         }));
-    EXPECT_EQ(judge.patternsNeverMatched(movePatterns), "");
+    for (const auto& family : {movePatterns, swizzlePatterns, anyAllPatterns})
+        EXPECT_EQ(judge.patternsNeverMatched(family), "");
 }
 
 TEST(Patterns, WideVectorsAreDoneInHalves) {
@@ -196,7 +197,8 @@ TEST(Patterns, ComparisonsAndBranches) {
                 code = replaced(replaced(code, "YES", yes), "NO", no);
                 EXPECT_RIGHT(judge, {{code, "", Values::Any, "", count % 2 == 0}});
             }
-    EXPECT_EQ(judge.patternsNeverMatched(branchPatterns), "");
+    for (const auto& family : {comparisonPatterns, branchPatterns})
+        EXPECT_EQ(judge.patternsNeverMatched(family), "");
 }
 
 }  // namespace

@@ -288,7 +288,7 @@ TEST(LoweringPage, ExplainsWordsThatTheTablesUse) {
     std::string tables;
     for (const auto& file :
          std::filesystem::recursive_directory_iterator(projectRoot() / "src/lower"))
-        if (file.path().extension() == ".cpp") tables += textOf(file.path().c_str());
+        if (file.path().filename() != "established_names.h") tables += textOf(file.path().c_str());
     const Names used = findAll(tables, "\\b(?:NUR_OP_|NUR_COND_)?(\\w+)");
     Names words;
     for (const std::string& column : findAll(textOf("docs/lowering.md"), "\n\\| (`[^|]*`) \\|"))

@@ -52,7 +52,8 @@ bool opcodesFit(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, const 
     return true;
 }
 
-// What the references of a row stand for. Most patterns of a list are tried on one instruction.
+// The operands that the references of a row stand for, in their order. It keeps those of the last
+// instruction, since most patterns of a list are tried on the same one.
 class SlotReader {
   public:
     // Null behind the last.
@@ -86,38 +87,35 @@ class SlotReader {
     NUR_Operand* slots_[kPatternSlotCount];
 };
 
-// Binds each reference to its operand. One that is bound already must be the same operand. The
-// first 0 of a row says that the instruction has no operand there, or an undefined one.
+// Binds each reference to its operand. One that is bound already must be the same operand. At the
+// first 0 the instruction must have no operand, or an undefined one: so a row that names two
+// operands does not fit an instruction with three. At further 0s it may have anything.
 bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                   std::span<NUR_Operand* const, kPatternSlotCount> operands) {
-    bool compares = true;  // up to the first 0; what lies behind may be anything
+    bool hadZero = false;
     for (uint32_t slot = 0; slot < kPatternSlotCount; ++slot) {
         const int8_t reference = row.references[slot];
         NUR_Operand* operand = operands[slot];
-        if (!operand) return !compares || !reference;
-        NUR_Operand*& bound = context->bound[reference];
+        if (!operand) return hadZero || !reference;
         if (!reference) {
-            if (compares && operand->kind != NUR_OPND_UNDEF) return false;
-            compares = false;
-        } else if (!bound) {
-            bound = operand;
-        } else if (!isSame(operand, bound)) {
-            return false;
+            if (!hadZero && operand->kind != NUR_OPND_UNDEF) return false;
+            hadZero = true;
+            continue;
         }
+        NUR_Operand*& bound = context->bound[reference];
+        if (!bound) bound = operand;
+        if (bound != operand && !isSame(operand, bound)) return false;
     }
     return true;
 }
 
-// All must hold, or one of them if the row says so. The first that settles it ends the loop.
 bool predicatesHold(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
                     NUR_Inst* inst) {
-    bool hasPredicate = false;
-    for (const PatternPredicate predicate : row.predicates) {
-        if (!predicate) break;
-        if (predicate(context, inst) == row.needsOnlyOne) return row.needsOnlyOne;
-        hasPredicate = true;
-    }
-    return !(hasPredicate && row.needsOnlyOne);
+    const auto end = std::ranges::find(row.predicates, nullptr);
+    const std::span predicates(std::begin(row.predicates), end);
+    const auto holds = [&](PatternPredicate predicate) { return predicate(context, inst); };
+    return row.needsOnlyOne ? std::ranges::any_of(predicates, holds)
+                            : std::ranges::all_of(predicates, holds);
 }
 
 bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* inst,

@@ -1,6 +1,13 @@
 // The pattern engine: it walks a shader and replaces each run of instructions that fits the match
 // rows of a pattern by the pattern's replacement rows. Rows name opcodes and tell which operands
-// are the same; all else is left to their callbacks. engine/notation.h is how tables are written.
+// are the same; all else is left to their callbacks. docs/lowering.md explains patterns as tables
+// write them, with engine/notation.h. Here they are as the engine reads them:
+//
+//     match(NUR_OP_MUL, o1, o2, o2)                 references 1, 2, 2
+//     emit(NUR_OP_ADD, t1(asInt), o2, kInt<5>)      references -1, 2, 0; an action at the first
+//                                                   slot, and at the third one, which it fills
+//
+// A run takes three calls:
 //
 //     TZC_PATTERN_CONTEXT context;
 //     tzcPATN_Initialize(&context, compileParam, shader, mm, listFor, tzc::hasOpcode);
@@ -27,8 +34,8 @@ inline constexpr uint32_t kPatternMaxReference = 15;
 
 using PatternPredicate = bool (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*);
 // Gets the new instruction and the operand of its slot, null when the opcode has none there. An
-// action that fails says so with succeeds(). That of a source without a reference runs twice on the
-// same instruction, so it must bear to find its own work there.
+// action hands a failure to check(). One at a source without a reference runs twice, so it
+// must bear to find its own work there.
 using PatternAction = void (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*, NUR_Operand*);
 
 // In a match row: the instruction may have any condition.
@@ -57,10 +64,10 @@ struct TZC_PATTERN_INST {
     int8_t references[tzc::kPatternSlotCount];
 };
 
-// References are the numbers that a pattern gives to the operands it matches: for `ADD 1, 2, 2` the
-// destination is 1, and both sources must be the same operand, 2. They stand in the order of the
-// instruction, the destination first, and in place of a texture modifier or an array operand stand
-// its parts. A 0 says that the operands end here, or are undefined.
+// References are the numbers that a pattern gives to the operands it matches. Where one comes
+// again, the same operand must stand. They are in the order of the instruction, the destination
+// first. In place of a texture modifier or an array operand stand its parts. A 0 says that the
+// operands end here, or are undefined.
 struct TZC_PATTERN_MATCH_INST : TZC_PATTERN_INST {
     bool needsOnlyOne;  // of its predicates
     tzc::PatternPredicate predicates[tzc::kPatternSlotCount];
@@ -146,8 +153,8 @@ inline bool hasOpcode(TZC_PATTERN_CONTEXT*, const TZC_PATTERN_INST* row, const N
     return row->opcode == inst->opcode || row->opcode == kAnyOpcode;
 }
 
-// Keeps a callback's failure for the engine.
-inline bool succeeds(TZC_PATTERN_CONTEXT* context, TZC_ERR result) {
+// Keeps a callback's failure for the engine. Returns whether there is none.
+inline bool check(TZC_PATTERN_CONTEXT* context, TZC_ERR result) {
     if (!context->error) context->error = result;
     return result == TZC_OK;
 }

@@ -17,8 +17,8 @@ namespace {
 using Row = TZC_PATTERN_REPLACE_INST;
 
 // The temporary that takes the place of the matched destination when a matched source lies in the
-// same register, and is still read after the first channel is written.
-constexpr int8_t kOverlapReference = -31;
+// same register, and is still read after the first channel is written. No table names so many.
+constexpr int8_t kOverlapReference = -int8_t{kPatternTempCount};
 
 // A pattern as it is applied this time.
 struct Application {
@@ -154,8 +154,9 @@ void keepLine(const TZC_PATTERN_CONTEXT* context, const Application& application
         if (matched->dest == dest) inst->sourceLocation = matched->sourceLocation;
 }
 
-// Fills the sources before the destination, since a temporary gets its precision from them. An
-// action that makes a source runs here once before its turn, for the same reason.
+// Gives each slot the operand that the row names there. The sources come before the destination: a
+// new temporary gets its precision from them. So where the row names none, the action that makes
+// the source runs here already, and again with the others.
 TZC_ERR fillSlots(TZC_PATTERN_CONTEXT* context, const Application& application, const Row& row,
                   NUR_Inst* inst, uint32_t channel) {
     const bool narrows = application.flags & TZC_PATTERN_NARROWS;
@@ -187,7 +188,7 @@ TZC_ERR applyRow(TZC_PATTERN_CONTEXT* context, Application& application, const R
     TZC_TRY(fillSlots(context, application, row, inst, channel));
     inst->condition = row.condition >= 0 ? static_cast<uint32_t>(row.condition)
                                          : matchedInst(context, -1 - row.condition)->condition;
-    for (uint32_t slot = 0; slot < kPatternSlotCount; ++slot) {
+    for (uint32_t slot = 0; slot < kPatternSlotCount; ++slot) {  // the destination's comes first
         if (row.actions[slot]) row.actions[slot](context, inst, operandAt(inst, slot));
     }
     TZC_TRY(context->error);

@@ -24,8 +24,8 @@ void takeArgument(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const NUR_Operand* argument = argumentOf(context->matched, index);
     if (argument) return NUR_Operand_Copy(operand, argument);
     if (context->error) return;
-    succeeds(context, TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no argument %u",
-                                 nameOf(context->matched), stageName(context->shader), index));
+    check(context, TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no argument %u",
+                              nameOf(context->matched), stageName(context->shader), index));
 }
 
 // ---- channels of a coordinate
@@ -51,7 +51,7 @@ inline void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operan
         code.into(flat.y().as(NUR_TYPE_FLOAT)).mov(0.0f);
         if (code.last()) flat.storeIn(gradient);
     }
-    succeeds(context, code.finish());
+    check(context, code.finish());
 }
 
 }  // namespace tzc

@@ -104,6 +104,8 @@ TZC_ERR locateWrittenDistances(NUR_Shader* shader) {
                      [&](NUR_Symbol* output) { return locateIn(output, stageName(shader)); });
 }
 
+// Stages that are compiled apart meet by location. So it does no harm that the names of the members
+// differ on the two sides: an input does not know which stage wrote it.
 TZC_ERR locateDistances(NUR_Shader* shader) {
     if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
     TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [](NUR_Symbol* input) {

@@ -3,96 +3,17 @@
 // by its registers.
 #include "lower/high/expand.h"
 
-#include <algorithm>
-
 #include "lower/high/distances.h"
 #include "lower/passes.h"
-#include "nur/code/opcode_classes.h"
 #include "nur/emitter.h"
 #include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
-#include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
 
 namespace {
-
-// The channels of a parameter that hold its value.
-uint32_t enableOf(const NUR_Symbol* parameter) {
-    const uint32_t enable =
-        isBuiltinType(parameter->typeId) ? NUR_TypeId_Conv2Enable(parameter->typeId) : 0;
-    return enable ? enable : uint32_t{NUR_ENABLE_XYZW};
-}
-
-// Each component goes back to the channel that it came from.
-void copyBack(Emitter& code, const NUR_Symbol* parameter, const NUR_Operand* arg) {
-    const uint32_t enable = enableOf(parameter);
-    const uint32_t written = NUR_Swizzle_GetUsedChannels(enable, arg->swizzle);
-    uint32_t back;
-    NUR_Swizzle_Reverse(arg->swizzle, enable, &back);
-    code.into(Dest(arg).only(written))
-        .mov(Value(parameter).withSwizzle(NUR_Swizzle_FillDisabledChannels(back, written)));
-}
-
-TZC_ERR expandArguments(NUR_Inst* parm) {
-    NUR_Inst* call = parm->next;
-    if (parm->dest->kind != NUR_OPND_FUNCTION || !parm->dest->function ||
-        parm->src[0]->kind != NUR_OPND_PARAMETERS) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "a PARM in the %s stage needs a function for its destination and a list "
-                          "of arguments for its source",
-                          stageName(functionOf(parm)->shader));
-    }
-    const NUR_Function* callee = parm->dest->function;
-    if (!call || call->opcode != NUR_OP_CALL || !call->dest ||
-        call->dest->kind != NUR_OPND_FUNCTION || call->dest->function != callee) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a PARM for '%s' has no CALL of it behind it",
-                          nameOfFunction(callee));
-    }
-    const std::span<NUR_Operand*> args =
-        parm->src[0]->parameters ? argsOf(parm->src[0]->parameters) : std::span<NUR_Operand*>();
-    if (args.size() != callee->parameters.count) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has %zu arguments, and needs %u",
-                          nameOfFunction(callee), args.size(), callee->parameters.count);
-    }
-
-    Emitter in = Emitter::before(call);
-    Emitter out = Emitter::after(call);
-    for (size_t i = 0; i < args.size(); ++i) {
-        NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
-        // A pointer is passed as its address.
-        if (typeAt(callee->shader, parameter->typeId)->kind == NUR_TYPEKIND_POINTER) {
-            parameter->typeId = NUR_TYPE_UINT;
-        }
-        TZC_TRY(checkArgument(parm, parameter, args[i]));
-        if (!args[i] || args[i]->kind == NUR_OPND_UNDEF) continue;  // a result that nobody wants
-        const bool givesResult = parameter->storageClass != NUR_STORAGE_INPARM;
-        if (givesResult && !namesSymbol(args[i]->kind)) {
-            return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' gives '%s' to no variable",
-                              nameOfFunction(callee), nameOf(parameter));
-        }
-        if (parameter->storageClass != NUR_STORAGE_OUTPARM) in.into(parameter).mov(args[i]);
-        if (givesResult) copyBack(out, parameter, args[i]);
-    }
-    in.check(out.finish());
-    TZC_TRY(in.finish());
-    return NUR_Function_DeleteInstruction(functionOf(parm), parm);
-}
-
-// A call does without a PARM when its arguments are already in the registers of the parameters, as
-// the link of a library leaves them. The functions that it has copied are marked. For a call of the
-// shader's own it has given the parameters their registers, so that they need no expansion.
-TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
-    const NUR_Function* callee = call->dest->function;
-    if (hasArguments || !callee->parameters.count || callee->flags & NUR_FUNCFLAG_LINKED ||
-        !(NUR_Function_GetSymFromId(callee, callee->parameters.ids[0])->flags &
-          NUR_SYMFLAG_NEEDS_EXPANSION))
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has no PARM in front of it",
-                      nameOfFunction(callee));
-}
 
 // Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
 // which nothing jumps. A second RET or JMP does no harm, nor does such a LABEL with no value behind
@@ -183,91 +104,6 @@ void warnIfCalled(const NUR_Function* empty) {
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "the %s stage calls '%s', which has no code", stageName(shader),
                          nameOfFunction(empty));
-}
-
-// Calls the function that initialises the global variables, where the front end has made one of its
-// own for that.
-TZC_ERR callInitializer(NUR_Shader* shader) {
-    for (NUR_Function* function : functionsOf(shader)) {
-        const bool isInitializer =
-            function->flags & NUR_FUNCFLAG_ENTRY && function != shader->mainFunction;
-        if (!isInitializer || firstInst(function) == lastInst(function) || !shader->mainFunction)
-            continue;
-        Emitter code = Emitter::atStart(shader->mainFunction);
-        code.call(function);
-        return code.finish();
-    }
-    return TZC_OK;
-}
-
-// Adds `gap` to the offset of a load from the block. Where the instruction has none, or is no load,
-// it adds to the block's address, which it reads then.
-TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
-    for (NUR_Operand* source : sourcesOf(inst)) {
-        if (!source || !namesSymbol(source->kind) || source->symbol != block) continue;
-        const bool isLoad = inst->opcode == NUR_OP_LOAD && inst->src[1]->kind != NUR_OPND_UNDEF;
-        NUR_Operand* counted = isLoad ? inst->src[1] : source;
-        if (counted->kind == NUR_OPND_IMMEDIATE) {
-            counted->immediate += gap;
-            continue;
-        }
-        Emitter code = Emitter::before(inst);
-        const Value moved = code.add(NUR_TYPE_UINT, counted, gap);
-        TZC_TRY(code.finish());
-        moved.storeIn(counted);
-    }
-    return TZC_OK;
-}
-
-// A block may be larger than what is pushed, as long as the rest is not read. A function that is
-// never called may still read it, so this is a warning and no error.
-void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
-    // Without a sign, a byte before the range comes out as a large number.
-    const auto isPushed = [&](uint32_t byte) {
-        return std::ranges::any_of(
-            std::span(layout.pushConsts, layout.pushConstCount),
-            [byte](const TZC_PUSH_CONST_RANGE& range) { return byte - range.offset < range.size; });
-    };
-    const NUR_Shader* shader = shaderOf(block);
-    if (!isPushed(block->offset)) return;  // refused later, if anything needs it
-    for (const NUR_Function* function : functionsOf(shader)) {
-        for (const NUR_Inst* inst : instsOf(function)) {
-            if (inst->opcode != NUR_OP_LOAD || !inst->dest ||
-                inst->src[0]->kind != NUR_OPND_SYMBOL || inst->src[0]->symbol != block ||
-                inst->src[1]->kind != NUR_OPND_IMMEDIATE)
-                continue;
-            const uint32_t first = block->offset + inst->src[1]->immediate,
-                           size = std::max(typeInfo(inst->dest->typeId).byteSize, 1u),
-                           byte = isPushed(first) ? first + size - 1 : first;
-            if (isPushed(byte)) continue;
-            return tzcERR_ReportWarning(
-                __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                "the resource layout has no push constants at byte %u, which the %s stage reads "
-                "from '%s'",
-                byte, stageName(shader), nameOf(block));
-        }
-    }
-}
-
-// The constant register gets the address where a range of push constants begins. A block that
-// begins later in its range counts from there.
-TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
-    for (uint32_t id : idsOf(shader->uniformBlocks)) {
-        NUR_Symbol* block = symbolAt(shader, id);
-        const auto ranges = std::span(layout.pushConsts, layout.pushConstCount);
-        const auto range = std::ranges::find_if(ranges, [&](const TZC_PUSH_CONST_RANGE& one) {
-            return block->offset - one.offset < one.size;
-        });
-        const bool isPushed = block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
-        if (isPushed) warnOfLostReads(block, layout);
-        if (!isPushed || range == ranges.end() || range->offset == block->offset) continue;
-        const uint32_t gap = block->offset - range->offset;
-        nurSymbolSetOffset(block, range->offset);
-        for (NUR_Function* function : functionsOf(shader)) {
-            for (NUR_Inst* inst : instsOf(function)) TZC_TRY(countFromBefore(block, gap, inst));
-        }
-    }
-    return TZC_OK;
 }
 
 // Puts the number in place of a built-in input, which the checks of inputs do not see then.

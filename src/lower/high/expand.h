@@ -1,12 +1,14 @@
 // What the files of the high-level expansion share: symbols.cpp and flatten.cpp give the symbols
 // their final form, operands.cpp points the code at them, split.cpp takes instructions on whole
-// aggregates apart, and expand.cpp is the pass. Others check what the front end has handed over:
+// aggregates apart, and expand.cpp is the pass, which shows the order. Others check what the front
+// end has handed over:
 //
 //     interface_checks.cpp    inputs and outputs
 //     handed_over.cpp         operands: whether they are there, and each in one place
 //     misfits*.cpp            whether the operands of an instruction go together
 //     indices.cpp             indices into arrays
-//     members.cpp             accesses to blocks, and how the members of these lie
+//     members.cpp             accesses to the members of blocks
+//     member_layout.cpp       how these members lie
 #pragma once
 
 #include "nur/code/questions.h"
@@ -38,7 +40,9 @@ struct FlatMember {
     uint32_t precision;
     uint32_t flags = 0;
     uint32_t flags2 = 0;
-    int32_t* location = nullptr;  // counts on from leaf to leaf
+    // Counts on from leaf to leaf. All members of a struct share that of the struct, unless one has
+    // a location of its own.
+    int32_t* location = nullptr;
     int32_t component = -1;
     uint32_t byteOffset = 0;
     uint32_t arrayStride = 0;  // for an array type that does not say its own
@@ -46,36 +50,33 @@ struct FlatMember {
 
 // ---- the checks
 
-// Whether its stage has it, a neighbouring stage or the application can find it, and a built-in one
-// has the right type.
+// Whether the stage has such an input or output, somebody can find it, be that a neighbouring stage
+// or the application, and a built-in one has the right type.
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
-// The type alone, also of one that has become a uniform.
+// The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);
-// How many integers or truth values a built-in one consists of; 0 for any other. A longer type has
-// nothing behind them.
-uint32_t integersIn(uint32_t nameId);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);
-// Whether indices are whole; a constant one that leads out of its array is mended.
+// Whether indices are whole numbers. A constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
 // An LDARR or STARR of a matrix, an array or a struct becomes a MOV, which is taken apart later. So
 // does one whose array has an index already: the MOV has the sum.
 TZC_ERR moveWholeElement(NUR_Inst* inst);
-// Whether its operands go together by their kinds and types, and the layout, or null, binds a
-// texture that it reads as one.
+// Whether the operands of an instruction go together by their kinds and types. Where there is a
+// layout, it must bind what the instruction reads as a texture as one.
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
-// Of an access to an image: whether the layout binds one.
+// Whether the layout binds an image where the instruction accesses one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
-// Of an access to the block at a constant offset: whether the member there is of the type that it
-// takes.
+// Warns of an access at a constant offset of the block where no member of that type lies.
 void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);
-// Of a block whose members share bytes.
+// Warns of members that share bytes, or that the chip cannot read.
 void warnOfOverlap(const NUR_Symbol* block);
+// Whether an argument fits the parameter of the function that PARM names.
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
 // For a shader that comes expanded, in place of the checks above: whether its operands are there,
@@ -125,13 +126,44 @@ TZC_ERR addSymbolOfBlock(NUR_Shader* shader, uint32_t kind, uint32_t nameId, con
 TZC_ERR flatten(Flattening& leaves, const FlatMember& member);
 TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable);
 
+// ---- calls.cpp
+
+// Whether a call without a PARM in front of it may do without: when its arguments are already in
+// the registers of the parameters. That is how the link of a library leaves calls. The functions
+// that it has copied are marked, and the parameters of others have their registers then.
+TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments);
+// Puts moves in the place of a PARM.
+TZC_ERR expandArguments(NUR_Inst* parm);
+// Calls the function that initialises the global variables, where the front end has made one of its
+// own for that.
+TZC_ERR callInitializer(NUR_Shader* shader);
+
+// ---- push_constants.cpp
+
+// The constant register gets the address where a range of push constants begins. Afterwards a block
+// that begins later in its range counts from there.
+TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+
 // ---- symbols.cpp
 
 TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
-// Transform feedback captures the leaves of a struct, one after the other.
-TZC_ERR captureLeaves(NUR_Shader* shader);
 // Takes the symbols that were flattened out of the shader's lists.
 TZC_ERR dropFlattenedSymbols(NUR_Shader* shader);
+
+// ---- computed_inputs.cpp
+
+// The flags of an input or output that the code uses.
+inline constexpr uint32_t kInUse = NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
+
+// Gives the input its registers, and the shader the code for what the chip does not deliver.
+TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input);
+// Finds or adds the uniform with the number of work groups.
+TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform);
+
+// ---- feedback.cpp
+
+// Lets transform feedback capture the leaves of a struct in place of it.
+TZC_ERR captureLeaves(NUR_Shader* shader);
 
 // ---- shared_memory.cpp
 
@@ -146,7 +178,7 @@ TZC_ERR _tzcHLEXPAND_RewriteInstOperands(NUR_Inst* inst);
 
 // ---- split.cpp
 
-// Afterwards the instruction, or those in its place, work on one register each.
+// Afterwards the instruction, or what has come in its place, works on one register at a time.
 TZC_ERR splitByRegisters(NUR_Inst* inst);
 
 // ---- interface_index.cpp

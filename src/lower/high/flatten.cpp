@@ -118,7 +118,7 @@ TZC_ERR _tzcHLEXPAND_FlattenStruct(Flattening& leaves, const FlatMember& parent)
     NUR_Shader* shader = leaves.shader;
     for (uint32_t id : fieldsOf(typeAt(shader, parent.typeId))) {
         const NUR_Symbol* field = symbolAt(shader, id);
-        int32_t ownLocation;
+        int32_t ownLocation;  // lives until the leaves of the member are made
         FlatMember member = wholeOf(field, &ownLocation);
         TZC_TRY(addFormattedString(shader, &member.nameId, "%s.%s", textAt(shader, parent.nameId),
                                    textAt(shader, field->nameId)));

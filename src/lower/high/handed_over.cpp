@@ -25,7 +25,7 @@ bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) 
     if (info.flags & NUR_OPF_HAS_CONDITION)
         return source == 1 && isOneOperandCondition(inst->condition) &&
                inst->opcode != NUR_OP_CSELECT && inst->opcode != NUR_OP_SELECT;
-    return !info.definesValue;
+    return !info.definesValue;  // of all others, what gives a value needs every source
 }
 
 bool mayIgnoreResult(uint32_t opcode) {
@@ -99,7 +99,8 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     return TZC_OK;
 }
 
-// A BARRIER that has nobody to wait for does nothing, but the function is looked for in a library.
+// Whether the stage has the function. As an opcode, a BARRIER that has nobody to wait for does
+// nothing. As a function it would be looked for in a library.
 TZC_ERR checkStage(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (shader->kind == NUR_SHADER_LIBRARY) return TZC_OK;

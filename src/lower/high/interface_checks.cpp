@@ -2,6 +2,7 @@
 // knows them by a name or a location, and whether the built-in ones have the right types.
 #include <cstring>
 
+#include "lower/high/builtin_io.h"
 #include "lower/high/distances.h"
 #include "lower/high/expand.h"
 #include "nur/refusal.h"
@@ -23,89 +24,6 @@ bool isFromOutside(const NUR_Symbol* io) {
     return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
 }
 
-// Whether it is written for the rasterizer, which comes before the fragment stage.
-bool isForRasterizer(const NUR_Symbol* output) {
-    return output->nameId == NUR_NAME_GL_POSITION || output->nameId == NUR_NAME_GL_POINT_SIZE;
-}
-
-// Whether it is a result of the fragment stage, which no other stage has or reads.
-bool isOfFragment(const NUR_Symbol* io) {
-    return io->nameId == NUR_NAME_GL_FRAG_DEPTH || io->nameId == NUR_NAME_GL_SAMPLE_MASK;
-}
-
-// Sets of stages, with a bit for each NUR_ShaderKind.
-constexpr uint32_t kVertex = 1u << NUR_SHADER_VERTEX;
-constexpr uint32_t kTessellation = 1u << NUR_SHADER_TC | 1u << NUR_SHADER_TE;
-constexpr uint32_t kGeometry = 1u << NUR_SHADER_GEOMETRY;
-constexpr uint32_t kFragment = 1u << NUR_SHADER_FRAGMENT;
-constexpr uint32_t kAllStages = UINT32_MAX;
-
-// In Vulkan, which alone has these checks.
-uint32_t stagesWithInput(const NUR_Symbol* input) {
-    if (isOfFragment(input)) return 0;
-    switch (input->nameId) {
-        case NUR_NAME_GL_COLOR:
-        case NUR_NAME_GL_VERTEX_ID:
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_ID:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-            return kVertex;
-        case NUR_NAME_GL_TESS_COORD:
-            return 1u << NUR_SHADER_TE;
-        case NUR_NAME_GL_PATCH_VERTICES_IN:
-            return kTessellation;
-        case NUR_NAME_GL_INVOCATION_ID:
-            return 1u << NUR_SHADER_TC | kGeometry;
-        case NUR_NAME_GL_PRIMITIVE_IDIN:
-            return kGeometry;
-        case NUR_NAME_GL_PRIMITIVE_ID:
-            return kTessellation | kFragment;
-        case NUR_NAME_GL_IN_GL_POSITION:
-        case NUR_NAME_GL_IN_GL_POINT_SIZE:
-        case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
-        case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
-        case NUR_NAME_GL_POINT_SIZE:
-            return kTessellation | kGeometry;
-        case NUR_NAME_GL_POSITION:
-        case NUR_NAME_GL_CLIP_DISTANCE:
-        case NUR_NAME_GL_CULL_DISTANCE:
-            return kTessellation | kGeometry | kFragment;
-        case NUR_NAME_GL_LAST_FRAG_DATA:
-            return 0;  // input attachments take its place
-        case NUR_NAME_GL_LAYER:
-        case NUR_NAME_GL_FRONT_FACING:
-        case NUR_NAME_GL_POINT_COORD:
-        case NUR_NAME_GL_HELPER_INVOCATION:
-        case NUR_NAME_GL_SAMPLE_ID:
-        case NUR_NAME_GL_SAMPLE_POSITION:
-        case NUR_NAME_GL_SAMPLE_MASK_IN:
-            return kFragment;
-        case NUR_NAME_GL_NUM_WORK_GROUPS:
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-        case NUR_NAME_GL_WORK_GROUP_ID:
-        case NUR_NAME_GL_WORK_GROUP_INDEX:
-        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
-        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-        case NUR_NAME_GL_NUM_SUBGROUPS:
-        case NUR_NAME_GL_SUBGROUP_ID:
-            return 1u << NUR_SHADER_COMPUTE;
-        default:
-            return kAllStages;
-    }
-}
-
-// Where only some stages may read what has this name, none writes it. But the layer and the id of
-// the primitive come from the last stage before the fragments.
-uint32_t stagesWithOutput(const NUR_Symbol* output) {
-    if (isOfFragment(output)) return kFragment;
-    if (isForRasterizer(output) || isDistance(output->nameId))
-        return kVertex | kTessellation | kGeometry;
-    if (output->nameId == NUR_NAME_GL_LAYER || output->nameId == NUR_NAME_GL_PRIMITIVE_ID)
-        return kVertex | 1u << NUR_SHADER_TE | kGeometry;
-    return stagesWithInput(output) == kAllStages ? kAllStages : 0;
-}
-
 // Refuses built-in inputs and outputs that their stage does not have.
 TZC_ERR checkOwner(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
@@ -117,8 +35,9 @@ TZC_ERR checkOwner(const NUR_Symbol* io) {
                           "'gl_PrimitiveIDIn'");
     }
     // A library may be linked into any stage.
-    const uint32_t own = shader->kind == NUR_SHADER_LIBRARY ? kAllStages : 1u << shader->kind;
-    if (own & (isInput ? stagesWithInput(io) : stagesWithOutput(io))) return TZC_OK;
+    const uint32_t own = shader->kind == NUR_SHADER_LIBRARY ? UINT32_MAX : 1u << shader->kind;
+    const BuiltinIo& builtin = builtinIo(io->nameId);
+    if (own & (isInput ? builtin.readers : builtin.writers)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "the %s stage has no built-in %s '%s'",
                       stageName(shader), isInput ? "input" : "output", nameOf(io));
 }
@@ -127,10 +46,9 @@ bool isTessLevelName(uint32_t nameId) {
     return nameId == NUR_NAME_GL_TESS_LEVEL_OUTER || nameId == NUR_NAME_GL_TESS_LEVEL_INNER;
 }
 
-// Whether the position and its like are meant, as each vertex has them.
-bool isOfVertex(const NUR_Symbol* io) {
-    return isForRasterizer(io) || isDistance(io->nameId) ||
-           io->nameId == NUR_NAME_GL_IN_GL_POSITION || io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
+bool isPositionOrPointSize(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_IN_GL_POSITION ||
+           nameId == NUR_NAME_GL_POINT_SIZE || nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
 }
 
 // Only tessellation has patches: its control stage writes what each has, and the next one reads it.
@@ -163,7 +81,8 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
                           "'%s' of the %s stage has not the storage class %s, as what a patch has",
                           nameOf(io), stageName(shader), patch);
     }
-    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex(io)) return TZC_OK;
+    const bool isOfVertex = isPositionOrPointSize(io->nameId) || isDistance(io->nameId);
+    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex) return TZC_OK;
     const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage is not marked as what each vertex has, by "
@@ -173,7 +92,13 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
                       hasPatches ? patch : "");
 }
 
-// What is known by its name has no location, and the block of a vertex's values has none either.
+// Whether the rasterizer or what comes behind the fragment stage knows it by its name.
+bool isKnownByName(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE ||
+           nameId == NUR_NAME_GL_FRAG_DEPTH || nameId == NUR_NAME_GL_SAMPLE_MASK;
+}
+
+// Refuses names and locations that contradict each other.
 TZC_ERR checkKnownByName(const NUR_Symbol* io) {
     const bool isBlock = io->nameId == NUR_NAME_GL_IN || io->nameId == NUR_NAME_GL_OUT ||
                          io->nameId == NUR_NAME_GL_PER_VERTEX;
@@ -183,7 +108,7 @@ TZC_ERR checkKnownByName(const NUR_Symbol* io) {
                           "gl_in.gl_Position as an input, and gl_Position as an output",
                           nameOf(io), stageName(shaderOf(io)));
     }
-    if ((!isOfFragment(io) && !isForRasterizer(io)) || io->location == -1) return TZC_OK;
+    if (!isKnownByName(io->nameId) || io->location == -1) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage has a location, and is known by its name", nameOf(io),
                       stageName(shaderOf(io)));
@@ -255,7 +180,7 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_FRAG_DEPTH:
             return isFloats(io->typeId, 1) ? nullptr : "float";
         default:
-            return integersIn(io->nameId) && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT
+            return builtinIo(io->nameId).integers && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT
                        ? "of integers"
                        : nullptr;
     }
@@ -311,9 +236,8 @@ TZC_ERR checkType(const NUR_Symbol* io) {
                           nameOf(io));
     }
     TZC_TRY(checkElements(io));
-    const bool isOne = isForRasterizer(io) || io->nameId == NUR_NAME_GL_IN_GL_POSITION ||
-                       io->nameId == NUR_NAME_GL_IN_GL_POINT_SIZE;
-    if (!isOne || isBuiltinType(io->typeId) || arrayLengthOf(typeAt(shaderOf(io), io->typeId)) < 2)
+    if (!isPositionOrPointSize(io->nameId) || isBuiltinType(io->typeId) ||
+        arrayLengthOf(typeAt(shaderOf(io), io->typeId)) < 2)
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage is an array, and must have the type of one vertex",
@@ -338,39 +262,6 @@ void warnOfTwoPlaces(const NUR_Symbol* io) {
 }
 
 }  // namespace
-
-uint32_t integersIn(uint32_t nameId) {
-    switch (nameId) {
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-        case NUR_NAME_GL_INVOCATION_ID:
-        case NUR_NAME_GL_PATCH_VERTICES_IN:
-        case NUR_NAME_GL_PRIMITIVE_ID:
-        case NUR_NAME_GL_PRIMITIVE_IDIN:
-        case NUR_NAME_GL_LAYER:
-        case NUR_NAME_GL_VIEW_INDEX:
-        case NUR_NAME_GL_SAMPLE_ID:
-        case NUR_NAME_GL_SAMPLE_MASK_IN:
-        case NUR_NAME_GL_SAMPLE_MASK:
-        case NUR_NAME_GL_FRONT_FACING:
-        case NUR_NAME_GL_HELPER_INVOCATION:
-        case NUR_NAME_GL_WORK_GROUP_INDEX:
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-        case NUR_NAME_GL_NUM_SUBGROUPS:
-        case NUR_NAME_GL_SUBGROUP_ID:
-        case NUR_NAME_GL_SUBGROUP_SIZE:
-        case NUR_NAME_GL_SUBGROUP_INVOCATION_ID:
-            return 1;
-        case NUR_NAME_GL_NUM_WORK_GROUPS:
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-        case NUR_NAME_GL_WORK_GROUP_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
-        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
-            return 3;
-        default:
-            return 0;
-    }
-}
 
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkFlags(io));

@@ -1,6 +1,7 @@
 // The leaves of an input or output are linked, packed and dropped one by one, so no index can lead
 // from one to the next. An access that may reach several becomes one access for each, and jumps
 // choose among them: other invocations of a patch may be writing the leaves that are not meant.
+// operands.cpp shows what leaves are, and the offset that is `added` in an ATTR_LD or ATTR_ST.
 #include <utility>
 
 #include "lower/high/expand.h"

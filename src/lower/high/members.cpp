@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "lower/high/expand.h"
-#include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
 
@@ -106,90 +105,6 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
         warnOfPlace(inst, block, "and goes on behind", place.member);
 }
 
-// The byte behind a scalar or vector. Of a matrix, between whose parts others may lie, that behind
-// the first byte of its last column or row. 0 for members that do not tell.
-int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
-    const NUR_FieldInfo& info = *member->fieldInfo;
-    const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
-    if (info.offset < 0 || info.isBitField) return 0;
-    if (type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR)
-        return int64_t{info.offset} + type.byteSize;
-    if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
-    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
-    const int64_t parts = hasRows ? type.componentCount : type.regCount;
-    return info.offset + (parts - 1) * info.matrixStride + 1;
-}
-
-// The byte behind the last member that tells where it ends, or behind a scalar or vector.
-int64_t endOfElement(const NUR_Type* element, const NUR_Symbol* block) {
-    if (element->kind == NUR_TYPEKIND_SCALAR || element->kind == NUR_TYPEKIND_VECTOR)
-        return typeInfo(element->typeId).byteSize;
-    int64_t end = 0;
-    if (element->kind == NUR_TYPEKIND_STRUCT)
-        for (const uint32_t id : fieldsOf(element))
-            end = std::max(end, endOf(symbolAt(shaderOf(block), id), block));
-    return end;
-}
-
-// The same for a matrix of the array, but 0 where no two share a byte: the columns or rows of one
-// may lie between those of another.
-int64_t endOfMatrix(const NUR_Symbol* member, const NUR_Symbol* block, const NUR_Type* array,
-                    int64_t stride) {
-    const NUR_BuiltinTypeInfo& matrix = typeInfo(array->baseTypeId);
-    const int64_t partStride = member->fieldInfo->matrixStride;
-    if (stride <= 0 || partStride <= 0) return 0;
-    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
-    const int64_t parts = hasRows ? matrix.componentCount : matrix.regCount,
-                  length = hasRows ? matrix.regCount : matrix.componentCount,
-                  size = length * builtinType(matrix.componentTypeId).byteSize,
-                  count =
-                      array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? UINT32_MAX : arrayLengthOf(array);
-    for (int64_t part = 0; part < parts; ++part) {
-        // The next matrix whose first column or row does not end in front of the part. Where
-        // another one shares a byte, so does the first, with an earlier part.
-        const int64_t place = part * partStride,
-                      next = std::max<int64_t>((place - size) / stride + 1, 1);
-        if (next < count && next * stride < place + size) return (parts - 1) * partStride + size;
-    }
-    return 0;
-}
-
-void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
-    const NUR_Shader* shader = shaderOf(block);
-    const NUR_Type* array = typeAt(shader, member->typeId);
-    if (array->kind != NUR_TYPEKIND_ARRAY) return;
-    const NUR_Type* element = typeAt(shader, array->baseTypeId);
-    const int64_t stride = array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride,
-                  end = element->kind == NUR_TYPEKIND_MATRIX
-                            ? endOfMatrix(member, block, array, stride)
-                            : endOfElement(element, block);
-    if (stride <= 0 || stride >= end) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "
-                         "take %d",
-                         nameOf(member), nameOf(block), stageName(shader), static_cast<int>(stride),
-                         static_cast<int>(end));
-}
-
-void warnOfMember(const NUR_Symbol* member, const NUR_Symbol* block, const char* what) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the member '%s' of '%s' in the %s stage has %s", nameOf(member),
-                         nameOf(block), stageName(shaderOf(block)), what);
-}
-
-// The chip reads whole components. Those of a struct are as large as that of its first member.
-void warnOfUnalignedMember(const NUR_Symbol* member, const NUR_Symbol* block) {
-    const NUR_Shader* shader = shaderOf(block);
-    const NUR_Type* type = typeInsideArrays(shader, member->typeId);
-    while (type->kind == NUR_TYPEKIND_STRUCT && !fieldsOf(type).empty())
-        type = typeInsideArrays(shader, symbolAt(shader, fieldsOf(type)[0])->typeId);
-    const NUR_FieldInfo& info = *member->fieldInfo;
-    if (info.offset < 0 || info.isBitField || isOpenClKernel(shader)) return;
-    const uint32_t size = builtinType(typeInfo(type->typeId).componentTypeId).byteSize;
-    if (size && static_cast<uint32_t>(info.offset) % std::min(size, 4u))
-        warnOfMember(member, block, "an offset that splits the components which the chip reads");
-}
-
 }  // namespace
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
@@ -209,34 +124,4 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
                          "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
                          NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
                          nameOf(place.member), nameOf(block), type.name, place.type->name);
-}
-
-void tzc::warnOfOverlap(const NUR_Symbol* block) {
-    const NUR_Shader* shader = shaderOf(block);
-    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
-    if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
-    const std::span<const uint32_t> ids = fieldsOf(type);
-    for (const uint32_t id : ids) {
-        const NUR_Symbol* member = symbolAt(shader, id);
-        warnOfShortStride(member, block);
-        warnOfUnalignedMember(member, block);
-        if (block->kind == NUR_SYM_UBO &&
-            typeAt(shader, member->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY)
-            warnOfMember(member, block, "no length, which only a storage block's may lack");
-    }
-    for (size_t i = 1; i < ids.size(); ++i) {
-        const NUR_Symbol *first = symbolAt(shader, ids[i - 1]), *second = symbolAt(shader, ids[i]);
-        if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
-        if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
-            return tzcERR_ReportWarning(
-                __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
-                nameOf(first), nameOf(block), stageName(shader), nameOf(second));
-        }
-        if (second->fieldInfo->offset >= endOf(first, block)) continue;
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "the members '%s' and '%s' of '%s' in the %s stage overlap",
-                                    nameOf(first), nameOf(second), nameOf(block),
-                                    stageName(shader));
-    }
 }

@@ -1,6 +1,5 @@
-// What the checks for operands that do not go together have in common: those of values in
-// misfits.cpp, of accesses to memory in misfits_memory.cpp, of texture reads in
-// misfits_textures.cpp, and of images in misfits_images.cpp.
+// What the checks for operands that do not go together have in common. misfits.cpp chooses among
+// them by the opcode.
 #pragma once
 
 #include "lower/high/expand.h"
@@ -50,29 +49,85 @@ inline const NUR_Symbol* blockIn(const NUR_Operand* operand) {
 TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol);
 TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                     const NUR_BuiltinTypeInfo& b);
+
+// ---- misfits_values.cpp
+
+// What an operation or a function is for. But for kAny, result and sources are all floats or all
+// integers.
+enum class Numbers : uint8_t {
+    kAny,
+    kFloatsOrIntegers,
+    kFloats,
+    kIntegers,
+};
+Numbers numbersOf(uint32_t opcode);
+
+// Of an operation that makes each component of its result from the same one of its sources.
+TZC_ERR checkValues(const NUR_Inst* inst);
+// One of its sources, and its result.
+TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
+                   const NUR_BuiltinTypeInfo& result);
+TZC_ERR checkNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Numbers numbers);
 // Whether the swizzle leads from one of the channels to a component that is not there.
 TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels);
+
+// How many components the variable has, or an element of it. Where its type is not one vector, code
+// may name all four.
+uint32_t componentsOf(const NUR_Operand* operand);
+// Whether it is a vector whose swizzle names each component once, in order.
+bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
+// One number comes from one channel. A swizzle that names more may be a write enable, which only a
+// destination has.
+void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 // A vector that is read whole into a longer result has its last component in the rest of it. That
 // may be meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
 
-// Of a texture or an image, whose code goes by the type of the operand: whether that is its own,
-// but for the comparison of a depth texture.
-TZC_ERR checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource);
+// ---- misfits_products.cpp
+
+// Only products take a matrix and a vector; a scalar goes with everything.
+bool haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b);
+// Of a MUL or a DOT.
+TZC_ERR checkProduct(const NUR_Inst* inst);
+// Of DP2 to DP4, which say themselves how many components they read.
+TZC_ERR checkDotProduct(const NUR_Inst* inst);
+TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
+
+// ---- misfits_calls.cpp
+
+TZC_ERR checkIntrinsic(const NUR_Inst* inst);
+
+// ---- misfits_vertices.cpp
+
+// Whether the stage reaches other vertices.
+TZC_ERR checkAttributeAccess(const NUR_Inst* inst);
+TZC_ERR checkAttributeLoad(const NUR_Inst* inst);
+TZC_ERR checkAttributeStore(const NUR_Inst* inst);
+
+// ---- misfits_memory.cpp
 
 TZC_ERR checkAccess(const NUR_Inst* inst);
-TZC_ERR checkTexture(const NUR_Inst* inst);
-// Of the functions from IMAGE_QUERY_FORMAT to IMAGE_QUERY_TYPE.
-TZC_ERR checkQuery(const NUR_Inst* inst);
-TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
-// Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
-// IMAGE_LOAD_3D, IMAGE_FETCH and IMAGE_ADDR.
-TZC_ERR checkImage(const NUR_Inst* inst);
-TZC_ERR checkImageFunction(const NUR_Inst* inst);
 // Of a storage block that is a struct: whether its last member is an array without a length.
 bool goesOnBehindMembers(const NUR_Symbol* block);
 // The code does what it says whatever the qualifiers are, so one of the two is a mistake.
 void warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol);
+
+// ---- misfits_textures.cpp
+
+TZC_ERR checkTexture(const NUR_Inst* inst);
+// Of the functions from IMAGE_QUERY_FORMAT to IMAGE_QUERY_TYPE.
+TZC_ERR checkQuery(const NUR_Inst* inst);
+TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// Of a texture or an image, whose code goes by the type of the operand: whether that is its own,
+// but for the comparison of a depth texture.
+TZC_ERR checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource);
+
+// ---- misfits_images.cpp
+
+// Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
+// IMAGE_LOAD_3D, IMAGE_FETCH and IMAGE_ADDR.
+TZC_ERR checkImage(const NUR_Inst* inst);
+TZC_ERR checkImageFunction(const NUR_Inst* inst);
 
 }  // namespace tzc::misfits

@@ -49,6 +49,11 @@ uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     return dimensionsOf(sampler) + isLayered(sampler) + holdsReference + projects(inst->opcode);
 }
 
+// Whether its texels are counted, and only fetched: those of a buffer, or of many samples.
+bool hasCountedTexels(const NUR_BuiltinTypeInfo& sampler) {
+    return sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER);
+}
+
 // An isampler2D and a usampler2D give integers. Images tell that by their flags.
 bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
     return *sampler.name != 'i' && *sampler.name != 'u';
@@ -61,15 +66,15 @@ bool takesModifiers(uint32_t opcode) {
 
 // Gradients and offsets have a component for each dimension at least, as some front ends give three
 // to any texture. All others are one number, or one component of a vector. Offsets and the number
-// of a component are integers, all others floats. To a texel that is counted, or of many samples, a
-// level may come as either.
+// of a component are integers, all others floats. Where texels are counted, a level may be either.
 TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
-                      const NUR_Operand* modifier, bool takesFloats) {
+                      const NUR_Operand* modifier) {
     const NUR_BuiltinTypeInfo* type = valueTypeOf(modifier);
     if (!type) return TZC_OK;
     const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET,
                isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP,
-               isEither = slot == NUR_TEXLD_LOD && !takesFloats;
+               isEither = slot == NUR_TEXLD_LOD &&
+                          (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
     const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
     const bool hasCount = isVector ? type->componentCount >= count
                                    : type->componentCount == 1 || readsOneChannel(modifier);
@@ -86,12 +91,12 @@ TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, 
 }
 
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
-                       const NUR_Operand* modifiers, bool takesFloats) {
+                       const NUR_Operand* modifiers) {
     if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
         return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
         const NUR_Operand* modifier = modifiers->texld[slot];
-        if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier, takesFloats));
+        if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier));
     }
     if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
         return TZC_REFUSE(
@@ -180,6 +185,49 @@ const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
     return isAlone ? symbol : nullptr;
 }
 
+TZC_ERR checkIsTexture(const NUR_Inst* inst) {
+    const NUR_Operand* source = inst->src[0];
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(source);
+    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    const NUR_Symbol* image = symbolOfKinds(source, NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
+    if (image && typeInfo(source->typeId).kind == NUR_TYPEKIND_SAMPLER)
+        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
+    if (source->typeId == NUR_TYPE_SAMPLER && textureIn(source))
+        return refuseSymbol(inst, "reads from a sampler without a texture,", textureIn(source));
+    return TZC_OK;
+}
+
+TZC_ERR checkIsNoPlainModifier(const NUR_Inst* inst) {
+    if (!takesModifiers(inst->opcode) || inst->srcCount <= 2 || !valueTypeOf(inst->src[2]))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has a plain value for source 2, which "
+                      "NUR_Operand_SetTexldLod and its like must set",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+}
+
+TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                        const NUR_Operand* modifiers) {
+    const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
+    if (!coordinate) return TZC_OK;
+    const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
+    if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
+    if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
+        return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
+    TZC_TRY(checkIsChosen(inst, sampler, *coordinate));
+    if (!samples(inst->opcode)) return TZC_OK;
+    const bool takesFloats = !hasCountedTexels(sampler);
+    if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
+        return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
+                            alone);
+    if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
+    if (sampler.flags & NUR_BUILTIN_SAMPLER_BUFFER) return refuseBuffer(inst, sampler);
+    // The divisor and the value to compare with may stand further behind than they must.
+    return inst->opcode == NUR_OP_TEXLD
+               ? checkComponents(inst, inst->src[1], leadingChannels(needed))
+               : TZC_OK;
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource) {
@@ -195,52 +243,19 @@ TZC_ERR misfits::checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource)
 }
 
 TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
-    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
-    const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
-    if (image && typeInfo(inst->src[0]->typeId).kind == NUR_TYPEKIND_SAMPLER)
-        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
-    if (inst->src[0]->typeId == NUR_TYPE_SAMPLER && textureIn(inst->src[0]))
-        return refuseSymbol(inst, "reads from a sampler without a texture,",
-                            textureIn(inst->src[0]));
-    if (takesModifiers(inst->opcode) && inst->srcCount > 2 && valueTypeOf(inst->src[2])) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage has a plain value for source 2, which "
-                          "NUR_Operand_SetTexldLod and its like must set",
-                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-    }
+    TZC_TRY(checkIsTexture(inst));
+    TZC_TRY(checkIsNoPlainModifier(inst));
     TZC_TRY(checkOwnType(inst, inst->src[0]));
-    const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (result && holdsFloats(result) != givesFloats(sampler))
         return refuseTypes(inst, sampler, *result);
-    // The texels of a multisampled texture or a buffer are counted, and only fetched.
-    const bool takesFloats =
-        !(sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER));
     const NUR_Operand* modifiers =
         inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD ? inst->src[2] : nullptr;
-    if (modifiers)
-        TZC_TRY(checkModifiers(inst, sampler, modifiers,
-                               takesFloats && inst->opcode != NUR_OP_TEXLD_U));
+    if (modifiers) TZC_TRY(checkModifiers(inst, sampler, modifiers));
     warnOfOtherRead(inst);
     warnOfForgottenSwizzle(inst);
-    if (!coordinate) return TZC_OK;
-    const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
-    if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
-    if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
-        return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
-    TZC_TRY(checkIsChosen(inst, sampler, *coordinate));
-    if (!samples(inst->opcode)) return TZC_OK;
-    if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
-        return refuseSymbol(inst, "needs a sampler, which nurSymbolSetSampledImage gives to",
-                            alone);
-    if (holdsFloats(coordinate) != takesFloats) return refuseTypes(inst, sampler, *coordinate);
-    if (sampler.flags & NUR_BUILTIN_SAMPLER_BUFFER) return refuseBuffer(inst, sampler);
-    // The divisor and the value to compare with may stand further behind than they must.
-    return inst->opcode == NUR_OP_TEXLD
-               ? checkComponents(inst, inst->src[1], leadingChannels(needed))
-               : TZC_OK;
+    return checkCoordinate(inst, sampler, modifiers);
 }
 
 TZC_ERR misfits::checkQuery(const NUR_Inst* inst) {

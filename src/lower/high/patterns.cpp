@@ -82,6 +82,7 @@ constexpr TZC_PATTERN kStore[] = {
      {emit(NUR_OP_STORE, o1(asUshort), o2, o3, o4(asUshort))}},
 };
 
+// t1 = (x, 0)
 constexpr ReplacementRow kLineX = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_X>), o3(pickX));
 constexpr ReplacementRow kLineY = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Y>), kFloat<0.0f>);
 

@@ -1,6 +1,5 @@
-// The symbols of a shader as the later levels know them: variables in registers, blocks behind the
-// uniforms that hold their addresses, and the built-in inputs that the chip does not deliver
-// computed from those that it does.
+// The symbols of a shader as the later levels know them: variables in registers, and blocks behind
+// the uniforms that hold their addresses.
 #include <algorithm>
 #include <cstring>
 
@@ -105,23 +104,6 @@ TZC_ERR flattenUniforms(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// A uniform that the driver fills, knowing by its kind what belongs in it.
-TZC_ERR getDriverUniform(NUR_Shader* shader, const char* name, uint32_t typeId, uint32_t kind,
-                         NUR_Symbol** outUniform) {
-    const TZC_ERR err =
-        NUR_Shader_AddCompilerUniform(shader, name, typeAt(shader, typeId), outUniform);
-    if (err) return err == TZC_ERR_ALREADY_PRESENT ? TZC_OK : err;
-    (*outUniform)->storageClass = kind;
-    (*outUniform)->precision = NUR_PRECISION_HIGH;
-    (*outUniform)->flags |= NUR_UNIFLAG_USED;
-    return TZC_OK;
-}
-
-TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
-    return getDriverUniform(shader, "gl_NumWorkGroups", NUR_TYPE_UINT_X3, NUR_UNIFORM_NUM_GROUPS,
-                            outUniform);
-}
-
 // ---- inputs
 
 // What a sample has of its own lets the shader run once for each.
@@ -140,111 +122,6 @@ void noteInputs(NUR_Shader* shader) {
         if (input->location != -1 && typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL)
             input->flags |= NUR_SYMFLAG_FLAT;
         if (isOfSample(input)) shader->flags |= NUR_SHADERFLAG_SAMPLE_RATE;
-    }
-}
-
-constexpr uint32_t kInUse = NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
-
-// Makes `computed` a plain variable, and finds or adds the input that it comes from.
-TZC_ERR beginComputedInput(NUR_Shader* shader, NUR_Symbol* computed, uint32_t fromNameId,
-                           uint32_t fromTypeId, NUR_Symbol** outFrom) {
-    TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, computed));
-    computed->flags = (computed->flags & ~kInUse) | NUR_SYMFLAG_UNUSED;
-    uint32_t id;
-    const TZC_ERR err =
-        NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, fromNameId, typeAt(shader, fromTypeId),
-                             computed->storageClass, &id);
-    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
-    *outFrom = symbolAt(shader, id);
-    if (err) return TZC_OK;
-    (*outFrom)->flags |= kInUse;
-    return addRegistersOf(shader, *outFrom);
-}
-
-// The chip's id has the first vertex in it already, so nothing is left to add. A MOV would do as
-// well as the sum with 0.
-TZC_ERR expandVertexIndex(NUR_Shader* shader, NUR_Symbol* index) {
-    NUR_Symbol* id;
-    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_VERTEX_ID, NUR_TYPE_INT, &id));
-    Emitter code = Emitter::atStart(shader->mainFunction);
-    code.into(Dest(index, NUR_TYPE_INT)).add(Value(id, NUR_TYPE_INT), 0);
-    return code.finish();
-}
-
-TZC_ERR expandInstanceIndex(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* index) {
-    NUR_Symbol* id;
-    NUR_Symbol* base = nullptr;
-    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_INSTANCE_ID, NUR_TYPE_UINT, &id));
-    if (!tzcHW_HasFeature(hw, TZC_HW_INSTANCE_INDEX)) {
-        TZC_TRY(getDriverUniform(shader, "#BaseInstance", NUR_TYPE_UINT, NUR_UNIFORM_BASE_INSTANCE,
-                                 &base));
-    }
-    Emitter code = Emitter::atStart(shader->mainFunction);
-    Emitter::Target result = code.into(Dest(index, NUR_TYPE_UINT));
-    if (base) {
-        result.add(Value(id, NUR_TYPE_UINT), base);
-    } else {
-        result.mov(Value(id, NUR_TYPE_UINT));
-    }
-    return code.finish();
-}
-
-// (z * count.y + y) * count.x + x
-TZC_ERR _tzcHLEXPAND_ExpandWorkGroupIndex(NUR_Shader* shader, NUR_Symbol* index) {
-    NUR_Symbol* input;
-    NUR_Symbol* uniform;
-    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_WORK_GROUP_ID, NUR_TYPE_UINT_X3, &input));
-    TZC_TRY(getGroupCount(shader, &uniform));
-    const Value id(input, NUR_TYPE_UINT_X3), count(uniform, NUR_TYPE_UINT_X3);
-    const auto scalar = [](const Value& value) { return value.as(NUR_TYPE_UINT); };
-
-    Emitter code = Emitter::atStart(shader->mainFunction);
-    const Value layers = code.mul(NUR_TYPE_UINT, scalar(id.z()), scalar(count.y()));
-    const Value rows = code.add(NUR_TYPE_UINT, layers, scalar(id.y()));
-    const Value before = code.mul(NUR_TYPE_UINT, rows, scalar(count.x()));
-    code.into(Dest(index, NUR_TYPE_UINT)).add(before, scalar(id.x()));
-    return code.finish();
-}
-
-TZC_ERR expandLocalIndex(NUR_Shader* shader, NUR_Symbol* index) {
-    NUR_Symbol* id;
-    TZC_TRY(
-        beginComputedInput(shader, index, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr,
-                                              /*reuseRegister=*/true);
-}
-
-// The size that the shader declares. The chip may run smaller work groups.
-TZC_ERR expandWorkGroupSize(NUR_Shader* shader, NUR_Symbol* size) {
-    const auto& layout = shader->layout.compute;
-    if (!layout.groupSize[0]) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the code reads '%s', which is not known; nurShaderSetWorkGroupSize says "
-                          "it",
-                          nameOf(size));
-    }
-    TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, size));
-    size->flags = (size->flags & ~kInUse) | NUR_SYMFLAG_UNUSED;
-    Emitter code = Emitter::atStart(shader->mainFunction);
-    code.into(Dest(size, NUR_TYPE_UINT_X3)).mov(code.constant(NUR_TYPE_UINT_X3, layout.groupSize));
-    return code.finish();
-}
-
-TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input) {
-    if (!shader->mainFunction) return _tzcHLEXPAND_FlattenVariable(shader, input);
-    switch (input->nameId) {
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-            return expandLocalIndex(shader, input);
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-            return expandWorkGroupSize(shader, input);
-        case NUR_NAME_GL_WORK_GROUP_INDEX:
-            return _tzcHLEXPAND_ExpandWorkGroupIndex(shader, input);
-        case NUR_NAME_GL_VERTEX_INDEX:
-            return expandVertexIndex(shader, input);
-        case NUR_NAME_GL_INSTANCE_INDEX:
-            return expandInstanceIndex(shader, hw, input);
-        default:
-            return _tzcHLEXPAND_FlattenVariable(shader, input);
     }
 }
 
@@ -451,44 +328,6 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
             return holdsStructs(shader, NUR_Function_GetSymFromId(function, id)->typeId);
         });
     }
-    return TZC_OK;
-}
-
-// *outLast becomes the last leaf.
-static TZC_ERR captureLeavesOf(const NUR_Symbol* whole, NUR_IdList* captured,
-                               NUR_Symbol** outLast) {
-    NUR_Shader* shader = shaderOf(whole);
-    for (uint32_t reg = symbolAt(shader, whole->redirectId)->firstVirReg; reg < whole->endVirReg;) {
-        NUR_Symbol* leaf = *outLast = variableOf(NUR_Shader_FindVirRegSymbol(shader, reg));
-        leaf->flags2 &= ~NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
-        TZC_TRY(NUR_IdList_Add(captured, leaf->id));
-        reg += NUR_Symbol_GetVirRegCount(shader, leaf);
-    }
-    return TZC_OK;
-}
-
-TZC_ERR captureLeaves(NUR_Shader* shader) {
-    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    const auto isStruct = [&](uint32_t id) {
-        return holdsStructs(shader, symbolAt(shader, id)->typeId);
-    };
-    if (!feedback.varyings || std::ranges::none_of(idsOf(*feedback.varyings), isStruct))
-        return TZC_OK;
-    NUR_IdList* captured = nullptr;
-    TZC_TRY(NUR_IdList_Init(&shader->pool.mm, feedback.varyings->count, &captured));
-    for (const uint32_t id : idsOf(*feedback.varyings)) {
-        NUR_Symbol* last = symbolAt(shader, id);
-        const uint32_t closesBuffer = last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
-        TZC_TRY(isStruct(id) ? captureLeavesOf(last, captured, &last)
-                             : NUR_IdList_Add(captured, id));
-        last->flags2 |= feedback.bufferMode ? +NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER : closesBuffer;
-    }
-    // A buffer for each varying has become one that ends behind it.
-    if (feedback.bufferMode) feedback.strides = nullptr;
-    feedback.bufferMode = 0;
-    feedback.varyings = captured;
-    // Only legacy shaders capture parts of outputs, and they come without structs.
-    if (feedback.regInfos) feedback.regInfos->count = 0;
     return TZC_OK;
 }
 

@@ -9,8 +9,14 @@ using namespace notation;
 namespace {
 
 // ---- a sum of two squares
+//
+//     MUL  a.x, v.x, v.x
+//     MUL  b.x, v.y, v.y
+//     ADD  d, a.x, b.x          becomes  DP2  d, v.xy, v.xy
+//
+// The squares stay for their other readers.
 
-// Whether both square parts of one register: a dot product reads them as one source.
+// Whether both square parts of one register, which a dot product reads as one source.
 bool readsSameAsPrevious(PatternContext*, NUR_Inst* inst) {
     return NUR_Operand_IsSameSymbolAndIndexing(inst->src[0], inst->prev->src[0]);
 }
@@ -26,7 +32,8 @@ bool keepsFirstSquare(PatternContext* context, NUR_Inst* inst) {
     return !shareRegister(first, inst->dest) || first->swizzle != inst->dest->swizzle;
 }
 
-// Whether the sum takes the same two squares in all of its channels.
+// Whether the sum takes the same two squares in all of its channels. A dot product gives them all
+// the same.
 bool addsOneValue(PatternContext*, NUR_Inst* inst) {
     return std::ranges::all_of(sourcesOf(inst), isReplicated);
 }
@@ -136,7 +143,7 @@ constexpr TZC_PATTERN kMax[] = {
       emit(NUR_OP_SAT, o4, o3)}},
 };
 
-// x * x + y * y of one vector is a dot product. The squares stay for their other readers.
+// The sum may name the second square first, or be a MAD with it.
 constexpr TZC_PATTERN kMul[] = {
     {{match(NUR_OP_MUL, o1, o2, o2).when(writesChannels<1>, isSquareToKeep),
       match(NUR_OP_MUL, o4, o3, o3)

@@ -165,7 +165,7 @@ inline constexpr notation::Slot kFloat = notation::_(setFloat<value>);
 template <uint32_t typeId, uint32_t... words>
 void setUniform(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     constexpr uint32_t kWords[] = {words...};
-    succeeds(context, setConstantUniform(context->shader, operand, typeId, kWords));
+    check(context, setConstantUniform(context->shader, operand, typeId, kWords));
 }
 
 // ---- channels

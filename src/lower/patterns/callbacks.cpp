@@ -33,11 +33,11 @@ void copyShape(const NUR_Operand* from, NUR_Operand* to) {
 
 void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, uint32_t rowsBack) {
     while (rowsBack--) inst = inst->prev;
-    succeeds(context, linkJump(functionOf(inst), inst, operand->label));
+    check(context, linkJump(functionOf(inst), inst, operand->label));
 }
 
 void toNextRegister(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    succeeds(context, advanceRegister(context->shader, operand, 1));
+    check(context, advanceRegister(context->shader, operand, 1));
 }
 
 void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
@@ -80,19 +80,6 @@ bool keepsFirstSources(PatternContext* context, NUR_Inst* inst) {
 
 // ---------------------------------------------------------------- actions
 
-void leaveOutReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    switch (inst->src[0]->typeId) {
-        case NUR_TYPE_SAMPLER_2D_SHADOW:
-            return pick<NUR_SWIZZLE_XYYY>(context, inst, operand);
-        case NUR_TYPE_SAMPLER_CUBE_SHADOW:
-        case NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW:  // has a y, which is 0
-        case NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW:
-            return pick<NUR_SWIZZLE_XYZZ>(context, inst, operand);
-        default:
-            return;
-    }
-}
-
 void readWrittenChannels(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->swizzle = NUR_Enable_2_Swizzle(inst->dest->swizzle);
 }
@@ -103,7 +90,7 @@ void writeAllOfVec4(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 }
 
 void negate(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    succeeds(context, NUR_Operand_Negate(context->shader, operand));
+    check(context, NUR_Operand_Negate(context->shader, operand));
 }
 
 void makeUnsigned(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {

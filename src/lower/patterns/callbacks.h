@@ -67,9 +67,6 @@ bool keepsFirstSources(PatternContext*, NUR_Inst*);
 
 // ---------------------------------------------------------------- actions
 
-// Reads the coordinate without the reference value at its end. That of a cube array has no room for
-// one, and that of a line or a rectangle keeps it, in a channel that the chip does not read.
-void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Makes the destination all four channels, and its register one of four.
 void writeAllOfVec4(PatternContext*, NUR_Inst*, NUR_Operand*);

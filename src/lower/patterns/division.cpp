@@ -1,6 +1,16 @@
-// Quotients and remainders at the middle level. The chip divides one number in each channel, so a
-// packed vector is divided in pieces of up to four components, which are spread over the channels
-// of a temporary and gathered again.
+// Quotients and remainders at the middle level.
+//
+// The chip divides one number in each channel, and of packed components several lie there. So a
+// packed vector is divided in pieces of up to four components. Each piece is spread over the
+// channels of a temporary, divided, and gathered again:
+//
+//                                      channel x      y              z              w
+//     16 bytes                         0  1  2  3  |  4  5  6  7  |  8  9 10 11  | 12 13 14 15
+//     spread<1, kOneInEachChannel>     1  .  .  .  |  5  .  .  .  |  9  .  .  .  | 13  .  .  .
+//
+//     8 bytes                          0  1  2  3  |  4  5  6  7
+//     spread<4, kNeighbours>           4  .  .  .  |  5  .  .  .  |  6  .  .  .  |  7  .  .  .
+//
 // docs/lowering.md explains the words of the tables.
 #include "lower/patterns/packed.h"
 #include "tzc/nur/function.h"
@@ -11,9 +21,8 @@ using namespace notation;
 
 namespace {
 
-// Which components of the matched vector: `first`, and from there on each one, or one a channel. Of
-// 16 bytes, four to a channel, those from 1 on are 1, 2, 3, 4 or 1, 5, 9, 13. They count from the
-// first channel that is written, also in a source: its lanes stand where the result is written.
+// ---- the components of a piece: `first`, and from there on
+
 enum Stride : bool {
     kNeighbours,
     kOneInEachChannel
@@ -23,16 +32,32 @@ uint32_t pieceSize(const PatternContext* context) {
     return std::min<uint32_t>(typeInfo(context->matched->dest).componentCount, NUR_CHANNEL_COUNT);
 }
 
-template <uint32_t first, Stride stride, bool gathers>
-Selection piece(const PatternContext* context, const NUR_Inst*) {
+// Calls visit(packed, spread) with the place of each in the vector, and in the temporary.
+template <uint32_t first, Stride stride, class Visit>
+void forEachInPiece(const PatternContext* context, Visit visit) {
     const NUR_Operand* vector = context->matched->dest;
     const uint32_t perChannel = kChannelBytes / componentBytes(vector);
+    // Counted from the first channel that is written, and so in a source: its lanes stand where the
+    // result is written.
     const uint32_t start = firstChannel(vector->swizzle) * perChannel + first;
-    Selection selection(componentBytes(vector));
-    for (uint32_t i = 0; i < pieceSize(context); ++i) {
-        const uint32_t packed = start + i * (stride == kNeighbours ? 1 : perChannel);
-        gathers ? selection.add(packed, i * perChannel) : selection.add(i * perChannel, packed);
-    }
+    for (uint32_t i = 0; i < pieceSize(context); ++i)
+        visit(start + i * (stride == kNeighbours ? 1 : perChannel), i * perChannel);
+}
+
+template <uint32_t first, Stride stride>
+Selection spreading(const PatternContext* context, const NUR_Inst*) {
+    Selection selection(componentBytes(context->matched->dest));
+    forEachInPiece<first, stride>(context, [&](uint32_t packed, uint32_t spread) {
+        selection.add(/*to=*/spread, /*from=*/packed);
+    });
+    return selection;
+}
+template <uint32_t first, Stride stride>
+Selection gathering(const PatternContext* context, const NUR_Inst*) {
+    Selection selection(componentBytes(context->matched->dest));
+    forEachInPiece<first, stride>(context, [&](uint32_t packed, uint32_t spread) {
+        selection.add(/*to=*/packed, /*from=*/spread);
+    });
     return selection;
 }
 
@@ -47,57 +72,57 @@ void typeAsUnpackedPiece(PatternContext* context, NUR_Inst*, NUR_Operand* operan
     if (operand->isDest) operand->swizzle = leadingChannels(pieceSize(context));
 }
 
-// Ends the SWIZZLE that spreads a piece. It writes the first component of each channel, whichever
-// piece that is. A scalar is the same for all components, and is moved.
-void finishSpread(PatternContext* context, NUR_Inst* inst, NUR_Operand* mask) {
-    piece<0, kNeighbours, false>(context, inst).storeMask(mask);
-    inst->isFullDef = isPacked(inst->src[0]);
-    if (inst->isFullDef) return;
+// ---- the rows of a division in pieces
+
+// The mask is that of the first component in each channel, whichever they come from. The division
+// reads no other bytes, so what they had before is lost.
+void setSpreadMask(PatternContext* context, NUR_Inst* inst, NUR_Operand* mask) {
+    spreading<0, kNeighbours>(context, inst).storeMask(mask);
+    inst->isFullDef = 1;
+}
+
+// One number may divide all components. There is nothing to spread then: the SWIZZLE becomes a MOV.
+void moveIfScalar(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+    if (isPacked(inst->src[0])) return;
     inst->opcode = NUR_OP_MOV;
+    inst->isFullDef = 0;
     NUR_Inst_SetSrcNum(inst, 1);
     typeAsUnpackedPiece(context, inst, inst->dest);
+}
+
+template <uint32_t first, Stride stride>
+constexpr ReplacementRow spread(Slot to, Slot vector) {
+    return emit(NUR_OP_SWIZZLE, to, vector(onDest<typeAsPackedPiece>),
+                vector(setSelectors<spreading<first, stride>>),
+                vector(inTurn<setSpreadMask, moveIfScalar>));
+}
+
+constexpr ReplacementRow divide(Slot to, Slot dividend, Slot divisor) {
+    return emit(kSameOpcode, to(typeAsUnpackedPiece), dividend(typeAsUnpackedPiece),
+                divisor(typeAsUnpackedPiece));
+}
+
+template <uint32_t first, Stride stride>
+constexpr auto gatherMask = setByteMask<gathering<first, stride>>;
+template <uint32_t first, Stride stride, PatternAction mask = gatherMask<first, stride>>
+constexpr ReplacementRow gather(Slot vector, Slot quotients) {
+    return emit(NUR_OP_SWIZZLE, vector, quotients(typeAsPackedPiece),
+                o2(setSelectors<gathering<first, stride>>), o2(mask));
 }
 
 bool isPackedSmall(const NUR_Operand* operand) {
     return isPacked(operand) && typeInfo(operand).componentCount <= NUR_CHANNEL_COUNT;
 }
 
-// ---- the rows of a division in pieces
-
-template <uint32_t first, Stride stride>
-constexpr auto spreadSelectors = setSelectors<piece<first, stride, false>>;
-template <uint32_t first, Stride stride>
-constexpr auto gatherSelectors = setSelectors<piece<first, stride, true>>;
-template <uint32_t first, Stride stride>
-constexpr auto gatherMask = setByteMask<piece<first, stride, true>>;
-constexpr auto dividePiece =
-    inTurn<typeAsUnpackedPiece, onSource<0, typeAsUnpackedPiece>, onSource<1, typeAsUnpackedPiece>>;
-
-// Each component of a piece gets a channel of its own.
-template <uint32_t first, Stride stride>
-constexpr ReplacementRow spread(Slot to, Slot vector) {
-    return emit(NUR_OP_SWIZZLE, to, vector(onDest<typeAsPackedPiece>),
-                vector(spreadSelectors<first, stride>), vector(finishSpread));
-}
-constexpr ReplacementRow divide(Slot to, Slot dividend, Slot divisor) {
-    return emit(kSameOpcode, to(dividePiece), dividend, divisor);
-}
-// The quotients go where the components of the piece were.
-template <uint32_t first, Stride stride, PatternAction mask = gatherMask<first, stride>>
-constexpr ReplacementRow gather(Slot vector, Slot quotients) {
-    return emit(NUR_OP_SWIZZLE, vector, quotients(typeAsPackedPiece),
-                o2(gatherSelectors<first, stride>), o2(mask));
-}
-
 // clang-format off
 constexpr TZC_PATTERN kDivAndMod[] = {
-    // Up to four components in one piece
+    // Up to four components are one piece.
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPackedSmall, isIntOrBool>)},
      {spread<0, kNeighbours>(t1, o2),
       spread<0, kNeighbours>(t2, o3),
       divide(t3, t1, t2),
       gather<0, kNeighbours, inTurn<gatherMask<0, kNeighbours>, markFullWrite>>(o1, t3)}},
-    // Eight bytes: the first four, and the last four
+    // Eight bytes: the first four, then the last four.
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_CHAR_P8, NUR_TYPE_UCHAR_P8>>)},
      {spread<0, kNeighbours>(t1, o2),
       spread<0, kNeighbours>(t2, o3),
@@ -108,8 +133,8 @@ constexpr TZC_PATTERN kDivAndMod[] = {
       divide(t3, t1, t2),
       gather<4, kNeighbours>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
-    // The first component of each channel lies where it is needed. The second ones follow, and so
-    // on.
+    // Four channels of bytes. The first one of each lies where it is needed. Then the second ones
+    // are divided, and so on.
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_CHAR_P16, NUR_TYPE_UCHAR_P16>>)},
      {divide(o1, o2, o3),
       spread<1, kOneInEachChannel>(t1, o2),

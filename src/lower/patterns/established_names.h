@@ -58,7 +58,6 @@ constexpr auto _tzcPat_IsDestPacked = destIs<isPacked>;
 constexpr auto _tzcPat_IsDestPackedInt = destIs<isIntOrBool, isPacked>;
 constexpr auto _tzcPat_IsDestPackedWide = destIs<isPacked, isWide>;
 constexpr auto _tzcPat_IsDestSigned = destIs<hasComponent<NUR_TYPE_INT, NUR_TYPE_SHORT, NUR_TYPE_CHAR>>;
-constexpr auto _tzcPat_IsDestSplitHalfTrivial = destIs<needsNoHalving>;
 constexpr auto _tzcPat_IsDestThreeComponents = writesChannels<3>;
 constexpr auto _tzcPat_IsDestTwoComponents = writesChannels<2>;
 constexpr auto _tzcPat_IsDestUnsignedOrBool = destIs<hasComponent<NUR_TYPE_UINT, NUR_TYPE_USHORT, NUR_TYPE_UCHAR, NUR_TYPE_BOOL>>;
@@ -74,7 +73,6 @@ constexpr auto _tzcPat_IsScalarOrXRead = isSameEverywhere;
 constexpr auto _tzcPat_IsShaderFlag80 = shaderHas<NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY>;
 constexpr auto _tzcPat_IsSrc0ImmF1 = sourceIs<0, isFloatValue<1.0f>>;
 constexpr auto _tzcPat_IsSrc0ImmZero = sourceIs<0, isZero>;
-constexpr auto _tzcPat_IsSrc0SplitHalfTrivial = sourceIs<0, needsNoHalving>;
 constexpr auto _tzcPat_IsSrc0Unsigned = sourceIs<0, isUnsigned>;
 constexpr auto _tzcPat_IsSrc1FloatImmOrConst = sourceIs<1, isFloat, isLiteral>;
 constexpr auto _tzcPat_IsSrc1ImmZero = sourceIs<1, isZero>;
@@ -145,7 +143,6 @@ constexpr auto _tzcPat_SetPrecisionFromSrc0 = precisionLikeSource0;
 constexpr auto _tzcPat_SetPrecisionHighp = readAsHighp;
 constexpr auto _tzcPat_SetRoundRtz = setRounding<NUR_ROUND_RTZ>;
 constexpr auto _tzcPat_SetSrc1I16DestInt = by<setInt<16>, writeIntX>;
-constexpr auto _tzcPat_SetSwizzleForShadowSampler = leaveOutReference;
 constexpr auto _tzcPat_SetSwizzleFromDestEnable = readWrittenChannels;
 constexpr auto _tzcPat_SetSwizzleW = readW;
 constexpr auto _tzcPat_SetSwizzleX = readX;
@@ -177,6 +174,19 @@ constexpr auto _tzcPat_SetTypeUshort = asUshort;
 constexpr auto _tzcPat_SetUpperOperandAndDest = bothToUpperPart;
 constexpr auto _tzcPat_SparesMatchedSources = keepsFirstSources;
 
+#ifdef TZC_NAMES_OF_ANY_ALL
+constexpr auto _tzcPat_IsSrc0CharP3 = sourceIs<0, isPartOfChannel>;
+constexpr auto _tzcPat_IsSrc0ShortP3 = sourceIs<0, isThreeShorts>;
+constexpr auto _tzcPat_SetDestShortP4BySign = typeDestAsFourShorts;
+constexpr auto _tzcPat_SetDestTypeInt = onDest<writeIntX>;
+constexpr auto _tzcPat_SetImmI255Full = inTurn<setInt<255>, markFullWrite>;
+constexpr auto _tzcPat_SetImmPackedSelect = kLastOneTwice.action;
+constexpr auto _tzcPat_SetSrc1HighByteMask = toUnusedBytes;
+constexpr auto _tzcPat_SetSrc1LowBytesMask = toUsedBytes;
+constexpr auto _tzcPat_SetTypeCharP3BySign = asChars;
+constexpr auto _tzcPat_SetTypeShortP3BySign = asShorts;
+#endif
+
 #ifdef TZC_NAMES_OF_ARITHMETIC
 constexpr auto _tzcPat_ComposeSwizzlePrev1 = readSquaredChannels;
 constexpr auto _tzcPat_ComposeSwizzlePrev2 = readSquaredChannels;
@@ -196,7 +206,7 @@ constexpr auto _tzcPat_SwapSwizzlePairs = readZxyAndYzx;
 #endif
 
 #ifdef TZC_NAMES_OF_ARRAYS
-constexpr auto _tzcPat_ClearOperandFlag16 = unmarkUniformIndex;
+constexpr auto _tzcPat_ClearOperandFlag16 = markIfUniform;
 constexpr auto _tzcPat_IsCLLongNewRA = allOf<writesLong, allocatesRegisters>;
 constexpr auto _tzcPat_IsCLLongNewRAFloat = allOf<writesLong, allocatesRegisters, sourceIs<1, isFloat>>;
 constexpr auto _tzcPat_IsCLLongUniformFloat = allOf<writesLong, arrayIsUniform, sourceIs<1, isFloat>>;
@@ -208,13 +218,13 @@ constexpr auto _tzcPat_IsNewRASrc1Float = allOf<allocatesRegisters, sourceIs<1, 
 constexpr auto _tzcPat_IsNewRAUniformSrc1Float = allOf<arrayIsUniform, sourceIs<1, isFloat>>;
 constexpr auto _tzcPat_IsSrc0UniformWithNewRA = arrayIsUniform;
 constexpr auto _tzcPat_IsSrc1FloatRaw = sourceIs<1, isFloat>;
-constexpr auto _tzcPat_IsSrc1UniformWithNewRA = indexIsUniform;
-constexpr auto _tzcPat_SetDestFloatTempBySrc0 = makeFloatAddress;
-constexpr auto _tzcPat_SetDestFloatTempBySrc0Flag = inTurn<makeFloatAddress, markUniformIndex>;
+constexpr auto _tzcPat_IsSrc1UniformWithNewRA = allOf<sourceIs<1, isUniform>, allocatesRegisters>;
+constexpr auto _tzcPat_SetDestFloatTempBySrc0 = writeFloatAddress;
+constexpr auto _tzcPat_SetDestFloatTempBySrc0Flag = inTurn<writeFloatAddress, markUniformIndex>;
 constexpr auto _tzcPat_SetDestIntBySrc0Reads = typeAsIndex<NUR_TYPE_INT>;
-constexpr auto _tzcPat_SetDestIntTempBySrc0 = makeIntAddress;
-constexpr auto _tzcPat_SetDestIntTempBySrc0Flag = inTurn<makeIntAddress, markUniformIndex>;
-constexpr auto _tzcPat_SetDestIntTempXFlag = inTurn<makeIntAddress, markUniformIndex, writeX>;
+constexpr auto _tzcPat_SetDestIntTempBySrc0 = writeIntAddress;
+constexpr auto _tzcPat_SetDestIntTempBySrc0Flag = inTurn<writeIntAddress, markUniformIndex>;
+constexpr auto _tzcPat_SetDestIntTempXFlag = inTurn<writeIntAddress, writeXOfB0, markIfUniform>;
 constexpr auto _tzcPat_SetOperandFlag16 = markUniformIndex;
 constexpr auto _tzcPat_SetSrc0TypeFloat = onSource<0, setType<NUR_TYPE_FLOAT>>;
 constexpr auto _tzcPat_SetSrc0TypeInt = onSource<0, setType<NUR_TYPE_INT>>;
@@ -236,100 +246,41 @@ constexpr auto _tzcPat_IsIntCompareJumpSkipsOne = allOf<allSourcesAre<isOneValue
 constexpr auto _tzcPat_IsJumpSkipsOne = jumpSkips<1>;
 constexpr auto _tzcPat_IsJumpSkipsThree = jumpSkips<3>;
 constexpr auto _tzcPat_IsJumpSkipsTwo = jumpSkips<2>;
-constexpr auto _tzcPat_IsOneChannelJumpSkipsTwo = allOf<isScalarJump, jumpSkips<2>>;
-constexpr auto _tzcPat_IsOneChannelRevJumpSkipsTwo = allOf<isScalarJump, jumpSkips<1>, isReversible>;
+constexpr auto _tzcPat_IsOneChannelJumpSkipsTwo = allOf<comparesScalars, jumpSkips<2>>;
+constexpr auto _tzcPat_IsOneChannelRevJumpSkipsTwo = allOf<comparesScalars, jumpSkips<1>, isReversible>;
 constexpr auto _tzcPat_IsPrevSrc0AtLeastAsWide = isNoWiderThanCompared;
-constexpr auto _tzcPat_IsPrevSrc0FloatOrInt = suitsComparedSource<0>;
 constexpr auto _tzcPat_IsPrevSrc1FloatOrInt = suitsComparedSource<1>;
 constexpr auto _tzcPat_IsSamePrecisionInFragment = keepsPrecision;
 constexpr auto _tzcPat_IsSingleJumpLabel = isReachedByOneJump;
 constexpr auto _tzcPat_IsSrc0ImmF0 = sourceIs<0, isFloatValue<0.0f>>;
 constexpr auto _tzcPat_IsSrc0ImmI1 = sourceIs<0, isIntValue<1>>;
-constexpr auto _tzcPat_IsSrc1ImmF1 = sourceIs<1, isFloatValue<1.0f>>;
-constexpr auto _tzcPat_IsSrc1ImmI1 = sourceIs<1, isIntValue<1>>;
 constexpr auto _tzcPat_IsSrc1ImmZeroB = sourceIs<1, isZero>;
-constexpr auto _tzcPat_IsSrc2ImmF0 = sourceIs<2, isFloatValue<0.0f>>;
 constexpr auto _tzcPat_IsSrcFloatOrIntFor = suitsSource;
 constexpr auto _tzcPat_NoFragmentPrecisionConflict = mixesNoFloatWithInt;
 constexpr auto _tzcPat_NoSrcFloat = allSourcesAre<isNotFloat>;
-constexpr auto _tzcPat_SetTypeBoolSameChannels = asBool;
 constexpr auto _tzcPat_SetTypeIntSameChannels = asInt;
 #endif
 
+#ifdef TZC_NAMES_OF_COMPARISONS
+constexpr auto _tzcPat_IsPrevSrc0FloatOrInt = suitsComparedSource<0>;
+constexpr auto _tzcPat_IsSrc1ImmF1 = sourceIs<1, isFloatValue<1.0f>>;
+constexpr auto _tzcPat_IsSrc1ImmI1 = sourceIs<1, isIntValue<1>>;
+constexpr auto _tzcPat_IsSrc2ImmF0 = sourceIs<2, isFloatValue<0.0f>>;
+constexpr auto _tzcPat_SetTypeBoolSameChannels = asBool;
+#endif
+
 #ifdef TZC_NAMES_OF_CONVERSIONS
-constexpr auto _tzcPat_HasHwFeature22IntToInt = allOf<chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>>;
-constexpr auto _tzcPat_IsCLLongFromSigned = isSignedIntToLong;
-constexpr auto _tzcPat_IsCLLongFromUnsigned = isUnsignedIntToLong;
-constexpr auto _tzcPat_IsCLLongToInt = allOf<cutsLong, destIs<isWordInt>>;
-constexpr auto _tzcPat_IsCLLongToLong = allOf<cutsLong, destIs<isInt64>>;
-constexpr auto _tzcPat_IsCLSatIntToInt64 = allOf<isSignedIntToLong, destIs<isSaturating, isSigned>>;
-constexpr auto _tzcPat_IsCLSatIntToUint64 = allOf<isSignedIntToLong, destIs<isSaturating, isUnsigned>>;
-constexpr auto _tzcPat_IsDestCharAny = allOf<unless<extendsSmallInts>, destIs<isInt8>>;
-constexpr auto _tzcPat_IsDestOrSrc0Packed = isPackedOnEitherSide;
-constexpr auto _tzcPat_IsDestShortAny = allOf<unless<extendsSmallInts>, destIs<isInt16>>;
-constexpr auto _tzcPat_IsDestShortCharSmallInt = allOf<extendsSmallInts, destIs<isSmallInt, isSigned>>;
-constexpr auto _tzcPat_IsDestUshortUcharSmallInt = allOf<extendsSmallInts, destIs<isSmallInt, isUnsigned>>;
-constexpr auto _tzcPat_IsFloatToHalfConvert = isFloatToHalfByBits;
 constexpr auto _tzcPat_IsFloatToIntConvert = isFloatToInt;
 constexpr auto _tzcPat_IsFloatToIntConvertRaw = allOf<destIs<isIntOrBool>, sourceIs<0, isFloat>>;
-constexpr auto _tzcPat_IsHalfToFloatConvert = isHalfToFloatByBits;
-constexpr auto _tzcPat_IsIntFromChar = allOf<unless<extendsSmallInts>, destIs<isInt32>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>>;
-constexpr auto _tzcPat_IsIntFromShort = allOf<unless<extendsSmallInts>, destIs<isInt32>, sourceIs<0, hasComponent<NUR_TYPE_SHORT>>>;
 constexpr auto _tzcPat_IsIntToFloatConvert = allOf<destIs<isFloat>, sourceIs<0, isIntOrBool>>;
 constexpr auto _tzcPat_IsRtnFloatToInt = allOf<isFloatToInt, destIs<isRounded<NUR_ROUND_RTN>>>;
 constexpr auto _tzcPat_IsRtpFloatToInt = allOf<isFloatToInt, destIs<isRounded<NUR_ROUND_RTP>>>;
 constexpr auto _tzcPat_IsSatFloatToInt = isSaturatedFloatToInt;
-constexpr auto _tzcPat_IsSatFromUnsigned = allOf<isSaturatedIntToInt, sourceIs<0, isUnsigned>, unless<widens>>;
-constexpr auto _tzcPat_IsSatNarrowFromSigned = allOf<isSaturatedIntToInt, sourceIs<0, isSigned>, narrows>;
 constexpr auto _tzcPat_IsSatRtnFloatToInt = allOf<isSaturatedFloatToInt, isFloatToInt, destIs<isRounded<NUR_ROUND_RTN>>>;
 constexpr auto _tzcPat_IsSatRtpFloatToInt = allOf<isSaturatedFloatToInt, isFloatToInt, destIs<isRounded<NUR_ROUND_RTP>>>;
-constexpr auto _tzcPat_IsSatSignedToUnsigned = allOf<isSaturatedIntToInt, sourceIs<0, isSigned>, destIs<isUnsigned>>;
-constexpr auto _tzcPat_IsShortFromChar = allOf<unless<extendsSmallInts>, destIs<isInt16>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>>;
-constexpr auto _tzcPat_IsSrc0Char = sourceIs<0, hasComponent<NUR_TYPE_CHAR>>;
-constexpr auto _tzcPat_IsSrc0Packed = sourceIs<0, isPacked>;
-constexpr auto _tzcPat_SetDestAndOperandTo32Bit = toSignedLowPart;
-constexpr auto _tzcPat_SetDestInt64ToInt = onDest<toSignedLowPart, dropModifiers>;
-constexpr auto _tzcPat_SetDestIntImm0 = inTurn<onDest<asInt>, setInt<0>>;
-constexpr auto _tzcPat_SetDestIntImm31 = inTurn<onDest<asInt>, setInt<31>>;
-constexpr auto _tzcPat_SetDestPackedBySize = onDest<typeAsElements>;
-constexpr auto _tzcPat_SetDestTo32Bit = onDest<toSignedLowPart, dropModifiers>;
-constexpr auto _tzcPat_SetDestToLongUpperPart = onDest<toUpperPart, dropModifiers>;
-constexpr auto _tzcPat_SetDestToLongUpperPartZero = inTurn<onDest<toUpperPart, dropModifiers>, setInt<0>>;
 constexpr auto _tzcPat_SetDestTypeFromNextSrc0 = typeAsPackedComponents;
-constexpr auto _tzcPat_SetDestTypeUint = onDest<toLowPart, dropModifiers>;
-constexpr auto _tzcPat_SetDestUint = onDest<asUint>;
-constexpr auto _tzcPat_SetDestUshort = onDest<asUshort>;
-constexpr auto _tzcPat_SetImmU0x7f800000 = setUint<kFloatExponent>;
-constexpr auto _tzcPat_SetImmU0x7fffff = setUint<0x007fffff>;
-constexpr auto _tzcPat_SetImmU0x38000000 = setUint<kBiasDifference>;
-constexpr auto _tzcPat_SetImmU0x47800000 = setUint<kTooLargeForHalf>;
-constexpr auto _tzcPat_SetImmU0x80000000 = setUint<kFloatSign>;
-constexpr auto _tzcPat_SetImmU0xf800000 = setUint<0x0f800000>;
-constexpr auto _tzcPat_SetImmU13 = setUint<kMantissaShift>;
-constexpr auto _tzcPat_SetPackedAsIntView = typeLikeDestWithSourceSign;
-constexpr auto _tzcPat_SetPackedConvertSourceView = typeAsElements;
-constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullUnlessCleared>;
-constexpr auto _tzcPat_SetPackedSelectWord = setSelectors<convertedElements>;
-constexpr auto _tzcPat_SetSignFillUpper = inTurn<onDest<toUpperPart, dropModifiers>, onSource<1, setInt<0>>, onSource<2, setInt<-1>>>;
-constexpr auto _tzcPat_SetSrc1ByteOrShortMaskDestUint = by<setExtendingMask, asUint>;
-constexpr auto _tzcPat_SetSrc1ByteOrShortShiftDestUint = by<setExtendingShift, asUint>;
 constexpr auto _tzcPat_SetSrc1ClampMax = setUpperBound;
 constexpr auto _tzcPat_SetSrc1ClampMin = setLowerBound;
-constexpr auto _tzcPat_SetSrc1U0x7c00DestUshort = by<setUint<kHalfExponent>, asUshort>;
-constexpr auto _tzcPat_SetSrc1U0x8000DestUshort = by<setUint<kHalfSign>, asUshort>;
-constexpr auto _tzcPat_SetSrc1U0xf800000DestUint = by<setUint<0x0f800000>, asUint>;
-constexpr auto _tzcPat_SetSrc1U0xff = by<setUint<0xff>>;
-constexpr auto _tzcPat_SetSrc1U0xffff = by<setUint<0xffff>>;
-constexpr auto _tzcPat_SetSrc1U8DestShort = by<setUint<8>, asShort>;
-constexpr auto _tzcPat_SetSrc1U13DestUint = by<setUint<kMantissaShift>, asUint>;
-constexpr auto _tzcPat_SetSrc1U16DestUint = by<setUint<16>, asUint>;
-constexpr auto _tzcPat_SetSrc1U16DestUintB = by<setUint<16>, asUint>;
-constexpr auto _tzcPat_SetSrc1U24DestInt = by<setUint<24>, asInt>;
-constexpr auto _tzcPat_SetSrc1U1023DestUshort = by<setUint<0x03ff>, asUshort>;
-constexpr auto _tzcPat_SetSrc2U0x70000000DestUint = inTurn<onSource<2, setUint<2 * kBiasDifference>>, onDest<asUint>>;
-constexpr auto _tzcPat_SetSrc12HalfExpDestUint = inTurn<by<setUint<0>, asUint>, onSource<2, setUint<kBiasDifference>>>;
-constexpr PatternAction _tzcPat_SetTypeFromPrevSrc0 = nullptr;  // a temporary is read as the type that it was written in
-constexpr auto _tzcPat_SetZeroOrNop = setZeroOrDropMove;
 constexpr auto _tzcPat_WidenDestSmallInt = onDest<widenSmallInt>;
 constexpr auto _tzcPat_WidenDestSmallIntClearMods = inTurn<onDest<widenSmallInt>, dropModifiers>;
 constexpr auto _tzcPat_WidenDestSmallIntNoMod = inTurn<onDest<widenSmallInt>, clearSaturation>;
@@ -345,27 +296,27 @@ constexpr auto _tzcPat_SetDestUnpackedByPacked = onDest<typeAsPackedPiece>;
 constexpr auto _tzcPat_SetDestUnpackedBytes = onDest<typeAsPackedPiece>;
 constexpr auto _tzcPat_SetDestUnpackedSquare = onDest<typeAsPackedPiece>;
 constexpr auto _tzcPat_SetImmPackedMaskA = gatherMask<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetImmPackedMaskB = finishSpread;
+constexpr auto _tzcPat_SetImmPackedMaskB = inTurn<setSpreadMask, moveIfScalar>;
 constexpr auto _tzcPat_SetImmPackedMaskC = gatherMask<3, kOneInEachChannel>;
 constexpr auto _tzcPat_SetImmPackedMaskD = gatherMask<2, kOneInEachChannel>;
 constexpr auto _tzcPat_SetImmPackedMaskE = gatherMask<4, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskF = gatherSelectors<4, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskG = finishSpread;
+constexpr auto _tzcPat_SetImmPackedMaskF = setSelectors<gathering<4, kNeighbours>>;
+constexpr auto _tzcPat_SetImmPackedMaskG = inTurn<setSpreadMask, moveIfScalar>;
 constexpr auto _tzcPat_SetImmPackedMaskH = gatherMask<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskI = gatherSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskJ = finishSpread;
+constexpr auto _tzcPat_SetImmPackedMaskI = setSelectors<gathering<0, kNeighbours>>;
+constexpr auto _tzcPat_SetImmPackedMaskJ = inTurn<setSpreadMask, moveIfScalar>;
 constexpr auto _tzcPat_SetImmPackedMaskK = inTurn<gatherMask<0, kNeighbours>, markFullWrite>;
-constexpr auto _tzcPat_SetImmPackedMaskL = gatherSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskM = finishSpread;
-constexpr auto _tzcPat_SetPackedSelectA = spreadSelectors<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedSelectB = spreadSelectors<3, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedSelectC = spreadSelectors<2, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedSelectD = spreadSelectors<4, kNeighbours>;
-constexpr auto _tzcPat_SetPackedSelectE = spreadSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetPackedSelectENext = spreadSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetPackedShiftA = gatherSelectors<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedShiftB = gatherSelectors<3, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedShiftC = gatherSelectors<2, kOneInEachChannel>;
+constexpr auto _tzcPat_SetImmPackedMaskL = setSelectors<gathering<0, kNeighbours>>;
+constexpr auto _tzcPat_SetImmPackedMaskM = inTurn<setSpreadMask, moveIfScalar>;
+constexpr auto _tzcPat_SetPackedSelectA = setSelectors<spreading<1, kOneInEachChannel>>;
+constexpr auto _tzcPat_SetPackedSelectB = setSelectors<spreading<3, kOneInEachChannel>>;
+constexpr auto _tzcPat_SetPackedSelectC = setSelectors<spreading<2, kOneInEachChannel>>;
+constexpr auto _tzcPat_SetPackedSelectD = setSelectors<spreading<4, kNeighbours>>;
+constexpr auto _tzcPat_SetPackedSelectE = setSelectors<spreading<0, kNeighbours>>;
+constexpr auto _tzcPat_SetPackedSelectENext = setSelectors<spreading<0, kNeighbours>>;
+constexpr auto _tzcPat_SetPackedShiftA = setSelectors<gathering<1, kOneInEachChannel>>;
+constexpr auto _tzcPat_SetPackedShiftB = setSelectors<gathering<3, kOneInEachChannel>>;
+constexpr auto _tzcPat_SetPackedShiftC = setSelectors<gathering<2, kOneInEachChannel>>;
 constexpr auto _tzcPat_SetTypeFromNextDestPacked = typeAsUnpackedPiece;
 constexpr auto _tzcPat_SetTypePackedByChannels = typeAsPackedPiece;
 #endif
@@ -396,6 +347,28 @@ constexpr auto _tzcPat_SetSrc12FSinC7 = inTurn<onSource<1, setFloat<2.1478734e-0
 constexpr auto _tzcPat_SetSrc12FTwoPiMinusPi = inTurn<onSource<1, setFloat<4 * kHalfPi>>, onSource<2, setFloat<-2 * kHalfPi>>>;
 #endif
 
+#ifdef TZC_NAMES_OF_HALF_CONVERSIONS
+constexpr auto _tzcPat_IsFloatToHalfConvert = isFloatToHalf;
+constexpr auto _tzcPat_IsHalfToFloatConvert = isHalfToFloat;
+constexpr auto _tzcPat_SetDestUshort = onDest<asUshort>;
+constexpr auto _tzcPat_SetImmU0x7f800000 = setUint<kFloatExponent>;
+constexpr auto _tzcPat_SetImmU0x7fffff = setUint<0x007fffff>;
+constexpr auto _tzcPat_SetImmU0x38000000 = setUint<kBiasDifference>;
+constexpr auto _tzcPat_SetImmU0x47800000 = setUint<kTooLargeForHalf>;
+constexpr auto _tzcPat_SetImmU0x80000000 = setUint<kFloatSign>;
+constexpr auto _tzcPat_SetImmU0xf800000 = setUint<0x0f800000>;
+constexpr auto _tzcPat_SetImmU13 = setUint<kMantissaShift>;
+constexpr auto _tzcPat_SetSrc1U0x7c00DestUshort = by<setUint<kHalfExponent>, asUshort>;
+constexpr auto _tzcPat_SetSrc1U0x8000DestUshort = by<setUint<kHalfSign>, asUshort>;
+constexpr auto _tzcPat_SetSrc1U0xf800000DestUint = by<setUint<0x0f800000>, asUint>;
+constexpr auto _tzcPat_SetSrc1U13DestUint = by<setUint<kMantissaShift>, asUint>;
+constexpr auto _tzcPat_SetSrc1U16DestUint = by<setUint<16>, asUint>;
+constexpr auto _tzcPat_SetSrc1U16DestUintB = by<setUint<16>, asUint>;
+constexpr auto _tzcPat_SetSrc1U1023DestUshort = by<setUint<0x03ff>, asUshort>;
+constexpr auto _tzcPat_SetSrc2U0x70000000DestUint = inTurn<onSource<2, setUint<2 * kBiasDifference>>, onDest<asUint>>;
+constexpr auto _tzcPat_SetSrc12HalfExpDestUint = inTurn<by<setUint<0>, asUint>, onSource<2, setUint<kBiasDifference>>>;
+#endif
+
 #ifdef TZC_NAMES_OF_HIGH_LEVEL
 constexpr auto _tzcPat_IsDestBaseCompBool = destIs<isBool>;
 constexpr auto _tzcPat_IsSrc0BaseScalar = isScalar;
@@ -406,8 +379,13 @@ constexpr auto _tzcPat_SetImmBoolTrue = setBool<true>;
 #endif
 
 #ifdef TZC_NAMES_OF_IMAGE_ACCESS
-constexpr auto _tzcPat_IsCoordFromPrevAdd = takesWholeSum;
 constexpr auto _tzcPat_IsImage1DNonArray = isLine;
+constexpr auto _tzcPat_SetEnableXYZIvec3Type = writeIntXYZ;
+constexpr auto _tzcPat_SetTypeIntEnableXYZ = writeIntXYZ;
+#endif
+
+#ifdef TZC_NAMES_OF_IMAGE_LOADS
+constexpr auto _tzcPat_IsCoordFromPrevAdd = takesWholeSum;
 constexpr auto _tzcPat_IsOffsetFits5Bit = isOffsetSmall;
 constexpr auto _tzcPat_IsOptWord43Flag = allowsPartialReads;
 constexpr auto _tzcPat_IsOptWord43Src1Float = allOf<allowsPartialReads, sourceIs<1, isFloat>>;
@@ -416,17 +394,68 @@ constexpr auto _tzcPat_IsSrc1TypeFloat = sourceIs<1, isFloat>;
 constexpr auto _tzcPat_IsVxLoadFullWidth = allOf<allowsPartialReads, fillsRegister>;
 constexpr auto _tzcPat_KeepModifierBins = keepBinsAlone;
 constexpr auto _tzcPat_PackOffsetImm = setPackedOffset;
-constexpr auto _tzcPat_SetEnableXYZIvec3Type = writeIntXYZ;
 constexpr auto _tzcPat_SetSrc0BorderValue = readBorderColour;
 constexpr auto _tzcPat_SetSrc0BorderValueB = readBorderColour;
 constexpr auto _tzcPat_SetTypeIntEnableXY = inTurn<setType<NUR_TYPE_INT_X2>, writeXY>;
-constexpr auto _tzcPat_SetTypeIntEnableXYZ = writeIntXYZ;
 #endif
 
 #ifdef TZC_NAMES_OF_IMAGE_QUERIES
 constexpr auto _tzcPat_IsSrc0SymTypeFlag512 = imageHas<NUR_BUILTIN_IMAGE_2D>;
 constexpr auto _tzcPat_IsSrc0SymTypeFlag1024 = imageHas<NUR_BUILTIN_IMAGE_3D>;
 constexpr auto _tzcPat_SetImmCLImageKind = setImageKind;
+#endif
+
+#ifdef TZC_NAMES_OF_INTEGER_CONVERSIONS
+constexpr auto _tzcPat_HasHwFeature22IntToInt = allOf<chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>>;
+constexpr auto _tzcPat_IsCLLongFromSigned = isSignedIntToLong;
+constexpr auto _tzcPat_IsCLLongFromUnsigned = isUnsignedIntToLong;
+constexpr auto _tzcPat_IsCLLongToInt = allOf<cutsLong, destIs<isWordInt>>;
+constexpr auto _tzcPat_IsCLLongToLong = allOf<cutsLong, destIs<isInt64>>;
+constexpr auto _tzcPat_IsCLSatIntToInt64 = allOf<isSignedIntToLong, destIs<isSaturating, isSigned>>;
+constexpr auto _tzcPat_IsCLSatIntToUint64 = allOf<isSignedIntToLong, destIs<isSaturating, isUnsigned>>;
+constexpr auto _tzcPat_IsDestCharAny = allOf<unless<extendsSmallInts>, destIs<isInt8>>;
+constexpr auto _tzcPat_IsDestOrSrc0Packed = anyOf<destIs<isPacked>, sourceIs<0, isPacked>>;
+constexpr auto _tzcPat_IsDestShortAny = allOf<unless<extendsSmallInts>, destIs<isInt16>>;
+constexpr auto _tzcPat_IsDestShortCharSmallInt = allOf<extendsSmallInts, destIs<isSmallInt, isSigned>>;
+constexpr auto _tzcPat_IsDestUshortUcharSmallInt = allOf<extendsSmallInts, destIs<isSmallInt, isUnsigned>>;
+constexpr auto _tzcPat_IsIntFromChar = allOf<unless<extendsSmallInts>, destIs<isInt32>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>>;
+constexpr auto _tzcPat_IsIntFromShort = allOf<unless<extendsSmallInts>, destIs<isInt32>, sourceIs<0, hasComponent<NUR_TYPE_SHORT>>>;
+constexpr auto _tzcPat_IsSatFromUnsigned = allOf<isSaturatedIntToInt, sourceIs<0, isUnsigned>, unless<widens>>;
+constexpr auto _tzcPat_IsSatNarrowFromSigned = allOf<isSaturatedIntToInt, sourceIs<0, isSigned>, narrows>;
+constexpr auto _tzcPat_IsSatSignedToUnsigned = allOf<isSaturatedIntToInt, sourceIs<0, isSigned>, destIs<isUnsigned>>;
+constexpr auto _tzcPat_IsShortFromChar = allOf<unless<extendsSmallInts>, destIs<isInt16>, sourceIs<0, hasComponent<NUR_TYPE_CHAR>>>;
+constexpr auto _tzcPat_IsSrc0Char = sourceIs<0, hasComponent<NUR_TYPE_CHAR>>;
+constexpr auto _tzcPat_IsSrc0Packed = sourceIs<0, isPacked>;
+constexpr auto _tzcPat_SetDestAndOperandTo32Bit = toSignedLowPart;
+constexpr auto _tzcPat_SetDestInt64ToInt = onDest<toSignedLowPart, dropModifiers>;
+constexpr auto _tzcPat_SetDestIntImm0 = inTurn<onDest<asInt>, setInt<0>>;
+constexpr auto _tzcPat_SetDestIntImm31 = inTurn<onDest<asInt>, setInt<31>>;
+constexpr auto _tzcPat_SetDestPackedBySize = onDest<typeAsElements>;
+constexpr auto _tzcPat_SetDestTo32Bit = onDest<toSignedLowPart, dropModifiers>;
+constexpr auto _tzcPat_SetDestToLongUpperPart = onDest<toUpperPart, dropModifiers>;
+constexpr auto _tzcPat_SetDestToLongUpperPartZero = inTurn<onDest<toUpperPart, dropModifiers>, setInt<0>>;
+constexpr auto _tzcPat_SetDestTypeUint = onDest<toLowPart, dropModifiers>;
+constexpr auto _tzcPat_SetDestUint = onDest<asUint>;
+constexpr auto _tzcPat_SetPackedAsIntView = typeLikeDestWithSourceSign;
+constexpr auto _tzcPat_SetPackedConvertSourceView = typeAsElements;
+constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullUnlessCleared>;
+constexpr auto _tzcPat_SetPackedSelectWord = setSelectors<convertedElements>;
+constexpr auto _tzcPat_SetSignFillUpper = inTurn<onDest<toUpperPart, dropModifiers>, onSource<1, setInt<0>>, onSource<2, setInt<-1>>>;
+constexpr auto _tzcPat_SetSrc1ByteOrShortMaskDestUint = by<setExtendingMask, asUint>;
+constexpr auto _tzcPat_SetSrc1ByteOrShortShiftDestUint = by<setExtendingShift, asUint>;
+constexpr auto _tzcPat_SetSrc1U0xff = by<setUint<0xff>>;
+constexpr auto _tzcPat_SetSrc1U0xffff = by<setUint<0xffff>>;
+constexpr auto _tzcPat_SetSrc1U8DestShort = by<setUint<8>, asShort>;
+constexpr auto _tzcPat_SetSrc1U24DestInt = by<setUint<24>, asInt>;
+constexpr PatternAction _tzcPat_SetTypeFromPrevSrc0 = nullptr;  // a temporary is read as the type that it was written in
+constexpr auto _tzcPat_SetZeroOrNop = setZeroOrDropMove;
+#endif
+
+#ifdef TZC_NAMES_OF_INTEGER_DIVISION
+constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
+constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
+constexpr auto _tzcPat_NoHwFeature81 = unless<chipHas<TZC_HW_INT32_DIV>>;
+constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<kScaleDown>;
 #endif
 
 #ifdef TZC_NAMES_OF_INTRINSICS
@@ -479,47 +508,53 @@ constexpr auto _tzcPat_SetUpperSrc0AndDest = onSource<0, bothToUpperPart>;
 constexpr auto _tzcPat_SetUpperSrc01AndDest = inTurn<onSource<1, toUpperPart>, onSource<0, bothToUpperPart>>;
 #endif
 
-#ifdef TZC_NAMES_OF_MACHINE
+#ifdef TZC_NAMES_OF_MACHINE_CHANNELS
 constexpr auto _tzcPat_AddAbsOrConj = addAbsModifier;
 constexpr auto _tzcPat_AddAbsOrConjB = addAbsModifier;
-constexpr auto _tzcPat_HasHwFeature13 = chipHas<TZC_HW_DUAL16>;
-constexpr auto _tzcPat_ImmToConstUniform = moveToUniform;
 constexpr auto _tzcPat_IsConjXY = allOf<writesOnly<NUR_ENABLE_XY>, sourceIs<0, hasSwizzle<NUR_SWIZZLE_XYYY>>>;
 constexpr auto _tzcPat_IsConjXYZW = allOf<writesOnly<NUR_ENABLE_XYZW>, sourceIs<0, hasSwizzle<NUR_SWIZZLE_XYZW>>>;
-constexpr auto _tzcPat_IsDestEnableXOnly = writesOnly<NUR_ENABLE_X>;
-constexpr auto _tzcPat_IsDestEnableXYOnly = writesOnly<NUR_ENABLE_XY>;
-constexpr auto _tzcPat_IsDestEnableXYZOnly = writesOnly<NUR_ENABLE_XYZ>;
-constexpr auto _tzcPat_IsDestEnableXYZWOnly = writesOnly<NUR_ENABLE_XYZW>;
+constexpr auto _tzcPat_NegateConj = inTurn<negate, addAbsModifier>;
+constexpr auto _tzcPat_NegateSwizzleY = inTurn<negate, readY>;
+constexpr auto _tzcPat_NegateSwizzleYYWW = inTurn<negate, setSwizzle<NUR_SWIZZLE(1, 1, 3, 3)>>;
+constexpr auto _tzcPat_NoHwFeature5 = unless<chipHas<TZC_HW_INST_STATES_V2>>;
+constexpr auto _tzcPat_SetEnableXZ = setEnable<NUR_ENABLE_XZ>;
+constexpr auto _tzcPat_SetEnableYW = setEnable<NUR_ENABLE_YW>;
+constexpr auto _tzcPat_SetImmBoolOne = setBool<true>;
+constexpr auto _tzcPat_SetImmBoolZero = setBool<false>;
+constexpr auto _tzcPat_SetSwizzleXZZZ = setSwizzle<NUR_SWIZZLE(0, 2, 2, 2)>;
+#endif
+
+#ifdef TZC_NAMES_OF_MACHINE_FORMS
+constexpr auto _tzcPat_ImmToConstUniform = moveToUniform;
 constexpr auto _tzcPat_IsDestNotSat = unless<destIs<isSaturated>>;
 constexpr auto _tzcPat_IsF2IRound = allOf<destIs<isIntOrBool>, sourceIs<0, isFloat>>;
 constexpr auto _tzcPat_IsF2ITrunc = allOf<destIs<isIntOrBool>, sourceIs<0, isFloat>, destIs<truncates>>;
 constexpr auto _tzcPat_IsHelperInvocationEqTrue = asksForHelperInvocation;
-constexpr auto _tzcPat_IsHighpMix = changesPrecision;
 constexpr auto _tzcPat_IsI2F = allOf<destIs<isFloat>, sourceIs<0, isIntOrBool>>;
 constexpr auto _tzcPat_IsSrc1Immediate = sourceIs<1, isImmediate>;
-constexpr auto _tzcPat_NeedsCmovSelect = needsTwoStepsToMove;
-constexpr auto _tzcPat_NegateConj = inTurn<negate, addAbsModifier>;
-constexpr auto _tzcPat_NegateSwizzleY = inTurn<negate, readY>;
-constexpr auto _tzcPat_NegateSwizzleYYWW = inTurn<negate, setSwizzle<NUR_SWIZZLE(1, 1, 3, 3)>>;
 constexpr auto _tzcPat_NoHwCapFma = unless<chipHas<TZC_HW_FMA>>;
-constexpr auto _tzcPat_NoHwFeature5 = unless<chipHas<TZC_HW_INST_STATES_V2>>;
-constexpr auto _tzcPat_ScalarizeDestAndSrc0 = onXAlone;
 constexpr auto _tzcPat_SetConvSrcTypeCode = nameSourceType;
-constexpr auto _tzcPat_SetDestEnableX = onDest<writeX>;
-constexpr auto _tzcPat_SetEnableXZ = setEnable<NUR_ENABLE_XZ>;
-constexpr auto _tzcPat_SetEnableYW = setEnable<NUR_ENABLE_YW>;
 constexpr auto _tzcPat_SetI2IDestTypeCode = nameDestType;
-constexpr auto _tzcPat_SetImmBoolOne = setBool<true>;
-constexpr auto _tzcPat_SetImmBoolZero = setBool<false>;
-constexpr auto _tzcPat_SetSwizzleXZZZ = setSwizzle<NUR_SWIZZLE(0, 2, 2, 2)>;
+#endif
+
+#ifdef TZC_NAMES_OF_MACHINE_SEQUENCES
+constexpr auto _tzcPat_HasHwFeature13 = chipHas<TZC_HW_DUAL16>;
+constexpr auto _tzcPat_IsDestEnableXOnly = writesOnly<NUR_ENABLE_X>;
+constexpr auto _tzcPat_IsDestEnableXYOnly = writesOnly<NUR_ENABLE_XY>;
+constexpr auto _tzcPat_IsDestEnableXYZOnly = writesOnly<NUR_ENABLE_XYZ>;
+constexpr auto _tzcPat_IsDestEnableXYZWOnly = writesOnly<NUR_ENABLE_XYZW>;
+constexpr auto _tzcPat_IsHighpMix = changesPrecision;
+constexpr auto _tzcPat_NeedsCmovSelect = needsTwoStepsToMove;
+constexpr auto _tzcPat_ScalarizeDestAndSrc0 = onXAlone;
+constexpr auto _tzcPat_SetDestEnableX = onDest<writeX>;
 constexpr auto _tzcPat_SetTypeIntSameCount = asInt;
 #endif
 
 #ifdef TZC_NAMES_OF_MEMORY
-constexpr auto _tzcPat_IsCLLongSingleHalf = writesLongsOfOnePair;
-constexpr auto _tzcPat_IsCLLongSplitEnable = writesLongsOfBothPairs;
-constexpr auto _tzcPat_IsCLLongSplitEnableB = writesLongsOfBothPairs;
-constexpr auto _tzcPat_IsCLLongXYOrOne = writesLongsOfOnePair;
+constexpr auto _tzcPat_IsCLLongSingleHalf = writesOnePair;
+constexpr auto _tzcPat_IsCLLongSplitEnable = writesTwoPairs;
+constexpr auto _tzcPat_IsCLLongSplitEnableB = writesTwoPairs;
+constexpr auto _tzcPat_IsCLLongXYOrOne = writesOnePair;
 constexpr auto _tzcPat_IsDestCharP3 = destIs<isCharP3>;
 constexpr auto _tzcPat_IsDestShortP3 = destIs<isShortP3>;
 constexpr auto _tzcPat_IsSrc2CharP3 = sourceIs<2, isCharP3>;
@@ -528,12 +563,12 @@ constexpr auto _tzcPat_IsSrc2PackedWide = sourceIs<2, isPacked, takesTwoRegister
 constexpr auto _tzcPat_IsSrc2ShortP3 = sourceIs<2, isShortP3>;
 constexpr auto _tzcPat_SetConstUniformIvec2 = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
 constexpr auto _tzcPat_SetContainerType = typeAsContainer;
-constexpr auto _tzcPat_SetContainerTypeOfPrevSrc0 = typeAsContainerOfPrevious;
-constexpr auto _tzcPat_SetContainerTypeOfSrc0 = typeDestAsContainerOfSource0;
+constexpr auto _tzcPat_SetContainerTypeOfPrevSrc0 = typeAsContainer;
+constexpr auto _tzcPat_SetContainerTypeOfSrc0 = inTurn<typeLikeSource0, typeAsContainer>;
 constexpr auto _tzcPat_SetDestEnableHighPair = loadPair<kSecondPair>;
 constexpr auto _tzcPat_SetDestEnableLowPair = loadPair<kFirstPair>;
 constexpr auto _tzcPat_SetDestHalfContainer = inTurn<toLowHalf, typeAsContainer>;
-constexpr auto _tzcPat_SetFromPrevDest = shapeLikePreviousDest;
+constexpr auto _tzcPat_SetFromPrevDest = shapeLikeSource<2>;
 constexpr auto _tzcPat_SetHighHalfSourceHalf16 = inTurn<toHighHalf, typeAsContainer>;
 constexpr auto _tzcPat_SetImmI0x111 = inTurn<setInt<0x111>, markFullWrite>;
 constexpr auto _tzcPat_SetImmI0x333 = inTurn<setInt<0x333>, markFullWrite>;
@@ -543,79 +578,74 @@ constexpr auto _tzcPat_SetImmI0x20100 = setInt<0x20100>;
 constexpr auto _tzcPat_SetImmI7Full = inTurn<setInt<0x7>, markFullWrite>;
 constexpr auto _tzcPat_SetImmI63Full = inTurn<setInt<0x3f>, markFullWrite>;
 constexpr auto _tzcPat_SetLowHalfDestHalf16 = inTurn<toLowHalf, typeAsContainer>;
-constexpr auto _tzcPat_SetOddChannels = takeLowWords<kSecondPair>;
+constexpr auto _tzcPat_SetOddChannels = unzip<kSecondPair, kLowWord>;
 constexpr auto _tzcPat_SetOperandNextRegister = inTurn<toHighHalf, typeAsContainer>;
-constexpr auto _tzcPat_SetPairs = takeLowWords<kFirstPair>;
-constexpr auto _tzcPat_SetShiftForDestByte = by<setPairOffset<kSecondPair, 0>, writeIntX>;
-constexpr auto _tzcPat_SetShiftForDestByteB = by<setPairOffset<kSecondPair, kWordBytes>, writeIntX>;
-constexpr auto _tzcPat_SetShiftUpperA = lowWordsAtOffset<kSecondPair>;
-constexpr auto _tzcPat_SetShiftUpperB = lowWordsAtOffset<kFirstPair>;
+constexpr auto _tzcPat_SetPairs = unzip<kFirstPair, kLowWord>;
+constexpr auto _tzcPat_SetShiftForDestByte = by<setOffsetOf<kSecondPair, kLowWord>, writeIntX>;
+constexpr auto _tzcPat_SetShiftForDestByteB = by<setOffsetOf<kSecondPair, kUpperWord>, writeIntX>;
+constexpr auto _tzcPat_SetShiftUpperA = setOffsetOf<kSecondPair, kLowWord>;
+constexpr auto _tzcPat_SetShiftUpperB = setOffsetOf<kFirstPair, kLowWord>;
 constexpr auto _tzcPat_SetSrc1I4DestInt = by<setInt<kWordBytes>, writeIntX>;
-constexpr auto _tzcPat_SetUpperDestOddChannels = takeUpperWords<kSecondPair>;
-constexpr auto _tzcPat_SetUpperDestPairs = takeUpperWords<kFirstPair>;
+constexpr auto _tzcPat_SetUpperDestOddChannels = inTurn<onDest<toUpperPart>, unzip<kSecondPair, kUpperWord>>;
+constexpr auto _tzcPat_SetUpperDestPairs = inTurn<onDest<toUpperPart>, unzip<kFirstPair, kUpperWord>>;
 constexpr auto _tzcPat_SetUpperOperandSwizzleA = upperWords<kSecondPair>;
 constexpr auto _tzcPat_SetUpperOperandSwizzleB = upperWords<kFirstPair>;
-constexpr auto _tzcPat_SetUpperShiftA = upperWordsAtOffset<kSecondPair>;
-constexpr auto _tzcPat_SetUpperShiftB = upperWordsAtOffset<kFirstPair>;
+constexpr auto _tzcPat_SetUpperShiftA = setOffsetOf<kSecondPair, kUpperWord>;
+constexpr auto _tzcPat_SetUpperShiftB = setOffsetOf<kFirstPair, kUpperWord>;
 constexpr auto _tzcPat_SetUpperSwizzleA = lowWords<kSecondPair>;
 constexpr auto _tzcPat_SetUpperSwizzleB = lowWords<kFirstPair>;
 #endif
 
 #ifdef TZC_NAMES_OF_MOVES
 constexpr auto _tzcPat_AreSrc2Src3Const = allOf<sourceIs<2, isLiteral>, sourceIs<3, isLiteral>>;
-constexpr auto _tzcPat_CopyFullWriteFlag = markAsMatched;
-constexpr auto _tzcPat_GetSwizzleSelector = knowsSelectors;
-constexpr auto _tzcPat_IsSrc0CharP3 = sourceIs<0, isPartOfChannel>;
-constexpr auto _tzcPat_IsSrc0PackedWide = sourceIs<0, isPacked, isWide>;
-constexpr auto _tzcPat_IsSrc0ShortP3 = sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>;
 constexpr auto _tzcPat_IsSrc1IntImmDiffSym = allOf<sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources>;
-constexpr auto _tzcPat_SetDestShortP4BySign = typeDestAsFourShorts;
-constexpr auto _tzcPat_SetDestTypeInt = onDest<writeIntX>;
-constexpr auto _tzcPat_SetHighSelectorsHigh = select<kToHigh, kFromHigh>;
-constexpr auto _tzcPat_SetHighSelectorsLow = select<kToHigh, kFromLow>;
 constexpr auto _tzcPat_SetImmI8 = setInt<8>;
-constexpr auto _tzcPat_SetImmI255Full = inTurn<setInt<255>, markFullWrite>;
-constexpr auto _tzcPat_SetImmPackedSelect = setSelectors<paddedByLast>;
 constexpr auto _tzcPat_SetImmPow2 = setPowerOfTwo;
-constexpr auto _tzcPat_SetLowSelectors = select<kToLow, kFromLow>;
-constexpr auto _tzcPat_SetLowSelectorsHigh = select<kToLow, kFromHigh>;
-constexpr auto _tzcPat_SetSrc1HighByteMask = maskBytes<kUnused>;
-constexpr auto _tzcPat_SetSrc1LowBytesMask = maskBytes<kUsed>;
-constexpr auto _tzcPat_SetTypeCharP3BySign = typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
-constexpr auto _tzcPat_SetTypeShortP3BySign = typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
 #endif
 
 #ifdef TZC_NAMES_OF_SCALAR
 constexpr auto _tzcPat_HasHwFeature11B = chipHas<TZC_HW_DIV_TRIG_PI>;
-constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
-constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
-constexpr auto _tzcPat_NoHwFeature81 = unless<chipHas<TZC_HW_INT32_DIV>>;
 constexpr auto _tzcPat_NoHwFeature82 = unless<chipHas<TZC_HW_INT_DIV>>;
 constexpr auto _tzcPat_SetHighpIfNextHighp = makeHighpIfResultIs;
-constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<kScaleDown>;
 constexpr auto _tzcPat_SetReciprocalConst = invert;
 #endif
 
-#ifdef TZC_NAMES_OF_TEXTURES
+#ifdef TZC_NAMES_OF_SHADOWS
 constexpr auto _tzcPat_DropGatherRefZ = dropReference;
-constexpr auto _tzcPat_IsCubeArrayShadowBias = allOf<isCubeArray, modifiersAre<NUR_TEXLDFLAG_BIAS>>;
+constexpr auto _tzcPat_IsCubeArrayShadowBias = allOf<isCubeArray, hasBias>;
+constexpr auto _tzcPat_IsTexModGatherBias = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_BIAS>;
+constexpr auto _tzcPat_IsTexModGatherLod = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>;
+constexpr auto _tzcPat_IsTexModGatherRefZOnly = hasReferenceAlone;
+constexpr auto _tzcPat_IsTexModGatherRefZPlus = hasReferenceAndMore;
+constexpr auto _tzcPat_ReplicateSwizzleFrom1 = pick<NUR_SWIZZLE_XYYY>;
+constexpr auto _tzcPat_SetDestLastChannel = moveReference<1>;
+constexpr auto _tzcPat_SetDestSecondLastChannel = moveReference<2>;
+constexpr auto _tzcPat_SetSwizzleForShadowSampler = leaveOutReference;
+#endif
+
+#ifdef TZC_NAMES_OF_SWIZZLES
+constexpr auto _tzcPat_CopyFullWriteFlag = markAsMatched;
+constexpr auto _tzcPat_GetSwizzleSelector = selectorsFor;
+constexpr auto _tzcPat_IsDestSplitHalfTrivial = destIs<liesInOneRegister>;
+constexpr auto _tzcPat_IsSrc0PackedWide = sourceIs<0, isPacked, isWide>;
+constexpr auto _tzcPat_IsSrc0SplitHalfTrivial = sourceIs<0, liesInOneRegister>;
+constexpr auto _tzcPat_SetHighSelectorsHigh = selectPart<kToHigh, kFromHigh>;
+constexpr auto _tzcPat_SetHighSelectorsLow = selectPart<kToHigh, kFromLow>;
+constexpr auto _tzcPat_SetLowSelectors = selectPart<kToLow, kFromLow>;
+constexpr auto _tzcPat_SetLowSelectorsHigh = selectPart<kToLow, kFromHigh>;
+#endif
+
+#ifdef TZC_NAMES_OF_TEXTURES
 constexpr auto _tzcPat_IsSrc1Float = sourceIs<1, isFloat>;
 constexpr auto _tzcPat_IsSrc1Signed = sourceIs<1, isSigned>;
 constexpr auto _tzcPat_IsSrc1Unsigned = sourceIs<1, isUnsigned>;
-constexpr auto _tzcPat_IsTexModBiasOnly = modifiersAre<NUR_TEXLDFLAG_BIAS>;
+constexpr auto _tzcPat_IsTexModBiasOnly = hasBias;
 constexpr auto _tzcPat_IsTexModFetchMSOnly = modifiersAre<NUR_TEXLDFLAG_FETCH_MS>;
-constexpr auto _tzcPat_IsTexModGatherBias = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_BIAS>;
-constexpr auto _tzcPat_IsTexModGatherLod = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>;
-constexpr auto _tzcPat_IsTexModGatherOnly = modifiersAre<NUR_TEXLDFLAG_GATHER>;
-constexpr auto _tzcPat_IsTexModGatherRefZOnly = hasReferenceAlone;
-constexpr auto _tzcPat_IsTexModGatherRefZPlus = hasReferenceAndMore;
-constexpr auto _tzcPat_IsTexModGradOnly = modifiersAre<NUR_TEXLDFLAG_GRADIENT>;
-constexpr auto _tzcPat_IsTexModLodOnly = modifiersAre<NUR_TEXLDFLAG_LOD>;
-constexpr auto _tzcPat_ReplicateSwizzleFrom1 = pick<NUR_SWIZZLE_XYYY>;
+constexpr auto _tzcPat_IsTexModGatherOnly = hasGather;
+constexpr auto _tzcPat_IsTexModGradOnly = hasGradients;
+constexpr auto _tzcPat_IsTexModLodOnly = hasLevel;
 constexpr auto _tzcPat_SetDestEnableBySrc0Reads = typeDestAsCoordinate;
 constexpr auto _tzcPat_SetDestEnableW = onDest<writeW>;
-constexpr auto _tzcPat_SetDestLastChannel = moveReference<1>;
-constexpr auto _tzcPat_SetDestSecondLastChannel = moveReference<2>;
 constexpr auto _tzcPat_SetImmU0x1100 = setUint<0x1100>;
 constexpr auto _tzcPat_SetImmU0x1101 = setUint<0x1101>;
 constexpr auto _tzcPat_SetImmU0x2001 = setUint<0x2001>;
@@ -627,42 +657,17 @@ constexpr auto _tzcPat_SetTypeFloatSameChannels = asFloat;
 #ifdef TZC_NAMES_OF_VISION
 constexpr auto _tzcPat_IsDestShortOrUshort = destIs<isInt16>;
 constexpr auto _tzcPat_IsSrc2ImmZeroB = sourceIs<2, isZero>;
-constexpr auto _tzcPat_LinkJumpBack3And4 = linkJumpsBack<3, 4>;
-constexpr auto _tzcPat_LinkJumpBack11 = linkJumpsBack<11>;
 constexpr auto _tzcPat_SetConstUniformAllOnes = setWords<~0u, ~0u, ~0u, ~0u>;
-constexpr auto _tzcPat_SetConstUniformByteShifts = setWords<0x60402000, 0, 0x08080808, 0>;
-constexpr auto _tzcPat_SetConstUniformByteShifts2 = setWords<0x60402000, 0, 0x10101010, 0>;
-constexpr auto _tzcPat_SetConstUniformByteShiftsB = setWords<0x60402000, 0, 0x08080808, 0>;
 constexpr auto _tzcPat_SetConstUniformDPJ = addFirstBins;
 constexpr auto _tzcPat_SetConstUniformDPK = addLastBins;
 constexpr auto _tzcPat_SetConstUniformShifts = setWords<0, 8, 16, 24>;
-constexpr auto _tzcPat_SetFloatEnableX = writeOneFloat;
-constexpr auto _tzcPat_SetImmF6_2832 = setFloat<kFullTurn>;
-constexpr auto _tzcPat_SetImmFHalfPeriod = setBinsPerRadian;
-constexpr auto _tzcPat_SetImmPackedOnes = setOnes;
-constexpr auto _tzcPat_SetImmU3 = setUint<kSecondArcStep>;
 constexpr auto _tzcPat_SetImmU8 = setUint<8>;
-constexpr auto _tzcPat_SetImmU131 = setUint<kFirstArcStep>;
-constexpr auto _tzcPat_SetTypeCvec4 = setWholeType<NUR_TYPE_CHAR_X4>;
 constexpr auto _tzcPat_SetTypeFromDestSwizzleY = inTurn<typeLikeDest, readY>;
-constexpr auto _tzcPat_SetTypeSvec4 = setWholeType<NUR_TYPE_SHORT_X4>;
-constexpr auto _tzcPat_SetTypeUcvec4 = setWholeType<NUR_TYPE_UCHAR_X4>;
-constexpr auto _tzcPat_SetTypeUsvec4 = setWholeType<NUR_TYPE_USHORT_X4>;
-constexpr auto _tzcPat_SetTypeVec4 = writeFourFloats;
-constexpr auto _tzcPat_SetVXMod_0_3_0 = setBins<0, 3, 0>;
-constexpr auto _tzcPat_SetVXMod_0_3_Keep = setFirstFourBins;
 constexpr auto _tzcPat_SetVXMod_0_7_0 = setBins<0, 7, 0>;
 constexpr auto _tzcPat_SetVXMod_0_End = readFromFirstBin;
 constexpr auto _tzcPat_SetVXMod_0_EndPlus1 = setBinsWithNext;
 constexpr auto _tzcPat_SetVXMod_8_15_0 = setBins<8, 15, 0>;
-constexpr auto _tzcPat_SetVXMod_HighHalf = setUpperBins;
-constexpr auto _tzcPat_SetVXMod_LowHalf = setLowerBins;
 constexpr auto _tzcPat_SetVXModifier = setBinsOf;
-constexpr auto _tzcPat_SetVec2EnableXY = writeTwoFloats;
-constexpr auto _tzcPat_SetVec4EnableW = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_W>;
-constexpr auto _tzcPat_SetVec4EnableX = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_X>;
-constexpr auto _tzcPat_SetVec4EnableY = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Y>;
-constexpr auto _tzcPat_SetVec4EnableZ = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Z>;
 #endif
 
 #ifdef TZC_NAMES_OF_VISION_FILTERS
@@ -743,6 +748,34 @@ constexpr auto _tzcPat_SetVXMod_2_3_4 = setBins<2, 3, 4>;
 constexpr auto _tzcPat_SetVXMod_4_7_4 = setBins<4, 7, 4>;
 constexpr auto _tzcPat_SetVXMod_8_11_4 = setBins<8, 11, 4>;
 constexpr auto _tzcPat_SetVXMod_12_13_4 = setBins<12, kLastBin, 4>;
+#endif
+
+#ifdef TZC_NAMES_OF_VISION_PHASES
+constexpr auto _tzcPat_LinkJumpBack3And4 = linkJumpsBack<3, 4>;
+constexpr auto _tzcPat_LinkJumpBack11 = linkJumpsBack<11>;
+constexpr auto _tzcPat_SetConstUniformByteShifts = setWords<0x60402000, 0, 0x08080808, 0>;
+constexpr auto _tzcPat_SetConstUniformByteShifts2 = setWords<0x60402000, 0, 0x10101010, 0>;
+constexpr auto _tzcPat_SetConstUniformByteShiftsB = setWords<0x60402000, 0, 0x08080808, 0>;
+constexpr auto _tzcPat_SetFloatEnableX = writeOneFloat;
+constexpr auto _tzcPat_SetImmF6_2832 = setFloat<kFullTurn>;
+constexpr auto _tzcPat_SetImmFHalfPeriod = setBinsPerRadian;
+constexpr auto _tzcPat_SetImmPackedOnes = setOnes;
+constexpr auto _tzcPat_SetImmU3 = setUint<kSecondArcStep>;
+constexpr auto _tzcPat_SetImmU131 = setUint<kFirstArcStep>;
+constexpr auto _tzcPat_SetTypeCvec4 = setWholeType<NUR_TYPE_CHAR_X4>;
+constexpr auto _tzcPat_SetTypeSvec4 = setWholeType<NUR_TYPE_SHORT_X4>;
+constexpr auto _tzcPat_SetTypeUcvec4 = setWholeType<NUR_TYPE_UCHAR_X4>;
+constexpr auto _tzcPat_SetTypeUsvec4 = setWholeType<NUR_TYPE_USHORT_X4>;
+constexpr auto _tzcPat_SetTypeVec4 = writeFourFloats;
+constexpr auto _tzcPat_SetVXMod_0_3_0 = setBins<0, 3, 0>;
+constexpr auto _tzcPat_SetVXMod_0_3_Keep = setFirstFourBins;
+constexpr auto _tzcPat_SetVXMod_HighHalf = setUpperBins;
+constexpr auto _tzcPat_SetVXMod_LowHalf = setLowerBins;
+constexpr auto _tzcPat_SetVec2EnableXY = writeTwoFloats;
+constexpr auto _tzcPat_SetVec4EnableW = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_W>;
+constexpr auto _tzcPat_SetVec4EnableX = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_X>;
+constexpr auto _tzcPat_SetVec4EnableY = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Y>;
+constexpr auto _tzcPat_SetVec4EnableZ = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Z>;
 #endif
 
 // clang-format on

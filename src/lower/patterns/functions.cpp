@@ -54,7 +54,13 @@ constexpr TZC_PATTERN kPow[] = {
       emit(NUR_OP_EXP2, o1, t3)}},
 };
 
-// The reciprocal of a root is one instruction. The root stays unless it is overwritten.
+// The reciprocal of a root is one instruction, RSQ. The root stays unless it is overwritten:
+//
+//     x = sqrt x;  x = 1 / x     becomes    x = rsq x
+//     x = sqrt x;  y = 1 / x                y = rsq x;   x = sqrt x
+//     x = sqrt a;  y = 1 / x                x = sqrt a;  y = rsq a
+//
+// There are two rows for each, as 1 / x may be a DIV or an RCP.
 constexpr TZC_PATTERN kSqrt[] = {
     {{match(NUR_OP_SQRT, o1, o1).when(chipHas<TZC_HW_SQRT_SIN_COS>),
       match(NUR_OP_DIV, o1, o3, o1).when(sourceIs<0, isFloatValue<1.0f>>)},
@@ -86,30 +92,41 @@ constexpr TZC_PATTERN kSqrt[] = {
       emit(NUR_OP_RCP, o1, t1)}},
 };
 
-// The angle o2 in half turns, less whole turns, for applications that take the sine of large ones.
-// Small ones jump to the product at the end. MULLO gives what a product, rounded toward zero,
-// lacks: so t1 is what o2 / pi has lost, and t6 the part of a turn that is left, with its sign.
-#define PRECISE_ANGLE_IN_T7                                                                       \
+// The angle o2 in half turns, for applications that take the sine of large ones:
+//
+//     if (|o2| < kLargeAngle) {
+//         halfTurns = o2 / pi;
+//     } else {
+//         turns = o2 / (2 * pi);
+//         halfTurns = 2 * sign(turns) * frac(|turns|) + lost;
+//     }
+//
+// A large product has few bits for its fraction. `lost` is what these lack: MULLO gives what the
+// product has lost when it was rounded toward 0, and kMissingOfOneOverPi what its factor lacks.
+constexpr Slot lost = t1, turns = t2, direction = t3, distance = t4, fraction = t5, rest = t6,
+               halfTurns = t7;
+#define FIND_HALF_TURNS                                                                           \
     emit(NUR_OP_JMPC, NUR_COND_LT, _, o2(addAbsModifier), kFloat<kLargeAngle>),                   \
-    emit(NUR_OP_MULLO, t1(makeHighp), o2, kFloat<kOneOverPi>),                                    \
-    emit(NUR_OP_MAD, t1, o2, kFloat<kMissingOfOneOverPi>, t1),                                    \
-    emit(NUR_OP_MUL, t2(inTurn<makeHighp, setRounding<NUR_ROUND_RTZ>>), o2, kFloat<kOneOverTwoPi>),\
-    emit(NUR_OP_SIGN, t3, t2),                                                                    \
-    emit(NUR_OP_ABS, t4, t2),                                                                     \
-    emit(NUR_OP_FRAC, t5, t4),                                                                    \
-    emit(NUR_OP_MUL, t6, t5, t3),                                                                 \
-    emit(NUR_OP_MAD, t7, t6, kFloat<2.0f>, t1),                                                   \
+    emit(NUR_OP_MULLO, lost(makeHighp), o2, kFloat<kOneOverPi>),                                  \
+    emit(NUR_OP_MAD, lost, o2, kFloat<kMissingOfOneOverPi>, lost),                                \
+    emit(NUR_OP_MUL, turns(inTurn<makeHighp, setRounding<NUR_ROUND_RTZ>>), o2,                    \
+         kFloat<kOneOverTwoPi>),                                                                  \
+    emit(NUR_OP_SIGN, direction, turns),                                                          \
+    emit(NUR_OP_ABS, distance, turns),                                                            \
+    emit(NUR_OP_FRAC, fraction, distance),                                                        \
+    emit(NUR_OP_MUL, rest, fraction, direction),                                                  \
+    emit(NUR_OP_MAD, halfTurns, rest, kFloat<2.0f>, lost),                                        \
     emit(NUR_OP_JMP),                                                                             \
-    emit(NUR_OP_LABEL, _(linkJumpsBack<10>)),                                                     \
-    emit(NUR_OP_MUL, t7, o2, kFloat<kOneOverPi>),                                                 \
-    emit(NUR_OP_LABEL, _(linkJumpsBack<3>))
+    emit(NUR_OP_LABEL, _(linkJumpsBack<10>)), /* from the JMPC */                                 \
+    emit(NUR_OP_MUL, halfTurns, o2, kFloat<kOneOverPi>),                                          \
+    emit(NUR_OP_LABEL, _(linkJumpsBack<3>)) /* from the JMP */
 
 // Without an instruction for it, the angle is brought into one turn around 0, where
 // sin t = t * P(t * t).
 constexpr TZC_PATTERN kSin[] = {
     {{match(NUR_OP_SIN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
-     {PRECISE_ANGLE_IN_T7,
-      emit(NUR_OP_SINPI, o1, t7)}},
+     {FIND_HALF_TURNS,
+      emit(NUR_OP_SINPI, o1, halfTurns)}},
     {{match(NUR_OP_SIN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),
       emit(NUR_OP_SINPI, o1, t1)}},
@@ -130,8 +147,8 @@ constexpr TZC_PATTERN kSin[] = {
 
 constexpr TZC_PATTERN kCos[] = {
     {{match(NUR_OP_COS, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
-     {PRECISE_ANGLE_IN_T7,
-      emit(NUR_OP_COSPI, o1, t7)}},
+     {FIND_HALF_TURNS,
+      emit(NUR_OP_COSPI, o1, halfTurns)}},
     {{match(NUR_OP_COS, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),
       emit(NUR_OP_COSPI, o1, t1)}},
@@ -146,9 +163,9 @@ constexpr TZC_PATTERN kCos[] = {
 
 constexpr TZC_PATTERN kTan[] = {
     {{match(NUR_OP_TAN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
-     {PRECISE_ANGLE_IN_T7,
-      emit(NUR_OP_SINPI, t8, t7),
-      emit(NUR_OP_COSPI, t9, t7),
+     {FIND_HALF_TURNS,
+      emit(NUR_OP_SINPI, t8, halfTurns),
+      emit(NUR_OP_COSPI, t9, halfTurns),
       emit(NUR_OP_DIV, o1, t8, t9)}},
     {{match(NUR_OP_TAN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),

@@ -1,8 +1,5 @@
-// Reads and writes of images become the chip's loads and stores. These take two integer
-// coordinates, and for three dimensions the address of the slice as the third. readAddress,
-// readSliceBytes and readDepth take what is needed for it from the image's descriptor.
-// On the way to the machine level set A has the reads and writes, and set B the loads.
-// docs/lowering.md explains the words of the tables.
+// Reads and writes of images become the chip's loads and stores, in set A on the way to the machine
+// level. Set B goes on with the loads: see image_loads.cpp.
 //
 //     IMG_READ   result, image, coordinate, sampler
 //     IMG_LOAD   result, image, coordinate, small offset, sampler
@@ -10,12 +7,11 @@
 //
 // Those with VX are of the vision extension, and have a modifier in place of the sampler. It says
 // which bins, the packed components of the result, are written.
+//
+// Loads and stores take two integer coordinates, and for three dimensions the address of the slice
+// as the third. readAddress, readSliceBytes and readDepth take what is needed for it from the
+// image's descriptor. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
-#include "nur/code/vision.h"
-#include "tzc/nur/constant.h"
-#include "tzc/nur/create.h"
-#include "tzc/nur/opcode_queries.h"
-#include "tzc/options.h"
 
 namespace tzc {
 
@@ -23,116 +19,15 @@ using namespace notation;
 
 namespace {
 
-// ---- coordinates
-
-bool isLoadFromSlices(uint32_t opcode) {
-    return opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_LOAD_3D;
-}
-bool precedesLoad(PatternContext*, NUR_Inst* inst) {
-    const uint32_t opcode = inst->next->opcode;
-    return opcode == NUR_OP_IMG_LOAD || opcode == NUR_OP_VX_IMG_LOAD || isLoadFromSlices(opcode);
-}
-uint32_t coordinateCount(const NUR_Inst* load) {
-    return isLoadFromSlices(load->opcode) ? 3 : 2;
-}
-
+constexpr auto isLine =
+    allOf<imageHas<NUR_BUILTIN_IMAGE_1D>, unless<imageHas<NUR_BUILTIN_IMAGE_ARRAY>>>;
 // x and the 0 behind it, with the type of the matched coordinate.
 void readAsRow(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     readXY(context, inst, operand);
     operand->typeId = vectorType(componentOf(context->matched->src[1]), 2);
 }
 
-// ---- a small offset goes into the load itself, five bits for each coordinate
-
-constexpr uint32_t kOffsetBits = 5;
-
-// NUR_OFFSET_DOES_NOT_FIT when one of the first `count` channels is too large, or not known.
-uint32_t _tzcLOWER_PackConst5Bit(NUR_Shader* shader, const NUR_Operand* offset, uint32_t count) {
-    if (!isIntOrBool(offset) || !NUR_Operand_IsConstOrInitUniform(offset)) {
-        return NUR_OFFSET_DOES_NOT_FIT;
-    }
-    constexpr int32_t kLimit = 1 << (kOffsetBits - 1);
-    uint32_t packed = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t bits = NUR_Operand_GetConstChannelValue(offset, shader, i, nullptr);
-        const auto value = static_cast<int32_t>(bits);
-        if (value < (isSigned(offset) ? -kLimit : 0) || value >= kLimit) {
-            return NUR_OFFSET_DOES_NOT_FIT;
-        }
-        packed |= (bits & (2 * kLimit - 1)) << (kOffsetBits * i);
-    }
-    return packed;
-}
-
-uint32_t packedOffset(const PatternContext* context) {
-    const NUR_Inst* add = context->matched;
-    return _tzcLOWER_PackConst5Bit(context->shader, add->src[1], coordinateCount(add->next));
-}
-
-bool isOffsetSmall(PatternContext* context, NUR_Inst* add) {
-    return isInt32(add->dest) && packedOffset(context) != NUR_OFFSET_DOES_NOT_FIT;
-}
-
-// Whether the sum gives the load all of its coordinates, and there is no offset yet. Even 0 is one,
-// so this is never a load that kRead or kReadSlice has made. One from a legacy shader has an
-// undefined operand in its place.
-bool takesWholeSum(PatternContext*, NUR_Inst* load) {
-    return !isDefined(load->src[2]) &&
-           !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
-}
-
-void setPackedOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    becomeNumber(operand, NUR_TYPE_INT, packedOffset(context));
-}
-
-// ---- the border colour, which a load from outside the image leaves in its destination
-
-bool allowsPartialReads(PatternContext*, NUR_Inst*) {
-    return ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_PARTIAL_IMAGE_READ;
-}
-
-bool fillsRegister(PatternContext*, NUR_Inst* load) {
-    const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(load);
-    if (!modifier) return false;
-    const uint32_t bins = vxModifier(*modifier).endBin - vxModifier(*modifier).startBin + 1;
-    return bins * componentBytes(load->dest) == kRegisterBytes;
-}
-
-// Stands at the destination of a MOV, and gives it the colour as its source. The uniform has that
-// once for each size of component.
-void readBorderColour(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
-    const NUR_Uniform* border = NUR_Shader_GetConstBorderValueUniform(context->shader);
-    if (!succeeds(context, border ? TZC_OK : TZC_ERR_OUT_OF_MEMORY)) return;
-    const NUR_Operand* dest = inst->dest;
-    NUR_Operand* source = inst->src[0];
-    pointAt(source, symbolAt(context->shader, border->symbolId));
-    source->typeId = dest->typeId;
-    source->swizzle = componentOf(dest) == NUR_TYPE_FLOAT ? NUR_SWIZZLE_WWWW
-                      : isInt32(dest)                     ? NUR_SWIZZLE_ZZZZ
-                      : isInt16(dest)                     ? NUR_SWIZZLE_YYYY
-                                                          : NUR_SWIZZLE_XXXX;
-}
-
-void keepBinsAlone(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    NUR_Operand* operand = NUR_Inst_GetZemiModifierOperand(inst);
-    const VxModifier all = vxModifier(*operand);
-    operand->vxModifier =
-        std::bit_cast<uint32_t>(VxModifier{.endBin = all.endBin, .startBin = all.startBin});
-}
-
-bool isVxModifier(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_VX_MODIFIER;
-}
-
-constexpr auto isLine =
-    allOf<imageHas<NUR_BUILTIN_IMAGE_1D>, unless<imageHas<NUR_BUILTIN_IMAGE_ARRAY>>>;
-constexpr auto hasBins = sourceIs<3, isVxModifier>;
-
-constexpr auto writeIntXY = inTurn<setType<NUR_TYPE_INT_X2>, writeXY>;
 constexpr auto writeIntXYZ = inTurn<setEnable<NUR_ENABLE_XYZ>, setType<NUR_TYPE_INT_X3>>;
-void writeIntCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* dest) {
-    (isLoadFromSlices(context->matched->opcode) ? writeIntXYZ : writeIntXY)(context, inst, dest);
-}
 
 // clang-format off
 // An image of one dimension is the row y = 0 of one with two.
@@ -151,21 +46,21 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, kUint<0>, o4)}},
 };
 
-// address + z * bytes of a slice. The chip has a form of its own for a MAD of integers, so the new
-// instructions are looked up in turn.
-#define SLICE_ADDRESS_INTO_T1                                                                     \
-    emit(NUR_OP_MAD, t1(writeIntZ), o2(readSliceBytes), t1(readIntZ), o2(readAddress))
+// z becomes the address of its slice: that of the image + z * bytes of a slice. The chip has a form
+// of its own for a MAD of integers, so the new instructions are looked up in turn.
+constexpr ReplacementRow kFindSlice =
+    emit(NUR_OP_MAD, t1(writeIntZ), o2(readSliceBytes), t1(readIntZ), o2(readAddress));
 
 // The coordinate of a read may be floats, that of a write never is.
 constexpr TZC_PATTERN kReadSlice[] = {
     {{match(NUR_OP_IMG_READ_3D, o1, o2, o3, o4)},
      {emit(NUR_OP_CONVERT, t1(writeIntXYZ), o3),
-      SLICE_ADDRESS_INTO_T1,
+      kFindSlice,
       emit(NUR_OP_IMG_LOAD_3D, o1, o2, t1(readXYZ), kUint<0>, o4)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_VX_IMG_READ_3D, o1, o2, o3, o4)},
      {emit(NUR_OP_CONVERT, t1(writeIntXYZ), o3),
-      SLICE_ADDRESS_INTO_T1,
+      kFindSlice,
       emit(NUR_OP_VX_IMG_LOAD_3D, o1, o2, t1(readXYZ), kUint<0>, o4)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
@@ -190,66 +85,9 @@ constexpr TZC_PATTERN kWriteSlice[] = {
       emit(NUR_OP_AND_BITWISE, t2(writeIntX), o2(readDepth), kUint<0xffff>),
       emit(NUR_OP_SUB, t2(writeIntX), t2(readIntX), kInt<1>),
       emit(NUR_OP_CLAMP0MAX, t1(writeIntZ), t1(readIntZ), t2(readIntX), kInt<0>),
-      SLICE_ADDRESS_INTO_T1,
+      kFindSlice,
       emit(NUR_OP_IMG_STORE_3D, o1, o2, t1(readXYZ), o4)},
      TZC_PATTERN_RESUME_AT_NEW},
-};
-
-// Where the coordinate is a sum with a small offset, the load adds that by itself. The sum stays
-// for its other readers:
-//
-//     ADD n, m, 1    IMG_LOAD d, image, n           becomes
-//     ADD n, m, 1    IMG_LOAD d, image, m, 1
-constexpr TZC_PATTERN kOffset[] = {
-    {{match(NUR_OP_ADD, o1, o2, o3).when(precedesLoad, isOffsetSmall, keepsFirstSources),
-      match(kAnyOpcode, o4, o5, o1, o6, o7).when(takesWholeSum)},
-     {emit(NUR_OP_ADD, o1, o2, o3),
-      emit(kSecondOpcode, o4, o5, o2, o3(setPackedOffset), o7)},
-     TZC_PATTERN_RESUME_AT_NEW},
-};
-
-// By an option, a load from outside the image writes nothing, so the border colour goes to the
-// destination first. Else such a load gives zeros.
-constexpr TZC_PATTERN kLoad[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, sourceIs<1, isFloat>)},
-     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
-      emit(NUR_OP_MOV, o1(readBorderColour)),
-      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads)},
-     {emit(NUR_OP_MOV, o1(readBorderColour)),
-      emit(kSameOpcode, o1, o2, o3, o4, o5)},
-     TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(sourceIs<1, isFloat>)},
-     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
-      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-};
-
-// The same for vision instructions. Where the load fills only some bins, VX_CLAMP of three equal
-// values moves the colour to just those.
-constexpr TZC_PATTERN kVisionLoad[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5)
-          .when(allowsPartialReads, sourceIs<1, isFloat>, fillsRegister)},
-     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
-      emit(NUR_OP_MOV, o1(readBorderColour)),
-      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5)
-          .when(allowsPartialReads, sourceIs<1, isFloat>, hasBins)},
-     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
-      emit(NUR_OP_MOV, t2(readBorderColour)),
-      emit(NUR_OP_VX_CLAMP, o1(keepBinsAlone), t2, t2, t2, o5),
-      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, fillsRegister)},
-     {emit(NUR_OP_MOV, o1(readBorderColour)),
-      emit(kSameOpcode, o1, o2, o3, o4, o5)},
-     TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, hasBins)},
-     {emit(NUR_OP_MOV, t1(readBorderColour)),
-      emit(NUR_OP_VX_CLAMP, o1(keepBinsAlone), t1, t1, t1, o5),
-      emit(kSameOpcode, o1, o2, o3, o4, o5)},
-     TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(sourceIs<1, isFloat>)},
-     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
-      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
 };
 // clang-format on
 
@@ -269,21 +107,6 @@ PatternList imageAccessPatterns(uint32_t opcode) {
         case NUR_OP_IMG_WRITE_3D:
         case NUR_OP_VX_IMG_WRITE_3D:
             return kWriteSlice;
-        default:
-            return {};
-    }
-}
-
-PatternList imageLoadPatterns(uint32_t opcode) {
-    switch (opcode) {
-        case NUR_OP_ADD:
-            return kOffset;
-        case NUR_OP_IMG_LOAD:
-        case NUR_OP_IMG_LOAD_3D:
-            return kLoad;
-        case NUR_OP_VX_IMG_LOAD:
-        case NUR_OP_VX_IMG_LOAD_3D:
-            return kVisionLoad;
         default:
             return {};
     }

@@ -19,18 +19,27 @@ PatternList _tzcLOWER_GetM2LDivModPatterns(TZC_PATTERN_CONTEXT* context, NUR_Ins
 
 // The families of set A, by opcode.
 PatternList movePatterns(uint32_t opcode);
+PatternList swizzlePatterns(uint32_t opcode);
+PatternList anyAllPatterns(uint32_t opcode);
 PatternList bitPatterns(uint32_t opcode);
+PatternList comparisonPatterns(uint32_t opcode);
 PatternList branchPatterns(uint32_t opcode);
 PatternList arithmeticPatterns(uint32_t opcode);
 PatternList divisionPatterns(uint32_t opcode);
 PatternList functionPatterns(uint32_t opcode);
-PatternList conversionPatterns(uint32_t opcode);
 PatternList longPatterns(uint32_t opcode);
 PatternList memoryPatterns(uint32_t opcode);
 PatternList arrayPatterns(uint32_t opcode);
 PatternList imageQueryPatterns(uint32_t opcode);
 PatternList texturePatterns(uint32_t opcode);
+PatternList shadowPatterns(uint32_t opcode);
 PatternList visionPatterns(uint32_t opcode);
+
+// CONVERT has three lists: between a float and an integer, between integers, between floats.
+PatternList conversionPatterns(const NUR_Inst* convert);
+PatternList floatIntConversions();
+PatternList integerConversions();
+PatternList floatConversions();
 
 // ---- low to machine
 

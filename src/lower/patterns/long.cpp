@@ -83,7 +83,7 @@ bool splitsLongs(PatternContext* context, NUR_Inst* inst) {
 void toLowPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     if (!isInt64(operand)) return;
     if (operand->kind == NUR_OPND_CONST) {
-        succeeds(context, takeConstantWords(context->shader, operand, kLowWord));
+        check(context, takeConstantWords(context->shader, operand, kLowWord));
     }
     typeAsPart(operand);
 }
@@ -111,7 +111,7 @@ TZC_ERR takeUpperPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand, 
 }
 
 void toUpperPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    succeeds(context, takeUpperPart(context, inst, operand, kUpperPartOffset));
+    check(context, takeUpperPart(context, inst, operand, kUpperPartOffset));
 }
 
 PatternList longPatterns(uint32_t opcode) {

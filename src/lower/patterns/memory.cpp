@@ -15,7 +15,11 @@ using namespace notation;
 
 namespace {
 
-// ---- containers
+bool takesTwoRegisters(const NUR_Operand* operand) {
+    return typeInfo(operand).regCount == 2;
+}
+
+// ---- packed vectors go as their container
 
 // Three components go one to a channel, and a SWIZZLE packs or unpacks them. It moves bits, so that
 // halves are as good as integers.
@@ -41,35 +45,28 @@ void typeAsContainer(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     typeDestAs(inst, operand->typeId);
 }
 
-void typeDestAsContainerOfSource0(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    typeDestAs(inst, containerOf(inst->src[0]));
-}
+constexpr auto isCharP3 = hasType<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
+constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3, NUR_TYPE_HALF_P3>;
 
-void typeAsContainerOfPrevious(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    operand->typeId = containerOf(inst->prev->src[0]);
-    operand->swizzle = NUR_TypeId_Conv2Swizzle(operand->typeId);
-}
+// The selectors and the mask by which a SWIZZLE packs three components that lie one to a channel.
+// Of bytes these are the bytes 0, 4 and 8, which go to the bytes 0, 1 and 2.
+constexpr Slot kCharOfEachChannel = kInt<0x840>, kIntoThreeChars = kInt<0x7>;
+constexpr Slot kShortOfEachChannel = kInt<0x420>, kIntoThreeShorts = kInt<0x3f>;
+// Those by which it unpacks them. The bytes 0, 4 and 8 get the bytes 0, 1 and 2: as there are more
+// than eight selectors, they take two words.
+constexpr auto setThreeChars = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
+constexpr Slot kThreeShorts = kInt<0x20100>;
+constexpr Slot kIntoCharOfEachChannel = kInt<0x111>, kIntoShortOfEachChannel = kInt<0x333>;
 
-void shapeLikePreviousDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    operand->typeId = inst->prev->dest->typeId;
-    operand->swizzle = inst->prev->dest->swizzle;
-}
-
-bool takesTwoRegisters(const NUR_Operand* operand) {
-    return typeInfo(operand).regCount == 2;
-}
-
-// ---- 64-bit components
+// ---- 64-bit components go as two words each
 //
-// One access takes at most two of them: those in xy, or those in zw. The first enabled component
-// lies at the address itself. In memory the words of a component are neighbours, in registers its
-// upper word lies in the next register. So a LOAD of two longs into r.zw becomes
+// In memory these are neighbours. In registers the upper word lies in the next register. One access
+// takes at most two components, a pair: those in xy, or those in zw. So a LOAD of two longs into
+// r.zw, and a STORE of them, become
 //
-//     LOAD  t.xyzw, address, offset
-//     MOV   r.zw, t.xz             the low words
-//     MOV   (r + 1).zw, t.yw       the upper words
-//
-// A STORE writes the low words as xz, and then, 4 bytes further on, the upper words as xz.
+//     LOAD   t.xyzw, address, offset          STORE  .xz, address, offset,     r.zzww
+//     MOV    r.zw, t.xz                       STORE  .xz, address, offset + 4, (r + 1).zzww
+//     MOV    (r + 1).zw, t.yw
 
 constexpr int32_t kWordBytes = 4;
 constexpr int32_t kLongBytes = 2 * kWordBytes;
@@ -77,6 +74,10 @@ constexpr int32_t kLongBytes = 2 * kWordBytes;
 enum Pair : uint32_t {
     kFirstPair,
     kSecondPair
+};
+enum Word : uint32_t {
+    kLowWord,
+    kUpperWord
 };
 
 // Where neither x nor y is enabled, those in zw are the first pair, and there is no second.
@@ -89,13 +90,16 @@ uint32_t channelsOf(const PatternContext* context, Pair pair) {
 bool hasBothPairs(const NUR_Operand* dest) {
     return dest->swizzle & NUR_ENABLE_XY && dest->swizzle & NUR_ENABLE_ZW;
 }
+constexpr auto writesTwoPairs = allOf<writesLong, destIs<takesTwoRegisters, hasBothPairs>>;
+constexpr auto writesOnePair =
+    allOf<writesLong, destIs<takesTwoRegisters>, unless<destIs<hasBothPairs>>>;
 
-// The distance in memory from the first enabled component to the pair, plus `further` bytes.
-template <Pair pair, int32_t further>
-void setPairOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+// How far a word of the pair lies behind the address, which is that of the first enabled component.
+template <Pair pair, Word word>
+void setOffsetOf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t skipped =
         firstChannel(channelsOf(context, pair)) - firstChannel(context->matched->dest->swizzle);
-    becomeNumber(operand, NUR_TYPE_INT, skipped * kLongBytes + further);
+    becomeNumber(operand, NUR_TYPE_INT, skipped * kLongBytes + word * kWordBytes);
 }
 
 template <Pair pair>
@@ -104,19 +108,19 @@ void loadPair(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     typeDestAs(inst, vectorType(NUR_TYPE_UINT, 2 * count));
 }
 
-// Moves every other word of what was loaded, from `firstWord` on, to the channels of the pair.
-template <Pair pair, uint32_t firstWord>
-void unzipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* loaded) {
+// Takes this word of each component that was loaded, to the channels of the pair.
+template <Pair pair, Word word>
+void unzip(PatternContext* context, NUR_Inst* inst, NUR_Operand* loaded) {
     const uint32_t channels = channelsOf(context, pair);
-    const uint32_t last = std::has_single_bit(channels) ? firstWord : firstWord + 2;
-    loaded->swizzle = NUR_SWIZZLE(firstWord, last, firstWord, last);
+    const uint32_t last = std::has_single_bit(channels) ? word + 0u : word + 2u;
+    loaded->swizzle = NUR_SWIZZLE(word, last, word, last);
     inst->dest->swizzle = channels;
     loaded->typeId = inst->dest->typeId = vectorType(NUR_TYPE_UINT, enabledCount(inst->dest));
 }
 
 // Stores one word of each component of the pair, and leaves room for the other.
 template <Pair pair>
-void zipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
+void zip(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     const uint32_t channels = channelsOf(context, pair);
     const uint32_t first = firstChannel(channels);
     const uint32_t last = std::has_single_bit(channels) ? first : first + 1;
@@ -124,50 +128,16 @@ void zipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     inst->dest->swizzle = first == last ? NUR_ENABLE_X : NUR_ENABLE_XZ;
     inst->dest->typeId = vectorType(NUR_TYPE_UINT, enabledCount(inst->dest));
 }
+template <Pair pair>
+constexpr auto lowWords = inTurn<toLowPart, zip<pair>>;
+template <Pair pair>
+constexpr auto upperWords = inTurn<toUpperPart, zip<pair>>;
 
-// ---- atomics
+// ---- the patterns
 
 bool isAtomicInMemory(PatternContext*, NUR_Inst* inst) {
     return isGlobalAtomic(inst->opcode);
 }
-
-// Selectors and byte masks of SWIZZLEs. They are numbers, which stand in the place of just any
-// operand. Four bits name the component that comes from the old value: 0x840 are the bytes 0, 4 and
-// 8, the first of three channels. A mask of 0x7 writes three bytes. So three components that lie
-// one to a channel are packed,
-constexpr auto packThreeBytes = setInt<0x840>;
-constexpr auto intoThreeBytes = inTurn<setInt<0x7>, markFullWrite>;
-constexpr auto packThreeShorts = setInt<0x420>;
-constexpr auto intoThreeShorts = inTurn<setInt<0x3f>, markFullWrite>;
-// and unpacked again: the bytes 0, 4 and 8 get the components 0, 1 and 2. The selector of byte 8 is
-// in a second word.
-constexpr auto unpackThreeBytes = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
-constexpr auto intoByteOfEachChannel = inTurn<setInt<0x111>, markFullWrite>;
-constexpr auto unpackThreeShorts = setInt<0x20100>;
-constexpr auto intoShortOfEachChannel = inTurn<setInt<0x333>, markFullWrite>;
-
-constexpr auto isCharP3 = hasType<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
-constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3, NUR_TYPE_HALF_P3>;
-constexpr auto writesLongsOfBothPairs = allOf<writesLong, destIs<takesTwoRegisters, hasBothPairs>>;
-constexpr auto writesLongsOfOnePair =
-    allOf<writesLong, destIs<takesTwoRegisters>, unless<destIs<hasBothPairs>>>;
-
-// Of what was loaded for a pair, the low or the upper words of its components,
-template <Pair pair>
-constexpr auto takeLowWords = unzipPair<pair, 0>;
-template <Pair pair>
-constexpr auto takeUpperWords = inTurn<onDest<toUpperPart>, unzipPair<pair, 1>>;
-// and of the value that is stored.
-template <Pair pair>
-constexpr auto lowWords = inTurn<toLowPart, zipPair<pair>>;
-template <Pair pair>
-constexpr auto upperWords = inTurn<toUpperPart, zipPair<pair>>;
-// The same, with the offset of the words as the second source.
-template <Pair pair>
-constexpr auto lowWordsAtOffset = inTurn<onSource<1, setPairOffset<pair, 0>>, lowWords<pair>>;
-template <Pair pair>
-constexpr auto upperWordsAtOffset =
-    inTurn<onSource<1, setPairOffset<pair, kWordBytes>>, upperWords<pair>>;
 
 // clang-format off
 constexpr TZC_PATTERN kLoad[] = {
@@ -177,13 +147,13 @@ constexpr TZC_PATTERN kLoad[] = {
      {emit(NUR_OP_LOAD, o1, o2, o3),
       emit(kSecondOpcode, o4, o2, o3, o5)},
      TZC_PATTERN_SAVES_SOURCES},
+    // packed vectors
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isCharP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeBytes), o3(intoThreeBytes))}},
+      emit(NUR_OP_SWIZZLE, o1(markFullWrite), t1, kCharOfEachChannel, kIntoThreeChars)}},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isShortP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeShorts), o3(intoThreeShorts))}},
-    // Two registers, one after the other
+      emit(NUR_OP_SWIZZLE, o1(markFullWrite), t1, kShortOfEachChannel, kIntoThreeShorts)}},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, takesTwoRegisters>)},
      {emit(kSameOpcode, o1(inTurn<toLowHalf, typeAsContainer>), o2, o3),
       emit(NUR_OP_ADD, t1(by<setInt<kRegisterBytes>, writeIntX>), o3),
@@ -192,56 +162,62 @@ constexpr TZC_PATTERN kLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked>)},
      {emit(kSameOpcode, o1(typeAsContainer), o2, o3)}},
     // 64-bit components
-    {{match(kAnyOpcode, o1, o2, o3).when(writesLongsOfOnePair)},
+    {{match(kAnyOpcode, o1, o2, o3).when(writesOnePair)},
      {emit(kSameOpcode, t1(loadPair<kFirstPair>), o2, o3),
-      emit(NUR_OP_MOV, o1, t1(takeLowWords<kFirstPair>)),
-      emit(NUR_OP_MOV, o1, t1(takeUpperWords<kFirstPair>))}},
-    {{match(kAnyOpcode, o1, o2, o3).when(writesLongsOfBothPairs)},
+      emit(NUR_OP_MOV, o1, t1(unzip<kFirstPair, kLowWord>)),
+      emit(NUR_OP_MOV, o1(toUpperPart), t1(unzip<kFirstPair, kUpperWord>))}},
+    {{match(kAnyOpcode, o1, o2, o3).when(writesTwoPairs)},
      {emit(kSameOpcode, t1(loadPair<kFirstPair>), o2, o3),
-      emit(NUR_OP_ADD, t2(by<setPairOffset<kSecondPair, 0>, writeIntX>), o3),
+      emit(NUR_OP_ADD, t2(by<setOffsetOf<kSecondPair, kLowWord>, writeIntX>), o3),
       emit(kSameOpcode, t3(loadPair<kSecondPair>), o2, t2),
-      emit(NUR_OP_MOV, o1, t1(takeLowWords<kFirstPair>)),
-      emit(NUR_OP_MOV, o1, t1(takeUpperWords<kFirstPair>)),
-      emit(NUR_OP_MOV, o1, t3(takeLowWords<kSecondPair>)),
-      emit(NUR_OP_MOV, o1, t3(takeUpperWords<kSecondPair>))}},
+      emit(NUR_OP_MOV, o1, t1(unzip<kFirstPair, kLowWord>)),
+      emit(NUR_OP_MOV, o1(toUpperPart), t1(unzip<kFirstPair, kUpperWord>)),
+      emit(NUR_OP_MOV, o1, t3(unzip<kSecondPair, kLowWord>)),
+      emit(NUR_OP_MOV, o1(toUpperPart), t3(unzip<kSecondPair, kUpperWord>))}},
 };
 
 constexpr TZC_PATTERN kStore[] = {
+    // packed vectors
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isCharP3>)},
-     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(unpackThreeBytes),
-           o3(intoByteOfEachChannel)),
-      emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
+     {emit(NUR_OP_SWIZZLE, t1(inTurn<typeLikeSource0, typeAsContainer, markFullWrite>), o4,
+           o3(setThreeChars), kIntoCharOfEachChannel),
+      emit(kSameOpcode, o1(shapeLikeSource<2>), o2, o3, t1)}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isShortP3>)},
-     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(unpackThreeShorts),
-           o3(intoShortOfEachChannel)),
-      emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
-    // Two registers, one after the other
+     {emit(NUR_OP_SWIZZLE, t1(inTurn<typeLikeSource0, typeAsContainer, markFullWrite>), o4,
+           kThreeShorts, kIntoShortOfEachChannel),
+      emit(kSameOpcode, o1(shapeLikeSource<2>), o2, o3, t1)}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked, takesTwoRegisters>)},
      {emit(kSameOpcode, o1, o2, o3, o4(inTurn<toLowHalf, typeAsContainer>)),
       emit(NUR_OP_ADD, t1(by<setInt<kRegisterBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t1, o4(inTurn<toHighHalf, typeAsContainer>))}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked>)},
      {emit(kSameOpcode, o1, o2, o3, o4(typeAsContainer))}},
-    // 64-bit components. Behind an offset of 0 those of the words are numbers, else sums.
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesLongsOfOnePair)},
-     {emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kFirstPair>)),
-      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kFirstPair>))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesLongsOfBothPairs)},
-     {emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kFirstPair>)),
-      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kFirstPair>)),
-      emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kSecondPair>)),
-      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kSecondPair>))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesLongsOfOnePair)},
+    // 64-bit components; behind an offset of 0 those of the words are numbers, else sums
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesOnePair)},
+     {emit(kSameOpcode, o1, o2, o3(setOffsetOf<kFirstPair, kLowWord>),
+           o4(lowWords<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3(setOffsetOf<kFirstPair, kUpperWord>),
+           o4(upperWords<kFirstPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesTwoPairs)},
+     {emit(kSameOpcode, o1, o2, o3(setOffsetOf<kFirstPair, kLowWord>),
+           o4(lowWords<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3(setOffsetOf<kFirstPair, kUpperWord>),
+           o4(upperWords<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3(setOffsetOf<kSecondPair, kLowWord>),
+           o4(lowWords<kSecondPair>)),
+      emit(kSameOpcode, o1, o2, o3(setOffsetOf<kSecondPair, kUpperWord>),
+           o4(upperWords<kSecondPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesOnePair)},
      {emit(kSameOpcode, o1, o2, o3, o4(lowWords<kFirstPair>)),
       emit(NUR_OP_ADD, t1(by<setInt<kWordBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t1, o4(upperWords<kFirstPair>))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesLongsOfBothPairs)},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesTwoPairs)},
      {emit(kSameOpcode, o1, o2, o3, o4(lowWords<kFirstPair>)),
       emit(NUR_OP_ADD, t1(by<setInt<kWordBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t1, o4(upperWords<kFirstPair>)),
-      emit(NUR_OP_ADD, t2(by<setPairOffset<kSecondPair, 0>, writeIntX>), o3),
+      emit(NUR_OP_ADD, t2(by<setOffsetOf<kSecondPair, kLowWord>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t2, o4(lowWords<kSecondPair>)),
-      emit(NUR_OP_ADD, t3(by<setPairOffset<kSecondPair, kWordBytes>, writeIntX>), o3),
+      emit(NUR_OP_ADD, t3(by<setOffsetOf<kSecondPair, kUpperWord>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t3, o4(upperWords<kSecondPair>))}},
 };
 

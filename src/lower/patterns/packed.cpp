@@ -1,6 +1,3 @@
-// The operands of a SWIZZLE. This one swaps the halves of a vector of four shorts:
-//
-//     SWIZZLE  d, value, 0x1032, 0xff     a selector for each short, a mask bit for each byte
 #include "lower/patterns/packed.h"
 
 namespace tzc {
@@ -10,7 +7,7 @@ void Selection::storeSelectors(PatternContext* context, NUR_Operand* operand) co
                               static_cast<uint32_t>(selectors_ >> 32)};
     const uint32_t bytesOfFirstWord = 32 / kSelectorBits * componentBytes_;
     if (!(mask_ >> bytesOfFirstWord)) return becomeNumber(operand, NUR_TYPE_UINT, words[0]);
-    succeeds(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X2, words));
+    check(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X2, words));
 }
 
 uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount) {

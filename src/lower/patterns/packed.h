@@ -1,7 +1,11 @@
 // Packed vectors: 8- or 16-bit components side by side in the 32-bit channels.
 //
-// SWIZZLE d, value, selectors, mask moves such components about. Four bits of the selectors say for
-// each component of d which one of the value it gets, and the mask has a bit for each byte of d
+// SWIZZLE moves such components about. This one swaps the halves of a vector of four shorts:
+//
+//     SWIZZLE  d, value, 0x1032, 0xff
+//
+// Four bits of the selectors say for each component of d which one of the value it gets. The lowest
+// four are 2, so component 0 gets component 2, and so on. The mask has a bit for each byte of d
 // that is written.
 #pragma once
 

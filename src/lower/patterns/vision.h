@@ -1,4 +1,16 @@
-// What the tables of the vision extension share.
+// What the tables of the vision extension share. A bin is one packed component. The modifier of an
+// instruction, mostly o5, says which bins it writes: setBins<0, 7, ...> is the first eight.
+//
+// For each bin of the sources a, b and c,
+//
+//     VX_DP2X8       adds two products: the last source names their bins and factors
+//     VX_CLAMP       gives a between b and c; if all are equal, only moves them to the bins named
+//     VX_MULSHIFT    gives a * b, shifted right by c
+//     VX_LERP        goes from a to b, as far as c says
+//     VX_BITEXTRACT  takes bits of a and b to its low end: c has their places, and their widths
+//
+// The places of VX_BITEXTRACT count from the start of the whole register, not of the bin. With the
+// places 0, 32, 64 and 96 and the widths 8, the low bytes of four words become four packed bytes.
 #pragma once
 
 #include "lower/patterns/packed.h"
@@ -6,13 +18,17 @@
 
 namespace tzc {
 
-// Sets the bins of a modifier, which keeps how it rounds and saturates. A bin is one packed
-// component.
+// Sets the bins of a modifier, which keeps how it rounds and saturates.
 void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_t sourceBin);
 
 template <uint32_t startBin, uint32_t endBin, uint32_t sourceBin>
 void setBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     setBinsOf(operand, startBin, endBin, sourceBin);
+}
+
+// Of the bins that are asked for, the last one, counted from the first.
+inline uint32_t lastOfAsked(const VxModifier& modifier) {
+    return modifier.endBin - modifier.startBin;
 }
 
 template <uint32_t x, uint32_t y, uint32_t z, uint32_t w>
@@ -50,5 +66,6 @@ void setDotProduct(PatternContext* context, NUR_Operand* operand, const DotProdu
 inline constexpr auto setLowByteFields = setWords<0x60402000, 0, 0x08080808, 0>;
 
 PatternList visionFilterPatterns();
+PatternList visionPhasePatterns();
 
 }  // namespace tzc

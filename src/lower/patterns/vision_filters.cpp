@@ -8,8 +8,8 @@
 //                              VX_DP8X2 sums (2 and 3), r, s
 //                              VX_DP4X4 d (0 to 3), t, sums        and so for 4 to 7, 8 to 11, ...
 //
-// A bin is one packed component. The modifier, o5, says which bins are written. vision.h has the
-// constants of the dot products, and docs/lowering.md the other words of the tables.
+// vision.h says what a bin is, and what the constants of the dot products hold. docs/lowering.md
+// has the other words of the tables.
 #include <array>
 
 #include "lower/patterns/vision.h"
@@ -141,7 +141,7 @@ bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
 
 // For an instruction that writes none of them. What it has read is left to dead code removal.
 void drop(PatternContext* context, NUR_Inst* inst) {
-    succeeds(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
+    check(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
 }
 
 template <uint32_t first, uint32_t count = kGroupSize>

@@ -134,11 +134,11 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
 }
 
 void toLowHalf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    succeeds(context, takeHalf(context->shader, operand, kLow));
+    check(context, takeHalf(context->shader, operand, kLow));
 }
 
 void toHighHalf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    succeeds(context, takeHalf(context->shader, operand, kHigh));
+    check(context, takeHalf(context->shader, operand, kHigh));
 }
 
 }  // namespace tzc

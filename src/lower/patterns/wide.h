@@ -20,9 +20,4 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst);
 void toLowHalf(PatternContext*, NUR_Inst*, NUR_Operand*);
 void toHighHalf(PatternContext*, NUR_Inst*, NUR_Operand*);
 
-// Whether either half of an instruction takes the operand as it is.
-inline bool needsNoHalving(const NUR_Operand* operand) {
-    return (isPacked(operand) && !isWide(operand)) || isSameEverywhere(operand);
-}
-
 }  // namespace tzc

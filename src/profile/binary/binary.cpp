@@ -37,8 +37,10 @@ bool hasCode(uint32_t kind, const void* profile) {
     }
 }
 
-// A program's record has its client in front of the first stage. The others begin with that stage,
-// whose first word is a version, and greater.
+// Whether the record is what the caller says. No version is as small as a client:
+//
+//     a program            clientKind  stage: version ...  stage: version ...
+//     a shader or kernel   stage: version ...
 bool isOfKind(uint32_t kind, const void* profile) {
     const bool isProgram = kind == TZC_EP_PROGRAM;
     uint32_t firstWord;
@@ -147,7 +149,8 @@ uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, 
     if (io.isGood()) return io.position();
     // What came before the damage would pass for a profile.
     finalize(kind, profile);
-    // It may be the record of the program that is stored here: zeros can be finalised as either.
+    // The caller may have named the wrong kind, and will finalise the record as the program that is
+    // stored here. Zeros can be finalised as either.
     if (storedKind == TZC_EP_PROGRAM && kind != storedKind)
         std::memset(profile, 0, kind == TZC_EP_KERNEL ? sizeof(Kep) : sizeof(Sep));
     if (!io.lacksMemory())

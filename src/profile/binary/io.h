@@ -1,5 +1,10 @@
 // The two ends of a profile's stream. Each record is described once, as calls that a ProfileWriter
 // and a ProfileReader both understand. Either keeps its first failure and does nothing after it.
+// The descriptions are in stage.h and program.h. By this one, the stream has arrayIndex, then the
+// count, and then each entry as its own description says:
+//
+//     io.words(array.arrayIndex);
+//     io.table(array.subArrayMappings, array.countOfSubArrayMapping, kByType);
 //
 // The reader trusts nothing: a count must fit the bytes that are left before memory is spent on it,
 // and a table has its count only once it has its memory.

@@ -36,7 +36,8 @@ void describe(Io& io, TZC_PROG_FRAGOUT_ENTRY& entry) {
     describeVariable(io, entry, entry.reserved);
 }
 
-// ---- OpenGL
+// ---- OpenGL. No compile makes these tables: they are only read, and saved again. Nobody knows
+// what is called `word` or `words`.
 
 template <class Io>
 void describe(Io& io, TZC_PROG_GL_ITEM& item) {

@@ -6,9 +6,13 @@
 namespace tzc {
 
 // A file has copies of the entries that other tables point to. This leads the pointers back to the
-// entries themselves: behind the first one lie those of an array's other elements. Returns false
-// when a pointer has no such entry, or not as many as a driver reads. Of the compiler's own entries
-// (TZC_PRIV_*) a driver reads just the one, so where the table has none the copy stays in use.
+// entries themselves, behind which lie those of an array's other elements:
+//
+//     an entry of I/O or samplers         fails without it, or with fewer than a driver reads
+//     the texture or sampler of a pair    fails without it
+//     a private entry (TZC_PRIV_*)        without it the copy stays: a driver reads just the one
+//
+// Returns false when it has failed.
 bool restoreReferences(Pep& pep);
 
 }  // namespace tzc

@@ -68,11 +68,13 @@ void describe(Io& io, TZC_SAMPLER_MAPPING& sampler) {
 
 template <class Io>
 void describe(Io& io, TZC_RESOURCE_MAPPING& resource) {
-    // The compiler makes no resources, but a saved profile may have some. Which words follow
-    // depends on the kind.
+    // The compiler makes no resources, but a saved profile may have some. All that is known of a
+    // kind is which words follow.
+    constexpr uint32_t kWithBothWords = 0, kWithWordA = 2;
     io.words(resource.resourceIndex, resource.resourceKind);
-    if (resource.resourceKind == 0 || resource.resourceKind == 2) io.words(resource.kindWordA);
-    if (resource.resourceKind == 0) io.words(resource.kindWordB);
+    const uint32_t kind = resource.resourceKind;
+    if (kind == kWithBothWords || kind == kWithWordA) io.words(resource.kindWordA);
+    if (kind == kWithBothWords) io.words(resource.kindWordB);
     io.words(resource.hwResourceSlot);
 }
 

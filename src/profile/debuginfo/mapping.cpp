@@ -57,7 +57,8 @@ static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) 
 }
 
 /* Registers from `reg` on get a software location of their own, behind this one. Its places have
- * the same order, for where several hold at a pc, the first one counts. */
+ * the same order, for where several hold at a pc, the first one counts. As each new place comes to
+ * the front, empty ones are added first, and then filled in that order. */
 static bool cutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     const uint16_t restIndex = tzcDIAddSWLoc(context);
     if (restIndex == TZC_DI_NONE) return false;

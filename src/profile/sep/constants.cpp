@@ -1,5 +1,5 @@
-// Where the uniforms of a stage ended up: the constant registers that the driver fills, the
-// literals that it must put there, and the memory whose addresses they hold.
+// Where the uniforms of a stage ended up: the constant registers that the driver fills, and the
+// literals that it must put there.
 #include "nur/res_alloc.h"
 #include "nur/type/table.h"
 #include "profile/sep/generate.h"
@@ -11,17 +11,6 @@
 using namespace tzc;
 
 namespace {
-
-constexpr uint32_t kUsed = NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED;
-
-template <class Test>
-NUR_Symbol* findSymbol(const NUR_Shader* shader, const NUR_IdList& list, Test test) {
-    for (uint32_t id : idsOf(list)) {
-        NUR_Symbol* symbol = symbolAt(shader, id);
-        if (test(symbol)) return symbol;
-    }
-    return nullptr;
-}
 
 // ---- literals
 
@@ -144,12 +133,12 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
 // Three kinds without a register are left out all the same. What load-time expressions read is for
 // the driver's own computations; a value that is known needs a register to be put into; and so does
 // the address of a uniform block, for the code to read through it.
-bool livesInRegisters(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+bool livesInRegisters(const NUR_Symbol* symbol) {
     if (!uniformOf(symbol)) return false;
     if (symbol->kind == NUR_SYM_SAMPLER && !(symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST)) {
         return false;
     }
-    if (!(symbol->flags & kUsed) && !NUR_Symbol_IsFuncStatic(shader, symbol)) return false;
+    if (!(symbol->flags & kUsedByCode) && !hasLayoutBinding(symbol)) return false;
     if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) return false;
     return isPlaced(symbol) ||
            !(symbol->flags & (NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_INITIALIZED) ||
@@ -215,7 +204,7 @@ void countPushConstants(const NUR_Shader* shader, TZC_CONST_MAPPING_TABLE& table
 TZC_ERR createConstants(NUR_Shader* shader, Sep* sep) {
     for (uint32_t id : idsOf(shader->uniforms)) {
         NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!livesInRegisters(shader, symbol)) continue;
+        if (!livesInRegisters(symbol)) continue;
         const uint32_t regs = usedRegsOf(symbol);
         if (isPlaced(symbol)) countRegisters(sep->constMapping, symbol->uniform->hwReg + regs);
         if (symbol->flags & NUR_UNIFLAG_INITIALIZED) {
@@ -238,46 +227,6 @@ TZC_ERR createConstants(NUR_Shader* shader, Sep* sep) {
     return TZC_OK;
 }
 
-// ---- memory
-
-struct Memory {
-    TZC_UAV_KIND kind;
-    uint32_t size;
-    bool isAllocatedByDriver;
-    const NUR_Symbol* address;  // the uniform that receives it
-    uint32_t count = 1;
-};
-
-// *firstIndex remembers the entries from one step to the next.
-template <class Index>
-TZC_ERR mapMemory(const Memory& memory, MappingStep step, Index* firstIndex, Sep* sep) {
-    TZC_UAV_MAPPING_TABLE& table = sep->uavMapping;
-    if (step == MappingStep::kCreate) *firstIndex = table.countOfUavMapping;
-    for (uint32_t i = 0; i < memory.count; ++i) {
-        if (step == MappingStep::kCreate) {
-            uint32_t index;
-            TZC_UAV_MAPPING* uav = tzcSEP_AddUavMapping(&table, &index);
-            if (!uav) return TZC_ERR_OUT_OF_MEMORY;
-            tzcSEP_InitializeUavMapping(uav);
-            uav->uavIndex = index;
-            uav->uavKind = memory.kind;
-            uav->uavSize = memory.size;
-            uav->uavFlag = memory.isAllocatedByDriver;
-            if (index < 32) table.uavMask |= 1u << index;
-        } else if (TZC_CONST_SUB_ARRAY_MAPPING* registers = subArrayOf(*sep, memory.address, i)) {
-            TZC_UAV_MAPPING& uav = table.uavMappings[*firstIndex + i];
-            uav.addrSourceKind = TZC_UAV_ADDR_LOCATION;
-            uav.addr.location = &registers->hwFirstConstLoc;
-        }
-    }
-    return TZC_OK;
-}
-
-template <class Block>
-Memory blockMemory(const NUR_Shader* shader, const Block* block) {
-    return {TZC_UAV_BLOCK, block->dataSize, true, symbolAt(shader, block->uniformId)};
-}
-
 }  // namespace
 
 uint32_t tzc::usedElementsOf(const NUR_Symbol* symbol) {
@@ -289,32 +238,6 @@ uint32_t tzc::usedElementsOf(const NUR_Symbol* symbol) {
 uint32_t tzc::usedRegsOf(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     return NUR_Type_GetVirRegCount(shader, typeAt(shader, symbol->typeId), usedElementsOf(symbol));
-}
-
-NUR_Symbol* tzc::constantSpillBlock(const NUR_Shader* shader) {
-    if (!shader->isConstSpilled) return nullptr;
-    return findSymbol(shader, shader->uniformBlocks, [](const NUR_Symbol* block) {
-        return block->kind == NUR_SYM_UBO && block->uniformBlock->flags & NUR_BLOCK_CONSTANTS;
-    });
-}
-
-NUR_Symbol* tzc::sharedStorageBlock(const NUR_Shader* shader) {
-    NUR_Symbol* block = findSymbol(shader, shader->storageBlocks, [](const NUR_Symbol* block) {
-        return block->kind == NUR_SYM_BUFFER && block->storageBlock->flags & NUR_BLOCK_SHARED;
-    });
-    const NUR_Symbol* address = block ? symbolAt(shader, block->storageBlock->uniformId) : nullptr;
-    return uniformOf(address) && address->flags & kUsed &&
-                   !(address->flags & NUR_UNIFLAG_INITIALIZED)
-               ? block
-               : nullptr;
-}
-
-NUR_Symbol* tzc::localAddressUniform(const NUR_Shader* shader) {
-    return findSymbol(shader, shader->uniforms, [shader](const NUR_Symbol* symbol) {
-        return symbol->kind == NUR_SYM_UNIFORM && isPlaced(symbol) &&
-               symbol->flags & NUR_UNIFLAG_USED && !(symbol->flags & NUR_UNIFLAG_INITIALIZED) &&
-               std::strcmp(textAt(shader, symbol->nameId), "#sh_local_address") == 0;
-    });
 }
 
 TZC_CONST_SUB_ARRAY_MAPPING* tzc::subArrayOf(const Sep& sep, const NUR_Symbol* symbol,
@@ -331,38 +254,6 @@ TZC_ERR tzcSEP_BuildConstMappings(NUR_Shader* shader, Sep* sep, MappingStep step
     for (TZC_CONST_VAL_MAPPING& literal : literalsOf(*sep)) {
         if (literal.hwConstLoc.hwAccessMode != TZC_CONST_ACCESS_MEMORY) continue;
         literal.hwConstLoc.memBase.uav = &sep->uavMapping.uavMappings[block->firstMappingIndex];
-    }
-    return TZC_OK;
-}
-
-TZC_ERR tzcSEP_BuildUavMappings(NUR_Shader* shader, Sep* sep, MappingStep step) {
-    for (uint32_t id : idsOf(shader->uniforms)) {
-        NUR_Symbol* image = symbolAt(shader, id);
-        if (!isImage(image) || !isPlaced(image) || !usedRegsOf(image)) continue;
-        const Memory memory = {TZC_UAV_IMAGE, 0, false, image, usedRegsOf(image)};
-        TZC_TRY(mapMemory(memory, step, &image->firstUavIndex, sep));
-    }
-    if (shader->isRegSpilled) {
-        const NUR_Symbol* address = findSymbol(shader, shader->uniforms, [](NUR_Symbol* symbol) {
-            return symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
-        });
-        const Memory memory = {TZC_UAV_BLOCK, shader->spillSize, true, address};
-        TZC_TRY(mapMemory(memory, step, &shader->spillUavIndex, sep));
-    }
-    if (NUR_Symbol* block = constantSpillBlock(shader)) {
-        const Memory memory = blockMemory(shader, block->uniformBlock);
-        TZC_TRY(mapMemory(memory, step, &block->firstMappingIndex, sep));
-    }
-    if (NUR_Symbol* block = sharedStorageBlock(shader)) {
-        const Memory memory = blockMemory(shader, block->storageBlock);
-        TZC_TRY(mapMemory(memory, step, &block->firstMappingIndex, sep));
-    }
-    if (NUR_Symbol* address = localAddressUniform(shader)) {
-        const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
-        const uint32_t size = isCompute ? hintOf(*sep, TZC_HINT_localMemorySize) : 0;
-        // The profile has one kind for images and the local memory.
-        TZC_TRY(
-            mapMemory({TZC_UAV_IMAGE, size, true, address}, step, &address->firstUavIndex, sep));
     }
     return TZC_OK;
 }

@@ -4,11 +4,19 @@
 #include "nur/code/questions.h"
 #include "profile/io_layout.h"
 #include "profile/sep/record.h"
+#include "tzc/nur/symbol.h"
 
 namespace tzc {
 
 // A profile's entries point at each other, and they move while their tables grow. So one step makes
-// them all, and the next sets the pointers. In between, the symbols remember the indices of theirs.
+// them all, and the next sets the pointers. In between, the symbols remember the numbers of their
+// entries:
+//
+//     a literal that lies in memory      firstMappingIndex     in constMapping, of its literals
+//     what lies in constant registers    firstMappingIndex     in constMapping, of its sub-arrays
+//     a block in memory                  firstMappingIndex     in uavMapping
+//     an image, and #sh_local_address    firstUavIndex         in uavMapping
+//     a sampler                          sampler.firstEntry    in samplerMapping
 enum class MappingStep {
     kCreate,
     kLink
@@ -29,11 +37,18 @@ inline NUR_Uniform* uniformOf(const NUR_Symbol* symbol) {
 inline bool isPlaced(const NUR_Symbol* symbol) {
     return uniformOf(symbol) && symbol->uniform->hwReg != -1;
 }
+// Whether the resource layout binds it. The driver wants to know of it then, used or not.
+inline bool hasLayoutBinding(const NUR_Symbol* uniform) {
+    return NUR_Symbol_IsFuncStatic(shaderOf(uniform), uniform);
+}
+inline constexpr uint32_t kUsedByCode = NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED;
+
 // Of the elements that the shader uses; 1 element for what is no array.
 uint32_t usedElementsOf(const NUR_Symbol* uniform);
 uint32_t usedRegsOf(const NUR_Symbol* uniform);
 
-// Each is null when the shader has none in use.
+// The blocks of memory that the compiler makes, and a kernel's local memory. Each is null when the
+// shader has none in use.
 NUR_Symbol* constantSpillBlock(const NUR_Shader* shader);
 NUR_Symbol* sharedStorageBlock(const NUR_Shader* shader);
 NUR_Symbol* localAddressUniform(const NUR_Shader* shader);

@@ -1,12 +1,6 @@
 // The samplers of a stage, and its private entries: values, memory, samplers and outputs that the
 // compiler added and that the driver must therefore supply without being told by the application.
-//
-// Private entries point to others, whose numbers a symbol has from the steps before:
-//
-//     a sampler                          sampler.firstEntry    in samplerMapping
-//     what lies in constant registers    firstMappingIndex     in constMapping, of its sub-arrays
-//     a block in memory                  firstMappingIndex     in uavMapping
-//     an image, and #sh_local_address    firstUavIndex         in uavMapping
+// Private entries point to others, whose numbers the symbols have from the steps before.
 #include "nur/refusal.h"
 #include "nur/res_alloc.h"
 #include "profile/sep/generate.h"
@@ -19,8 +13,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kUsedByCodeOrLtc =
-    NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_IMPLICITLY_USED;
+constexpr uint32_t kUsedByCodeOrLtc = kUsedByCode | NUR_UNIFLAG_USED_IN_LTC;
 
 constexpr struct {
     NUR_UniformKind uniform;
@@ -115,8 +108,7 @@ class PrivateMapper {
         constexpr uint32_t kSampled =
             NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
         if (symbol->kind != NUR_SYM_SAMPLER || symbol->id == shader_->baseSamplerId ||
-            !symbol->uniform ||
-            !(symbol->flags & kSampled || NUR_Symbol_IsFuncStatic(shader_, symbol))) {
+            !symbol->uniform || !(symbol->flags & kSampled || hasLayoutBinding(symbol))) {
             return TZC_OK;
         }
         TZC_SAMPLER_MAPPING_TABLE& table = sep_->samplerMapping;
@@ -267,7 +259,7 @@ class PrivateMapper {
 
     TZC_ERR mapValue(const NUR_Symbol* symbol) {
         if (!uniformOf(symbol) || symbol->flags & NUR_UNIFLAG_INITIALIZED ||
-            !(symbol->flags & kUsedByCodeOrLtc || NUR_Symbol_IsFuncStatic(shader_, symbol))) {
+            !(symbol->flags & kUsedByCodeOrLtc || hasLayoutBinding(symbol))) {
             return TZC_OK;
         }
         const auto row = std::ranges::find_if(kValueKinds, [symbol](const auto& candidate) {

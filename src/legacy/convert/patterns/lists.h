@@ -33,7 +33,7 @@ bool readsPrevious(PatternContext*, NUR_Inst*);
 // Half of a group has no meaning. As the last of a list this takes all that is left, and ends the
 // run.
 inline void refuse(PatternContext* context, NUR_Inst*, NUR_Operand*) {
-    succeeds(context, TZC_ERR_INVALID_ARGUMENT);
+    check(context, TZC_ERR_INVALID_ARGUMENT);
 }
 inline constexpr TZC_PATTERN kRefusal = {{}, {notation::emit(NUR_OP_NOP, notation::_(refuse))}};
 

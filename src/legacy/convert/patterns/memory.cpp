@@ -116,7 +116,7 @@ NUR_Operand* takeSource(PatternContext* context, uint32_t index) {
 template <void (*set)(NUR_Operand*, NUR_Operand*)>
 void moveOne(PatternContext* context, NUR_Inst* load, NUR_Operand*) {
     NUR_Operand* value = takeSource(context, 1);
-    if (succeeds(context, value ? TZC_OK : TZC_ERR_FAILURE)) set(load->src[2], value);
+    if (check(context, value ? TZC_OK : TZC_ERR_FAILURE)) set(load->src[2], value);
 }
 template <void (*set)(NUR_Operand*, NUR_Operand*, NUR_Operand*)>
 void moveBoth(PatternContext* context, NUR_Inst* load, NUR_Operand*) {

@@ -58,8 +58,8 @@ TZC_ERR moveUp(NUR_Shader* shader, NUR_Operand* operand, uint32_t count) {
 
 template <uint32_t count>
 void moveBothUp(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    succeeds(context, moveUp(context->shader, inst->dest, count));
-    succeeds(context, moveUp(context->shader, operand, count));
+    check(context, moveUp(context->shader, inst->dest, count));
+    check(context, moveUp(context->shader, operand, count));
 }
 // The registers of a long vector hold low words and high words in turn, so every second move takes
 // the high word of a number.

@@ -1,0 +1,161 @@
+// How the members of a block lie: whether they share bytes, and whether the chip can read them.
+//
+// The parts of a matrix are its columns, or its rows where each of these lies in one piece. In an
+// array, those of one matrix may lie between those of another. Here m has columns that lie 16 bytes
+// apart, and elements that lie 8 bytes apart:
+//
+//     byte         0         8         16        24
+//     mat2 m[2]    m[0][0]   m[1][0]   m[0][1]   m[1][1]
+#include <algorithm>
+
+#include "lower/high/expand.h"
+#include "nur/code/questions.h"
+#include "nur/refusal.h"
+#include "nur/type/table.h"
+
+using namespace tzc;
+
+namespace {
+
+struct MatrixParts {
+    int64_t count;
+    int64_t size;    // of one, in bytes
+    int64_t stride;  // from one to the next; 0 or less where the member does not tell
+};
+
+MatrixParts partsOf(const NUR_BuiltinTypeInfo& matrix, const NUR_Symbol* member,
+                    const NUR_Symbol* block) {
+    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
+    const int64_t components = hasRows ? matrix.regCount : matrix.componentCount;
+    return {.count = hasRows ? matrix.componentCount : matrix.regCount,
+            .size = components * builtinType(matrix.componentTypeId).byteSize,
+            .stride = member->fieldInfo->matrixStride};
+}
+
+bool isPrimitive(const NUR_BuiltinTypeInfo& type) {
+    return type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR;
+}
+
+void warnOfMember(const NUR_Symbol* member, const NUR_Symbol* block, const char* what) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the member '%s' of '%s' in the %s stage has %s", nameOf(member),
+                         nameOf(block), stageName(shaderOf(block)), what);
+}
+
+// ---- one member and the next
+
+// The first byte where another member may begin, or 0 where this one does not tell. That is behind
+// a scalar or vector, and at the earliest in the last part of a matrix.
+int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
+    const NUR_FieldInfo& info = *member->fieldInfo;
+    const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
+    if (info.offset < 0 || info.isBitField) return 0;
+    if (isPrimitive(type)) return int64_t{info.offset} + type.byteSize;
+    if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
+    const MatrixParts parts = partsOf(type, member, block);
+    return info.offset + (parts.count - 1) * parts.stride + 1;
+}
+
+// Returns whether it has warned.
+bool warnOfSharedBytes(const NUR_Symbol* first, const NUR_Symbol* second, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
+    if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+            "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
+            nameOf(first), nameOf(block), stageName(shader), nameOf(second));
+        return true;
+    }
+    if (second->fieldInfo->offset >= endOf(first, block)) return false;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the members '%s' and '%s' of '%s' in the %s stage overlap", nameOf(first),
+                         nameOf(second), nameOf(block), stageName(shader));
+    return true;
+}
+
+// ---- the elements of one member
+
+// How many bytes an element takes, or 0 if unknown. A struct ends with the last member that tells.
+int64_t sizeOfElement(const NUR_Type* element, const NUR_Symbol* block) {
+    if (element->kind != NUR_TYPEKIND_STRUCT) {
+        const NUR_BuiltinTypeInfo& type = typeInfo(element->typeId);
+        return isPrimitive(type) ? type.byteSize : 0;
+    }
+    int64_t end = 0;
+    for (const uint32_t id : fieldsOf(element))
+        end = std::max(end, endOf(symbolAt(shaderOf(block), id), block));
+    return end;
+}
+
+// Whether a part of the first matrix of an array shares bytes with the first part of a later one.
+// No other parts need comparing: where they share bytes, so do two that lie as far apart, and one
+// of which is the first of its matrix.
+bool doMatricesOverlap(const MatrixParts& parts, int64_t stride, int64_t length) {
+    for (int64_t part = 0; part < parts.count; ++part) {
+        const int64_t start = part * parts.stride, end = start + parts.size;
+        // The next matrix whose first part ends behind the start.
+        const int64_t next = std::max<int64_t>((start - parts.size) / stride + 1, 1);
+        if (next < length && next * stride < end) return true;
+    }
+    return false;
+}
+
+void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* array = typeAt(shader, member->typeId);
+    if (array->kind != NUR_TYPEKIND_ARRAY) return;
+    const NUR_Type* element = typeAt(shader, array->baseTypeId);
+    const int64_t stride = array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride;
+    if (stride <= 0) return;
+    int64_t size;
+    if (element->kind == NUR_TYPEKIND_MATRIX) {
+        const MatrixParts parts = partsOf(typeInfo(element->typeId), member, block);
+        const int64_t length =
+            array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? UINT32_MAX : arrayLengthOf(array);
+        if (parts.stride <= 0 || !doMatricesOverlap(parts, stride, length)) return;
+        size = (parts.count - 1) * parts.stride + parts.size;
+    } else {
+        size = sizeOfElement(element, block);
+        if (stride >= size) return;
+    }
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "
+                         "take %d",
+                         nameOf(member), nameOf(block), stageName(shader), static_cast<int>(stride),
+                         static_cast<int>(size));
+}
+
+// The chip reads whole components. Those of a struct are as large as that of its first member.
+void warnOfUnalignedMember(const NUR_Symbol* member, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, member->typeId);
+    while (type->kind == NUR_TYPEKIND_STRUCT && !fieldsOf(type).empty())
+        type = typeInsideArrays(shader, symbolAt(shader, fieldsOf(type)[0])->typeId);
+    const NUR_FieldInfo& info = *member->fieldInfo;
+    if (info.offset < 0 || info.isBitField || isOpenClKernel(shader)) return;
+    const uint32_t size = builtinType(typeInfo(type->typeId).componentTypeId).byteSize;
+    if (size && static_cast<uint32_t>(info.offset) % std::min(size, 4u))
+        warnOfMember(member, block, "an offset that splits the components which the chip reads");
+}
+
+}  // namespace
+
+void tzc::warnOfOverlap(const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
+    const std::span<const uint32_t> ids = fieldsOf(type);
+    for (const uint32_t id : ids) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        warnOfShortStride(member, block);
+        warnOfUnalignedMember(member, block);
+        if (block->kind == NUR_SYM_UBO &&
+            typeAt(shader, member->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY)
+            warnOfMember(member, block, "no length, which only a storage block's may lack");
+    }
+    for (size_t i = 1; i < ids.size(); ++i) {
+        if (warnOfSharedBytes(symbolAt(shader, ids[i - 1]), symbolAt(shader, ids[i]), block))
+            return;  // one mistake often moves all members behind it
+    }
+}

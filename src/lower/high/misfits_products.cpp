@@ -1,0 +1,69 @@
+// Products of scalars, vectors and matrices.
+#include "lower/high/misfits.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+using namespace tzc::misfits;
+
+namespace {
+
+// Whether the rows of a are as long as the columns of b. Two vectors are multiplied by components,
+// unless it is their dot product, which matrices do not have.
+bool canMultiply(uint32_t opcode, const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
+    const bool areVectors = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_VECTOR;
+    if (opcode == NUR_OP_MUL && areVectors) return true;
+    if (opcode != NUR_OP_MUL && !areVectors) return false;
+    return (a.kind == NUR_TYPEKIND_MATRIX ? a.regCount : a.componentCount) == b.componentCount;
+}
+
+// The product of a matrix and a vector is as long as a column, or has a component for each column.
+void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
+                        const NUR_BuiltinTypeInfo& b) {
+    const bool isColumn = a.kind == NUR_TYPEKIND_MATRIX && b.kind == NUR_TYPEKIND_VECTOR,
+               isRow = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_MATRIX;
+    if (!isColumn && !isRow) return;
+    const uint32_t count = isColumn ? a.componentCount : b.regCount;
+    if (!(inst->dest->swizzle >> count)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes more components than the %u of a %s and a %s",
+                         nameOf(inst), stageName(functionOf(inst)->shader), count, a.name, b.name);
+}
+
+}  // namespace
+
+bool misfits::haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (a.kind != NUR_TYPEKIND_MATRIX && b.kind != NUR_TYPEKIND_MATRIX) return true;
+    if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
+    return a.kind == b.kind && a.regCount == b.regCount && a.componentCount == b.componentCount;
+}
+
+TZC_ERR misfits::checkProduct(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
+    const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
+    if (!a || !b) return TZC_OK;
+    if (!areAlike(*a, *b) || !canMultiply(inst->opcode, *a, *b)) return refuseTypes(inst, *a, *b);
+    const NUR_BuiltinTypeInfo &result = typeInfo(inst->dest->typeId),
+                              &larger = a->kind == NUR_TYPEKIND_SCALAR ? *b : *a;
+    const bool hasScalar = a->kind == NUR_TYPEKIND_SCALAR || b->kind == NUR_TYPEKIND_SCALAR;
+    const bool isOfMatrix = hasScalar && larger.kind == NUR_TYPEKIND_MATRIX;
+    if (isOfMatrix && (result.kind != NUR_TYPEKIND_MATRIX || !haveOneShape(result, larger)))
+        return refuseTypes(inst, result, larger);
+    if (inst->opcode == NUR_OP_MUL) warnOfShortProduct(inst, *a, *b);
+    return TZC_OK;
+}
+
+TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
+    const uint32_t count = inst->opcode - NUR_OP_DP2 + 2;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (type && type->kind == NUR_TYPEKIND_VECTOR && type->componentCount < count)
+            return refuseTypes(inst, builtinType(vectorType(NUR_TYPE_FLOAT, count)), *type);
+    }
+    return checkProduct(inst);
+}
+
+TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+    return result.componentCount == 3 ? TZC_OK
+                                      : refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
+}

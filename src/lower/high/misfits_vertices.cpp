@@ -1,0 +1,76 @@
+// Loads and stores of what other vertices or the patch have.
+#include "lower/high/misfits.h"
+
+using namespace tzc;
+using namespace tzc::misfits;
+
+namespace {
+
+// A vertex has a number, and what is read or stored the type of the input or output.
+TZC_ERR checkVertexValue(const NUR_Inst* inst, const NUR_Operand* vertex, const NUR_Operand* io,
+                         const NUR_Operand* value) {
+    const NUR_BuiltinTypeInfo *number = valueTypeOf(vertex), *wanted = valueTypeOf(io),
+                              *given = valueTypeOf(value);
+    if (holdsFloats(number)) return refuseTypes(inst, builtinType(NUR_TYPE_INT), *number);
+    if (wanted && given && !areAlike(*wanted, *given)) return refuseTypes(inst, *wanted, *given);
+    if (vertex->kind != NUR_OPND_IMMEDIATE || !(vertex->immediate >> 31)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_INDEX, "%s in the %s stage names vertex %d",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                      static_cast<int>(vertex->immediate));
+}
+
+// A register may choose an element, or have come to a wrong place.
+TZC_ERR checkElementChoice(const NUR_Inst* inst, const NUR_Operand* io,
+                           const NUR_Operand* element) {
+    if (element->kind != NUR_OPND_SYMBOL || io->kind != NUR_OPND_SYMBOL ||
+        io->symbol->kind != NUR_SYM_VARIABLE || !fitsOneRegister(io->symbol->typeId))
+        return TZC_OK;
+    return refuseSymbol(inst, "has a register for the element of what is no array,", io->symbol);
+}
+
+}  // namespace
+
+TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (hasAttributeMemory(shader)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s stands in the %s stage, which reaches no other vertices",
+                      NUR_OpcodeNames[inst->opcode], stageName(shader));
+}
+
+TZC_ERR misfits::checkAttributeLoad(const NUR_Inst* inst) {
+    TZC_TRY(checkAttributeAccess(inst));
+    TZC_TRY(checkVertexValue(inst, inst->src[1], inst->src[0], inst->dest));
+    TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
+    if (type) warnOfShortVector(inst, inst->src[0], *type);
+    return TZC_OK;
+}
+
+// Only a tessellation control stage stores its outputs, each invocation those of its own vertex or
+// of the patch. All others write theirs as variables.
+TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
+    TZC_TRY(checkAttributeAccess(inst));
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const NUR_Operand* output = inst->dest;
+    if (output->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    if (shader->kind != NUR_SHADER_TC)
+        return refuseSymbol(inst, "stores what a MOV and its like write,", output->symbol);
+    const NUR_Operand* vertex = inst->src[0];
+    TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
+    TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
+    const uint32_t count = shader->layout.tess.outputVertexCount;
+    if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || !count) return TZC_OK;
+    if (vertex->immediate >= count) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage names vertex %u of '%s', which has %u", nameOf(inst),
+                          stageName(shader), vertex->immediate, nameOf(output->symbol), count);
+    }
+    if (count == 1) return TZC_OK;  // there is only that of the invocation
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage names vertex %u of '%s', and writes that of the "
+                         "invocation",
+                         nameOf(inst), stageName(shader), vertex->immediate,
+                         nameOf(output->symbol));
+    return TZC_OK;
+}

@@ -1,0 +1,286 @@
+// Conversions between integers. docs/lowering.md explains the words of the tables.
+//
+// Most take several steps. Say four ints become four packed unsigned bytes, with saturation:
+//
+//     CONVERT  uchar_P4 d.sat, int4 s     clamped to 0 and 255 first, then
+//     CONVERT  uchar_P4 d, int4 t         a SWIZZLE takes the lowest byte of each
+#include "lower/patterns/conversions.h"
+#include "lower/patterns/long.h"
+#include "tzc/nur/function.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+// Whether it is an integer of up to 32 bits.
+bool isWordInt(const NUR_Operand* operand) {
+    return isSmallInt(operand) || isInt32(operand);
+}
+bool isUnsignedWord(const NUR_Operand* operand) {
+    return (isWordInt(operand) && isUnsigned(operand)) || isBool(operand);
+}
+bool isSignedWord(const NUR_Operand* operand) {
+    return isWordInt(operand) && isSigned(operand);
+}
+bool narrows(PatternContext*, NUR_Inst* inst) {
+    return componentBytes(inst->dest) < componentBytes(inst->src[0]);
+}
+bool widens(PatternContext*, NUR_Inst* inst) {
+    return componentBytes(inst->dest) > componentBytes(inst->src[0]);
+}
+
+// ---- saturation
+
+constexpr auto isSaturatedIntToInt =
+    allOf<destIs<isSaturating, isWordInt>, sourceIs<0, isIntOrBool>, unless<sourceIs<0, isInt64>>>;
+
+// Types a temporary that holds the components of the source.
+void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (isPacked(operand)) return onDest<shapeLikeSource<0>>(context, inst, operand);
+    typeAsStep(context, inst->dest, componentOf(operand));
+}
+
+// ---- packed integers
+//
+// A SWIZZLE moves them as elements that are as wide as the narrower component. Of four bytes that
+// become words, and back:
+//
+//     narrower      SWIZZLE  d, s     byte 4 * i, the lowest of each word, goes to byte i
+//     wider,        MOV      d, 0
+//      unsigned     SWIZZLE  d, s     byte i goes to byte 4 * i
+//     wider,        SWIZZLE  t, s     byte i goes to all four bytes of its word
+//      signed       RSHIFT   d, t, 24
+
+uint32_t bytesTaken(const NUR_Operand* operand) {
+    return isPacked(operand) ? componentBytes(operand) : kChannelBytes;
+}
+
+uint32_t narrowerComponent(const NUR_Inst* conversion) {
+    const bool isSource = bytesTaken(conversion->src[0]) < bytesTaken(conversion->dest);
+    return componentOf(isSource ? conversion->src[0] : conversion->dest);
+}
+
+bool widensPacked(PatternContext*, NUR_Inst* inst) {
+    return bytesTaken(inst->dest) > bytesTaken(inst->src[0]);
+}
+
+// Whether the destination is cleared before the components are put in. It must not share a register
+// with the source, which would be cleared too.
+bool widensOverZeros(const NUR_Inst* conversion) {
+    const NUR_Operand* source = conversion->src[0];
+    return bytesTaken(conversion->dest) > bytesTaken(source) && isUnsigned(source) &&
+           !shareRegister(conversion->dest, source);
+}
+bool widensByShift(PatternContext* context, NUR_Inst* inst) {
+    return widensPacked(context, inst) && !widensOverZeros(inst);
+}
+
+// Clears the destination in front of a SWIZZLE that needs it so. Else the move is dropped.
+void setZeroOrDropMove(PatternContext* context, NUR_Inst* move, NUR_Operand* operand) {
+    if (!widensOverZeros(context->matched))
+        return (void)check(context, NUR_Function_ChangeInstToNop(functionOf(move), move));
+    asUint(context, move, move->dest);
+    becomeNumber(operand, NUR_TYPE_UINT, 0);
+}
+void markFullUnlessCleared(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* mask) {
+    if (!widensOverZeros(context->matched)) markFullWrite(context, swizzle, mask);
+}
+
+Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
+    const NUR_Operand* dest = context->matched->dest;
+    const uint32_t elementBytes = builtinType(narrowerComponent(context->matched)).byteSize;
+    const uint32_t destStep = bytesTaken(dest) / elementBytes;
+    const uint32_t sourceStep = bytesTaken(context->matched->src[0]) / elementBytes;
+    const uint32_t copies = widensOverZeros(context->matched) ? 1 : destStep;
+    const uint32_t count = countComponents(dest);
+    Selection selection(elementBytes);
+    uint32_t component = 0;
+    for (uint32_t to = 0; to < kRegisterBytes / elementBytes && component < count; to += destStep) {
+        if (!nurEnableHas(dest->swizzle, to * elementBytes / kChannelBytes)) continue;
+        for (uint32_t i = 0; i < copies; ++i) selection.add(to + i, component * sourceStep);
+        ++component;
+    }
+    return selection;
+}
+
+void typeAsElements(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const uint32_t channels =
+        operand->isDest ? static_cast<uint32_t>(std::bit_width(uint32_t{operand->swizzle}))
+                        : typeInfo(operand).channels;
+    operand->typeId = packedType(narrowerComponent(context->matched), channels);
+}
+
+void typeAsWritten(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* dest) {
+    clearModifiers(dest);
+    if (widensOverZeros(context->matched)) typeAsElements(context, swizzle, dest);
+}
+
+// The shape of the destination with the sign of the source, by which the shift fills.
+void typeLikeDestWithSourceSign(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const NUR_Inst* conversion = context->matched;
+    operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, conversion->dest->typeId,
+                                                    !isSigned(conversion->src[0]));
+    clearModifiers(operand);
+}
+
+void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const NUR_Inst* conversion = context->matched;
+    becomeNumber(operand, NUR_TYPE_UINT,
+                 8 * (bytesTaken(conversion->dest) - bytesTaken(conversion->src[0])));
+}
+
+constexpr auto hasPackedSide = allOf<anyOf<destIs<isPacked>, sourceIs<0, isPacked>>,
+                                     destIs<isWordInt>, sourceIs<0, isIntOrBool>>;
+constexpr auto unpacksToOtherThanWords =
+    allOf<sourceIs<0, isPacked, isSmallInt>, unless<destIs<isInt32>>,
+          unless<destIs<isPacked, isSmallInt>>>;
+constexpr auto packsFromOtherThanWords =
+    allOf<destIs<isPacked, isSmallInt>, anyOf<sourceIs<0, isSmallInt>, sourceIs<0, isInt64>>,
+          unless<sourceIs<0, isPacked>>>;
+
+// ---- small integers
+//
+// A register holds one extended as the type that has written it, which may be read as another. So
+// only the integer's own bits count.
+
+uint32_t narrowerBits(const PatternContext* context) {
+    const NUR_Inst* conversion = context->matched;
+    return 8 * std::min(componentBytes(conversion->dest), componentBytes(conversion->src[0]));
+}
+void setExtendingShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_UINT, 32 - narrowerBits(context));
+}
+void setExtendingMask(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_UINT, (1u << narrowerBits(context)) - 1);
+}
+
+constexpr auto shiftSignBack =
+    inTurn<onSource<1, setExtendingShift>, onSource<0, asInt>, onDest<asInt>>;
+
+// ---- 64-bit integers
+
+constexpr auto isSignedIntToLong = allOf<writesLong, sourceIs<0, isSignedWord>>;
+constexpr auto isUnsignedIntToLong = allOf<writesLong, sourceIs<0, isUnsignedWord>>;
+constexpr auto cutsLong =
+    allOf<sourceIs<0, isInt64, isUnmodified>, unless<destIs<isSaturating>>, splitsLongs>;
+
+// The low words of a 64-bit operand, with its sign.
+void toSignedLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    const uint32_t word = wordOf(operand);
+    toLowPart(context, inst, operand);
+    _tzcLOWER_SetComponentType(operand, word);
+}
+
+// clang-format off
+constexpr TZC_PATTERN kBetweenInts[] = {
+    // Components that leave a packed vector become words first,
+    {{match(NUR_OP_CONVERT, o1, o2).when(unpacksToOtherThanWords)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1(spreadComponents))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    // and so does a small integer that becomes 64 bits wide.
+    {{match(NUR_OP_CONVERT, o1, o2).when(sourceIs<0, isSmallInt>, writesLong)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+
+    // ---- saturation: clamp in the type of the source
+
+    {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedIntToInt, sourceIs<0, isSigned>, narrows)},
+     {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeLikeConverted), _, o2),
+      emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeLikeConverted), _, t1),
+      emit(NUR_OP_CONVERT, o1(dropModifiers), t2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(isSaturatedIntToInt, sourceIs<0, isUnsigned>, unless<widens>)},
+     {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeLikeConverted), _, o2),
+      emit(NUR_OP_CONVERT, o1(dropModifiers), t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(isSaturatedIntToInt, sourceIs<0, isSigned>, destIs<isUnsigned>)},
+     {emit(NUR_OP_SELECT, NUR_COND_LT, t1(setLowerBound), o2(typeLikeConverted), _, o2),
+      emit(NUR_OP_CONVERT, o1(dropModifiers), t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedIntToInt)},
+     {emit(NUR_OP_CONVERT, o1(dropModifiers), o2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+
+    // ---- packed integers
+
+    {{match(NUR_OP_CONVERT, o1, o2).when(packsFromOtherThanWords, unless<destIs<isSaturating>>)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, widensByShift)},
+     {emit(NUR_OP_SWIZZLE, t1(typeAsElements), o2, o2(setSelectors<convertedElements>),
+           o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>)),
+      emit(NUR_OP_RSHIFT, o1(typeLikeDestWithSourceSign), t1(typeLikeDestWithSourceSign),
+           _(setWideningShift))}},
+    {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, unless<sourceIs<0, isInt64>>)},
+     {emit(NUR_OP_MOV, o1(dropModifiers), o2(setZeroOrDropMove)),
+      emit(NUR_OP_SWIZZLE, o1(typeAsWritten), o2(typeAsElements),
+           o2(setSelectors<convertedElements>),
+           o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>))}},
+
+    // ---- 64-bit integers are two words; a smaller one gets its upper word from its sign, or 0
+
+    // Saturated to an unsigned result, a negative one becomes 0; to a signed one, it has room.
+    {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong, destIs<isSaturating, isUnsigned>)},
+     {emit(NUR_OP_CMP, NUR_COND_GT, t1(asInt), o2, kInt<0>, o2),
+      emit(NUR_OP_MOV, o1(inTurn<toLowPart, dropModifiers>), t1),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), kInt<0>)}},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong, destIs<isSaturating, isSigned>)},
+     {emit(NUR_OP_CONVERT, o1(inTurn<toSignedLowPart, dropModifiers>), o2),
+      emit(NUR_OP_SELECT, NUR_COND_GEZ, o1(inTurn<toUpperPart, dropModifiers>), o2, kInt<0>,
+           kInt<-1>)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isSignedIntToLong)},
+     {emit(NUR_OP_RSHIFT, t1(asInt), o2, kInt<31>),
+      emit(NUR_OP_MOV, o1(inTurn<toSignedLowPart, dropModifiers>), o2),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), t1)}},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isUnsignedIntToLong)},
+     {emit(NUR_OP_MOV, o1(inTurn<toLowPart, dropModifiers>), o2),
+      emit(NUR_OP_MOV, o1(inTurn<toUpperPart, dropModifiers>), kInt<0>)}},
+    {{match(NUR_OP_CONVERT, o1, o2).when(cutsLong, destIs<isWordInt>)},
+     {emit(NUR_OP_CONVERT, o1, o2(toSignedLowPart))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2).when(cutsLong, destIs<isInt64>)},
+     {emit(NUR_OP_MOV, o1, o2(bothToLowPart)),
+      emit(NUR_OP_MOV, o1, o2(bothToUpperPart))}},
+
+    // ---- other widths: a number is cut by a mask, and a signed one gets its sign back by a shift
+    // up and down again
+
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>)},
+     {}, TZC_PATTERN_KEEP},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .when(extendsSmallInts, widens, sourceIs<0, isSmallInt, isSigned>,
+                destIs<isSmallInt, isUnsigned>)},
+     {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
+      emit(NUR_OP_CONVERT, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .whenAny(allOf<destIs<isWordInt>, widens, sourceIs<0, isSmallInt, isSigned>>,
+                   allOf<destIs<isSmallInt, isSigned>, unless<widens>, extendsSmallInts>)},
+     {emit(NUR_OP_LSHIFT, t1(by<setExtendingShift, asUint>), o2),
+      emit(NUR_OP_RSHIFT, o1(shiftSignBack), t1)}},
+    {{match(NUR_OP_CONVERT, o1, o2)
+          .whenAny(destIs<isSmallInt>, allOf<destIs<isInt32>, sourceIs<0, isSmallInt>>)},
+     {emit(NUR_OP_AND_BITWISE, o1(by<setExtendingMask, asUint>), o2)}},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList integerConversions() {
+    return kBetweenInts;
+}
+
+}  // namespace tzc
+
+// The longer names of this file's words outside this source; compiled, so that they stay right.
+#define TZC_NAMES_OF_INTEGER_CONVERSIONS
+#include "lower/patterns/established_names.h"
