@@ -58,7 +58,7 @@ enum {
     TZC_HW_TEXLD_U = 45,
     TZC_HW_TEXLD_U_FETCH = 46, /* with TZC_HW_TEXLD_U: images are read by texture loads */
     TZC_HW_IMAGE_ANY_SOURCE = 47,
-    TZC_HW_LAST_FRAG_DATA = 48, /* the fragment stage can read what its target holds */
+    TZC_HW_LAST_FRAG_DATA = 48, /* the fragment stage can read its target as an image */
     TZC_HW_IMAGE_FORMAT_IN_INST = 49,
     TZC_HW_MULTISAMPLE_FETCH = 50,
     TZC_HW_WIDE_LOAD = 51, /* clear: a register is busy as a whole during a load or store */

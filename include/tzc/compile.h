@@ -67,7 +67,7 @@ enum {
     TZC_LIB_LINK_RESOURCE_VALUE = 6, /* gives the image of one binding its format */
 };
 
-/* The mode of TZC_LIB_LINK_TEXEL_FETCH: what becomes of a texture read. */
+/* What TZC_LIB_LINK_TEXEL_FETCH makes of a read. docs/libraries.md has the function's arguments. */
 enum {
     TZC_TEXEL_FETCH_KEEP = 0,     /* nothing */
     TZC_TEXEL_FETCH_CALL = 1,     /* the function is called in its place */
@@ -107,7 +107,7 @@ typedef struct TZC_LIB_LINK_POINT {
             uint32_t set;
             uint32_t binding;
             uint32_t companionTag; /* the driver's word for an image that is added */
-            uint32_t resOpMask;    /* which operations are meant, as in a profile's resOpMasks */
+            uint32_t resOpMask;    /* the reads that are meant: bit n - 1 for NUR_ResOpType n */
             uint32_t flags;        /* TZC_TEXEL_FETCH_EXTRA_LAYER */
             uint32_t mode;
         } texelFetch;

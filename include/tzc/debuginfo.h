@@ -61,7 +61,7 @@ typedef struct TZC_DIE {
         };
         uint32_t definedTypeId; /* types */
     };
-    /* The type words are numbered as a dump shows them. */
+    /* A dump shows the type words in the order of their numbers. */
     int32_t typeWord2;         /* variables: number of array dimensions, at most 4 */
     uint32_t typeWords3to6[4]; /* variables: their lengths, the outermost first */
     uint32_t primitiveTypeId;  /* types: 0 when another entry defines the type */

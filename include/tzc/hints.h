@@ -79,14 +79,14 @@ typedef struct ztHINTS {
     uint32_t psTempCount;
     uint32_t reserved296;
     uint32_t psDual16Fixup;    /* two pixels to a thread: the position has a register for each */
-    uint32_t psHighHalfInputs; /* and so have so many varyings */
+    uint32_t psHighHalfInputs; /* how many varyings have two registers as well */
     uint32_t psRtOutputs[16];  /* output of each render target, or 0xffffffff */
 
-    /* Two instructions that the driver may let run after the fragment code: the state that ends the
-     * code, its values for one and for both, the state of the first, and three words of each. */
-    uint32_t psEndPatch[4];
-    uint32_t psExtraInst2[3];
-    uint32_t psExtraInst1[3];
+    /* Of ztLINK_FRAGMENT_POST_PASS: two instructions behind the fragment code, which drop fragments
+     * without colour. They run when the driver moves the end of the code behind them. */
+    uint32_t psEndPatch[4];   /* the end: state, value for one, for both; state of the first */
+    uint32_t psExtraInst2[3]; /* three words of the second, */
+    uint32_t psExtraInst1[3]; /* and of the first */
 
     /* Flags, two bits each. */
     uint32_t psAlphaAlone : 2; /* older generator: some code writes only a colour's alpha */

@@ -9,7 +9,7 @@
 
 TZC_BEGIN_DECLS
 
-/* Index of the addresses in TZC_HW_PATCH_OFFSETS. To the first three add a ztHINTS_MEMORY_SLOT. */
+/* The addresses that a driver can patch. To each of the first three add a ztHINTS_MEMORY_SLOT. */
 typedef enum TZC_HW_PATCH {
     TZC_HW_PATCH_INSTRUCTIONS = 0,
     TZC_HW_PATCH_TEMP_SPILL = 6,
@@ -18,8 +18,8 @@ typedef enum TZC_HW_PATCH {
     TZC_HW_PATCH_COUNT = 19,
 } TZC_HW_PATCH;
 
-/* Where the addresses of video memory stand, for a driver that moves it: word indices, 0 for an
- * address that there is not. */
+/* Where the addresses of video memory stand, so that a driver may move that and patch them: a word
+ * index for each TZC_HW_PATCH, 0 for an address that there is not. */
 typedef struct TZC_HW_PATCH_OFFSETS {
     uint32_t stateBufferOffsets[TZC_HW_PATCH_COUNT];
     uint32_t stateDeltaOffsets[TZC_HW_PATCH_COUNT];

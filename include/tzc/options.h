@@ -61,16 +61,16 @@ enum {
     ztOPTION_DEBUG_LEVEL = 47, /* ztDEBUG_* */
     ztOPTION_DEFINITIONS = 48, /* pointer */
 
-    ztOPTION_INLINER = 50,
-    ztOPTION_INLINE_LEVEL = 51,
-    ztOPTION_INLINE_DEPTH_COMPARE = 52,
-    ztOPTION_INLINE_FORMAT_CONVERSION = 53,
-    ztOPTION_TESS_LEVEL = 54, /* ztOPTION_TESS_LEVEL_UNSET: the shader's own */
+    ztOPTION_INLINER = 50,              /* leaves all inlining to NUR if the shader goes there */
+    ztOPTION_INLINE_LEVEL = 51,         /* how much longer inlining may make the code */
+    ztOPTION_INLINE_DEPTH_COMPARE = 52, /* always inlines the comparisons of depth textures */
+    ztOPTION_INLINE_FORMAT_CONVERSION = 53, /* and the conversions of textures */
+    ztOPTION_TESS_LEVEL = 54,               /* ztOPTION_TESS_LEVEL_UNSET: the shader's own */
 
     ztOPTION_DUAL16_GIVEN = 55,
     ztOPTION_DUAL16_MODE = 56,
     ztOPTION_DUAL16_WINDOW = 57,
-    ztOPTION_DUAL16_HIGHP = 59,
+    ztOPTION_DUAL16_HIGHP = 59, /* has 32 bits: 1 coordinates, 2 reciprocals, 4 fractions */
     ztOPTION_DUAL16_HIGHP_GIVEN = 60,
 
     ztOPTION_RESERVED_61 = 61,
@@ -84,16 +84,16 @@ enum {
     ztOPTION_NURCG_WINDOW = 69,
 
     ztOPTION_CREATE_DEFAULT_UBO = 71,
-    ztOPTION_CL_PACKED_BASIC_TYPE = 72,
+    ztOPTION_CL_PACKED_BASIC_TYPE = 72, /* kernels may use the vision extension */
     ztOPTION_CL_LOCAL_ADDRESS_SPACE = 73,
     ztOPTION_CL_OPENCV = 74,
     ztOPTION_CL_HAS_LONG = 75,
-    ztOPTION_CL_INT64_IN_NUR = 76,
+    ztOPTION_CL_INT64_IN_NUR = 76, /* 64-bit integers of kernels need no directives */
     ztOPTION_CL_UNIFORM_FOR_CONSTANT = 77,
     ztOPTION_CL_USE_NEG = 78,
     ztOPTION_CL_IMAGE_QUERY_INTRINSIC = 79,
     ztOPTION_CL_STRUCT_ARG_BY_VALUE = 80,
-    ztOPTION_CL_HALF_AS_FLOAT = 81,
+    ztOPTION_CL_HALF_AS_FLOAT = 81, /* kernels compute halves as floats */
 
     ztOPTION_LOG_NAME = 82, /* pointer */
     ztOPTION_LOG_FILE = 84, /* pointer */
@@ -101,10 +101,10 @@ enum {
     ztOPTION_APP_PATCH = 86,
     ztOPTION_APP_PATCH_WINDOW = 87,
     ztOPTION_FRAGMENT_FP_PRECISION = 89, /* 3 highp, 2 mediump, 1 lowp, 0 none */
-    ztOPTION_CL_NURCG = 90,
+    ztOPTION_CL_NURCG = 90,              /* kernels go through NUR */
     ztOPTION_PACK_REGISTERS = 91,
     ztOPTION_LIB_SHADER_FILE = 92, /* ztLIB_FILE_* */
-    ztOPTION_DRIVER_NUR_PATH = 93,
+    ztOPTION_DRIVER_NUR_PATH = 93, /* see tzcSetDriverNURPath */
 
     ztOPTION_WORD_COUNT = 94,
 };

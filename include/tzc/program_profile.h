@@ -70,7 +70,7 @@ typedef struct TZC_PROG_VK_ENTRY {
     TZC_PROG_VK_BINDING binding; /* identifies the entry */
     uint32_t ordinal;
     uint32_t stageMask; /* stages that declare it */
-    /* Stages that use it. Another one may have in place of a slot a register that is kept free. */
+    /* Stages that use it. What the entry says of places in any other stage means nothing. */
     uint32_t activeStageMask;
 } TZC_PROG_VK_ENTRY;
 
@@ -86,8 +86,8 @@ typedef struct TZC_PROG_VK_TEXTURE_CONSTS {
     TZC_PRIV_CONST_MAPPING* levelsSamples[TZC_PEP_STAGE_COUNT][2];
 } TZC_PROG_VK_TEXTURE_CONSTS;
 
-/* In all entries, `resOpMasks` tells for each array element how the stages' texture operations use
- * it, and `privSamplers` has one pointer for each element. */
+/* In all entries, `resOpMasks` has a word for each array element: bit n - 1 is set when a stage
+ * reads the element by NUR_ResOpType n. `privSamplers` has one pointer for each element. */
 typedef struct TZC_PROG_VK_COMBINED_ENTRY {
     TZC_PROG_VK_ENTRY entry;
     TZC_PROG_VK_TEXTURE_CONSTS consts;
@@ -96,7 +96,7 @@ typedef struct TZC_PROG_VK_COMBINED_ENTRY {
         TZC_SAMPLER_MAPPING sampler; /* of it only the hardware slots */
         TZC_PRIV_SAMPLER_MAPPING** privSamplers;
         TZC_RESOURCE_MAPPING resource;
-        TZC_PROG_VK_ORDINALS reservedLists[2];
+        TZC_PROG_VK_ORDINALS reservedLists[2]; /* empty */
     } stages[TZC_PEP_STAGE_COUNT];
     uint32_t sampledTextures[TZC_PEP_STAGE_COUNT]; /* ordinal, or 0xffffffff without one */
 } TZC_PROG_VK_COMBINED_ENTRY;

@@ -116,7 +116,7 @@ typedef struct ztATTRIBUTE {
     int32_t ioBlockIndex;
     uint32_t linkWord; /* not read: it only travels with the shader */
     ztMEMBER_LINKS memberLinks;
-    int16_t linkHalf; /* its variable, whose name must agree between stages; or -1 */
+    int16_t linkHalf; /* position of its variable, whose name must agree between stages; or -1 */
     int32_t nameLength;
     char name[];
 } ztATTRIBUTE;

@@ -6,21 +6,21 @@
 
 TZC_BEGIN_DECLS
 
-/* Runs the passes that the shader's optimizationOption selects. The code must be packed, and no
- * instruction may name its target as a source. The file, which may be null, takes the dumps. */
+/* Runs the passes that optimizationOption selects, on packed code. No instruction may read its own
+ * target: a link copies such sources first. The file, which may be null, takes the dumps. */
 TZC_API ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile);
 /* Numbers the temps in use without gaps, and clears the code that nobody calls. */
 TZC_API ztSTATUS ztSHADER_PackRegister(ztSHADER* shader);
 
-/* The driver walks ltcExpressions whenever uniforms change, with a table of one record for each.
+/* The driver computes ltcExpressions whenever uniforms change, with a table of one record for each:
+ * computeUniforms() of examples/opengl.c shows how. This gives for a source of an expression:
  *
- * This gives for a source of an expression:
- *
- *     uniform, elementOffset      the one that it reads, or null, and the register in it
- *     constantOffset, indexValue  what the code adds to the uniform that it names, which may be an
- *                                 earlier member of the same array of structures
- *     value                       its record, but for the values: the driver puts those there that
- *                                 the source's swizzle names */
+ *     uniform, elementOffset      the uniform that it reads, or null, and the register in that
+ *     constantOffset, indexValue  the offset and the value of the index, of which that register is
+ *                                 the sum. They count from the uniform that the code names, which
+ *                                 may be an earlier member of the same array of structures.
+ *     value                       a record without numbers. The driver fills in those of the
+ *                                 uniform, each where the source's swizzle wants it. */
 TZC_API ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t source,
                                         const ztOPT_LTC_VALUE* table, ztUNIFORM** uniform,
                                         int32_t* elementOffset, int32_t* constantOffset,

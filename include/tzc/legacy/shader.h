@@ -55,7 +55,7 @@ enum {
     ztSHADER_FLAG_CHIP_SHARED_MEMORY = 0x8000, /* shared variables lie in the chip's own memory */
     ztSHADER_FLAG_TWO_SIDED = 0x10000,         /* back faces take the back colors */
     ztSHADER_FLAG_CLAMP_COLORS = 0x20000,      /* to 0 to 1, where the shader writes them */
-    ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000,    /* one is in the list that is being applied */
+    ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000,    /* has a directive of ztPATCH_CL_LONG_ULONG */
     ztSHADER_FLAG_LINKED = 0x80000,
     ztSHADER_FLAG_LOADED_KERNEL = 0x100000,
     ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */

@@ -16,7 +16,7 @@ struct ztHINTS;
 #define ztUNIFORM_MAGIC 0x46494e55u /* "UNIF" */
 #define ztUNIFORM_INITIALIZER_WORDS 16
 
-/* What a uniform is in the source, or which value the compiler needs from the driver. */
+/* Every uniform has one: what it is in the source, or which value a driver has to give. */
 typedef enum ztUNIFORM_CATEGORY {
     ztUNIFORM_NORMAL = 0,
     ztUNIFORM_STRUCT = 1, /* has no value itself, but children that have */
@@ -40,8 +40,8 @@ typedef enum ztUNIFORM_CATEGORY {
     ztUNIFORM_VIEW_INDEX = 20,
 } ztUNIFORM_CATEGORY;
 
-/* The low bits of the flags: arguments of a kernel, and values that the driver fills in unasked. An
- * address or size is that of the memory with this name. */
+/* The low bits of the flags, beside the category: a kernel's argument, or a value that the driver
+ * fills in unasked. Most have none. An address or size is that of the memory with this name. */
 typedef enum ztUNIFORM_KIND {
     ztUNIFORM_KIND_NONE = 0,
     ztUNIFORM_KIND_KERNEL_ARG = 1,
@@ -163,7 +163,7 @@ typedef struct ztUNIFORM_STAGE_BITS {
 typedef struct ztUNIFORM {
     uint32_t magic;
     uint16_t index;
-    int16_t blockIndex;    /* a storage block for the two kinds that say so, else a uniform block */
+    int16_t blockIndex;    /* a uniform block; for the kinds 19 and 22 a storage block */
     int16_t pairedSampler; /* of ztUNIFORM_SAMPLER_FOR_CL_IMAGE; -1 for a constant sampler */
     uint16_t auxHalf;      /* of the same: its place among the pairs of the kernel */
     int16_t linkHalf;      /* position of the same uniform in the other stage of a link */

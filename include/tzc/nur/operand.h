@@ -87,7 +87,7 @@ TZC_API TZC_ERR NUR_Function_DupOperand(NUR_Function* function, const NUR_Operan
 TZC_API TZC_ERR NUR_Function_DupFullOperand(NUR_Function* function, const NUR_Operand* from,
                                             NUR_Operand** outOperand);
 
-/* ---- comparisons */
+/* ---- comparisons. The first looks at the symbol alone, the second at the index too. */
 
 TZC_API uint32_t NUR_Operand_IsSameSymbol(const NUR_Operand* a, const NUR_Operand* b);
 TZC_API uint32_t NUR_Operand_IsSameSymbolAndIndexing(const NUR_Operand* a, const NUR_Operand* b);
@@ -104,7 +104,7 @@ TZC_API uint32_t NUR_Operand_OverlapsEnable(NUR_Inst* instA, NUR_Operand* a, uin
 /* Whether `inner` is the operand or lies inside it. */
 TZC_API uint32_t NUR_Operand_Contains(const NUR_Operand* operand, const NUR_Operand* inner);
 TZC_API uint32_t NUR_Inst_ContainsOperand(const NUR_Operand* operand, const NUR_Inst* inst);
-/* Whether both compute the same value. */
+/* Whether both compute the same value; which channels they write it to does not count. */
 TZC_API uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB,
                                     NUR_Shader* shader, uint32_t checkPrecision,
                                     uint32_t allowSwap);
@@ -112,7 +112,7 @@ TZC_API TZC_ERR NUR_Operand_ReplaceSymbol(NUR_Function* function, void* ignored,
                                           NUR_Operand* operand, NUR_Symbol* oldSymbol,
                                           NUR_Symbol* newSymbol);
 
-/* ---- questions to an operand */
+/* ---- questions to an operand. NUR_OperandInfo in tzc/nur/code.h says what the first one gives. */
 
 TZC_API void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand,
                                         NUR_OperandInfo* outInfo);

@@ -72,15 +72,15 @@ TZC_API uint32_t NUR_Swizzle_GenSwizzleByComponentCount(uint32_t componentCount)
 /* "xyw" or "XYW"; "none" or "NONE" */
 TZC_API const char* NUR_Enable_GetName(uint32_t enable, uint32_t upperCase);
 
-/* Both as one: what `v.first.second` reads of v. */
+/* Both as one: what `v.first.second` reads of v. With wzyx and yyyy that is zzzz. */
 TZC_API uint32_t NUR_Swizzle_Compose(uint32_t first, uint32_t second);
 /* `v.second.first`; Remap is the same under another name */
 TZC_API uint32_t NUR_Swizzle_Merge(uint32_t first, uint32_t second);
 TZC_API uint32_t NUR_Swizzle_Remap(uint32_t first, uint32_t second);
-/* The swizzle that turns first into second: a channel that already agrees stays, and x stands for
- * one that first does not read. */
+/* The swizzle that turns first into second: yzzw for yzww and zwww. A channel that already agrees
+ * stays, and x stands for one that first does not read. */
 TZC_API uint32_t NUR_Swizzle_GetMapping(uint32_t first, uint32_t second);
-/* Puts what `from` reads into the channels that `to` names; the last wins, and others stay. */
+/* Puts what `from` reads where `to` says; others stay. zwww and xyyy give xyxy. The last wins. */
 TZC_API uint32_t NUR_Swizzle_Scatter(uint32_t to, uint32_t from);
 TZC_API uint32_t NUR_Swizzle_Broadcast(uint32_t swizzle, uint32_t channel);
 TZC_API uint32_t NUR_Swizzle_FromChannels(uint32_t x, uint32_t y, uint32_t z, uint32_t w);
@@ -94,14 +94,14 @@ TZC_API uint32_t NUR_Swizzle_FillDisabledFromPrevious(uint32_t enable, uint32_t 
 /* Disabled channels read themselves. Here, too, the enable comes first. */
 TZC_API uint32_t NUR_Swizzle_KeepEnabledChannels(uint32_t enable, uint32_t swizzle);
 
-/* Whether the enabled channels read different ones. outReverse may be null; it receives the
- * swizzle that leads back, the last channel winning where two read the same. */
+/* Whether the enabled channels read different ones. outReverse may be null; it gets the way back:
+ * xyxy when the xy of zwzw are enabled. Where two channels read the same, the last one wins. */
 TZC_API uint32_t NUR_Swizzle_Reverse(uint32_t swizzle, uint32_t enable, uint32_t* outReverse);
 TZC_API uint32_t NUR_Swizzle_IsNonDecreasing(uint32_t swizzle);
 /* The channels that are read into the enabled ones, as an enable. */
 TZC_API uint32_t NUR_Swizzle_GetUsedChannels(uint32_t enable, uint32_t swizzle);
-/* For each channel that a fills, the channel that b fills from the same source. Channels without
- * one are filled as FillDisabledFromPrevious does. */
+/* For each channel that a fills, the one that b fills from the same source: zwww if a fills xy, and
+ * b zw, from the same two. Channels without one are filled as FillDisabledFromPrevious does. */
 TZC_API uint32_t NUR_Swizzle_MatchEnabledChannels(uint32_t enableA, uint32_t enableB, uint32_t a,
                                                   uint32_t b);
 

@@ -1,7 +1,11 @@
+// Every library comes into its slot in the same way, by load(): its file is read, or else its text
+// is compiled and the file written. So the rest only says which slot and file each library has, and
+// how it is compiled.
 #include "builtins/library/caches.h"
 
 #include <utility>
 
+#include "builtins/library/compilation.h"
 #include "builtins/library/parts.h"
 #include "config/gates.h"
 #include "legacy/shader/memory.h"
@@ -24,7 +28,197 @@ constinit Slot<ztSHADER> ztBlendEquationLib;
 constinit Slot<ztSHADER> ztCLBuiltinLib;
 constinit Slot<ztSHADER> ztCLBuiltinLibNur;
 
+// ---- what all have in common
+
+struct Kind {
+    // Which file it has: see files.h
+    uint32_t type;
+    bool isPatch = false;
+    bool hasImages = false;
+
+    bool isDumped = false;  // when the code of shaders is
+};
+
+struct Source {
+    ~Source() { sl::release(text); }
+    char* text = nullptr;
+};
+
+ztSTATUS refuseWithout(const char* setter, ztSTATUS status = ztSTATUS_INVALID_ADDRESS) {
+    return TZC_REFUSE(status, "the built-in libraries need the front end that %s registers",
+                      setter);
+}
+
+ztSTATUS reported(ztSTATUS status, const char* log = "") {
+    if (status) ztoOS_Print("Compiler Error:\n%s\n", log);
+    return status;
+}
+
+// What a front end answers with a positive status is no library either.
+ztSTATUS strictly(ztSTATUS status) {
+    return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
+}
+
+ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& library) {
+    Compilation compilation;
+    const ztSTATUS status = compilation.glsl(shaderType, text);
+    TZC_TRY(strictly(reported(status, compilation.log())));
+    return compilation.moveTo(library);
+}
+
+bool readFile(const Kind& kind, ztSHADER*& library) {
+    const auto read =
+        kind.isPatch ? ztSHADER_ReadPatchLibFromFile : ztSHADER_ReadBuiltinLibFromFile;
+    return read(kind.hasImages, kind.type, &library) == ztSTATUS_OK;
+}
+
+void writeFile(const Kind& kind, const ztSHADER* library) {
+    const auto write = kind.isPatch ? ztSHADER_WritePatchLibToFile : ztSHADER_WriteBuiltinLibToFile;
+    const ztSTATUS status = write(library, kind.hasImages, kind.type);
+    if (status && ztSHADER_DumpCodeGenVerbose(library))
+        ztoOS_Print("ztSHADER_WriteBuiltinLibToFile Error:%d\n", status);
+}
+
+void dump(ztSHADER* library) {
+    if (ztSHADER_DumpCodeGenVerbose(library))
+        ztOpt_Dump(nullptr, "Library Shader", nullptr, library);
+}
+
+// Whoever copies a function packs the library first if that still has labels. Several links may do
+// so at a time, and must only read the library.
+ztSTATUS pack(ztSHADER*& library) {
+    const ztSTATUS status = ztSHADER_Pack(library);
+    if (failed(status)) (void)ztSHADER_Destroy(std::exchange(library, nullptr));
+    return status;
+}
+
+// Does nothing when the slot is full. `compile` gets the place for the library.
+template <class Compile>
+ztSTATUS load(Slot<ztSHADER>& slot, const Kind& kind, Compile compile) {
+    return slot.fill([&](ztSHADER*& library) {
+        TZC_TRY(readOrCompile([&] { return readFile(kind, library); },
+                              [&] { return compile(library); }, [&] { writeFile(kind, library); }));
+        if (kind.isDumped) dump(library);
+        return pack(library);
+    });
+}
+
+// ---- built-in libraries
+
+ztSTATUS compileBuiltins(const ztSHADER* shader, uint32_t compileType, uint32_t type,
+                         ztSHADER*& library) {
+    if (!ztGetGLSLCompiler())
+        return refuseWithout("ztSetGLSLCompiler", ztSTATUS_LIBRARY_UNAVAILABLE);
+    Source source;
+    TZC_TRY(reported(ztBuildGLSLBuiltinLibSource(shader, type, &source.text)));
+    return compileGlsl(compileType, source.text, library);
+}
+
+ztSTATUS compileClBuiltins(const ztSHADER* shader, uint32_t type, ztSHADER*& library) {
+    Source source;
+    TZC_TRY(reported(ztBuildCLBuiltinLibSource(shader, type, &source.text)));
+    Compilation compilation;
+    // Here a positive status may come with a library, as it may for the libraries of NUR.
+    const ztSTATUS status = compilation.cl(source.text, "");
+    if (!failed(status)) return compilation.moveTo(library);
+    ztoOS_Print("Builtin library compile Error:\n%s\n", compilation.log());
+    return status;
+}
+
+}  // namespace
+
+ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
+                                      ztSHADER** library) {
+    if (type != ztLIB_GLSL && type != ztLIB_BLEND_EQUATION) return ztSTATUS_INVALID_ARGUMENT;
+    const bool hasImages = usesImageInsts(shader);
+    Slot<ztSHADER>& slot = type == ztLIB_BLEND_EQUATION ? ztBlendEquationLib
+                           : hasImages                  ? ztBuiltinLibImg
+                                                        : ztBuiltinLibNoImg;
+    const Kind kind = {.type = type,
+                       .hasImages = hasImages,
+                       .isDumped = ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY] != 0};
+    TZC_TRY(load(slot, kind, [&](ztSHADER*& compiled) {
+        return compileBuiltins(shader, compileType, type, compiled);
+    }));
+    return sl::give(library, slot.library());
+}
+
+ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
+                                        ztSHADER** library) {
+    if (!ztGetCLCompiler()) return ztSTATUS_LIBRARY_UNAVAILABLE;
+    const bool isForNur = takesNurClLibrary(shader);
+    Slot<ztSHADER>& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
+    // The one for NUR goes into the file that is named after images. Neither dump waits for
+    // ztOPTION_DUMP_LIBRARY, as that of the GLSL libraries does.
+    TZC_TRY(load(slot, {.type = type, .hasImages = isForNur, .isDumped = true},
+                 [&](ztSHADER*& compiled) { return compileClBuiltins(shader, type, compiled); }));
+    return sl::give(library, slot.library());
+}
+
+// ---- single functions of the GLSL library, each with its variants in a library of its own
+
+namespace {
+
 Parts<ztSHADER> builtinParts;
+
+bool readPart(bool hasImages, const char* name, ztSHADER*& part) {
+    if (failed(readBuiltinPart(hasImages, name, &part))) return false;
+    if (sl::functionByName(part, name)) return true;
+    (void)ztSHADER_Destroy(std::exchange(part, nullptr));
+    return false;
+}
+
+// Takes all functions whose names begin like that: a variant has a longer name than its function.
+// There is no part of a library with uniforms, which its functions must share.
+ztSTATUS extractPart(ztSHADER* whole, std::string_view name, ztSHADER*& out) {
+    if (uniformsOf(whole).find([](const ztUNIFORM* each) { return !sl::isConstantVector(each); }))
+        return ztSTATUS_OK;
+    ztSHADER* part;
+    TZC_TRY(ztSHADER_Construct(whole->type, &part));
+    part->compilerType = whole->compilerType;
+    part->compilerVersion = whole->compilerVersion;
+    part->clientApiVersion = whole->clientApiVersion;
+    ztSTATUS status = ztSTATUS_OK;
+    for (const ztFUNCTION* function : functionsOf(whole))
+        if (!failed(status) && sl::nameOf(function).starts_with(name))
+            status = _ztSHADER_CopyFunction(part, whole, function->name, nullptr);
+    ztSHADER_FreeLibLinkMaps(part);
+    if (!failed(status) && part->functionCount) return sl::give(&out, part);
+    (void)ztSHADER_Destroy(part);
+    return status;
+}
+
+}  // namespace
+
+ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
+                                       ztSHADER** library) {
+    const bool hasImages = usesImageInsts(shader);
+    const Slot<ztSHADER>* const slot = hasImages ? &ztBuiltinLibImg : &ztBuiltinLibNoImg;
+    if ((*library = builtinParts.find(slot, name))) return ztSTATUS_OK;
+    const auto loadWhole = [&](ztSHADER** whole) {
+        return _ztSHADER_LoadBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_GLSL, whole);
+    };
+    ztSHADER* part = nullptr;
+    const auto read = [&] { return readPart(hasImages, name, part); };
+    const auto extract = [&] {
+        ztSHADER* whole;
+        TZC_TRY(loadWhole(&whole));
+        return extractPart(whole, name, part);
+    };
+    const auto write = [&] {
+        if (part) (void)writeBuiltinPart(part, hasImages, name);
+    };
+    TZC_TRY(readOrCompile(read, extract, write));
+    if (!part) return loadWhole(library);
+    TZC_TRY(pack(part));
+    if (ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY]) dump(part);
+    TZC_TRY(builtinParts.add(slot, name, part, ztSHADER_Destroy));
+    return sl::give(library, part);
+}
+
+// ---- patch libraries. They need the front end even when there is a file.
+
+namespace {
 
 struct PatchText {
     const char* text;
@@ -43,40 +237,6 @@ constexpr PatchText kClPatchTexts[ztCL_PATCH_LIB_COUNT] = {
 constexpr PatchText kDirectedLongs = {"cl/long.cl", "", ztLIB_CL_LONG_DIRECTIVE,
                                       "-cl-kex-longulong-patch"};
 
-struct Source {
-    ~Source() { sl::release(text); }
-    char* text = nullptr;
-};
-
-ztSTATUS reported(ztSTATUS status, const Compilation& compilation) {
-    if (status) ztoOS_Print("Compiler Error:\n%s\n", compilation.log());
-    return status;
-}
-
-// What a front end answers with a positive status is no library either.
-ztSTATUS strictly(ztSTATUS status) {
-    return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
-}
-
-ztSTATUS refuseWithout(const char* setter, ztSTATUS status = ztSTATUS_INVALID_ADDRESS) {
-    return TZC_REFUSE(status, "the built-in libraries need the front end that %s registers",
-                      setter);
-}
-
-// Whoever copies a function packs the library first if that still has labels. Several links may do
-// so at a time, and must only read the library.
-ztSTATUS pack(ztSHADER*& library) {
-    const ztSTATUS status = ztSHADER_Pack(library);
-    if (failed(status)) (void)ztSHADER_Destroy(std::exchange(library, nullptr));
-    return status;
-}
-
-ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& library) {
-    Compilation compilation;
-    TZC_TRY(strictly(reported(compilation.glsl(shaderType, text), compilation)));
-    return compilation.moveTo(library);
-}
-
 ztSTATUS compileClPatch(const PatchText& patch, ztSHADER*& library) {
     Source source;
     TZC_TRY(buildSource(patch.text, *ztGetHWCaps(), {.order = patch.order}, nullptr, &source.text));
@@ -89,168 +249,26 @@ ztSTATUS compileClPatch(const PatchText& patch, ztSHADER*& library) {
     return compilation.moveTo(library);
 }
 
-void reportWrite(ztSTATUS status, const ztSHADER* library) {
-    if (status && ztSHADER_DumpCodeGenVerbose(library))
-        ztoOS_Print("ztSHADER_WriteBuiltinLibToFile Error:%d\n", status);
+ztSTATUS compileFormatConversion(ztSHADER*& library) {
+    const Source source = {ztBuildTexFormatConvertLibSource()};
+    if (!source.text) return ztSTATUS_INVALID_ARGUMENT;
+    return compileGlsl(ztSHADER_TYPE_LIBRARY, source.text, library);
 }
 
-void dump(ztSHADER* library) {
-    if (ztSHADER_DumpCodeGenVerbose(library))
-        ztOpt_Dump(nullptr, "Library Shader", nullptr, library);
+ztSTATUS compileBlending(ztSHADER*& library) {
+    Source source;
+    TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &source.text));
+    return compileGlsl(ztSHADER_TYPE_FRAGMENT, source.text, library);
 }
 
-// `compile` gets the place for the library.
-template <class Compile>
-ztSTATUS loadPatch(ztSHADER*& library, uint32_t type, Compile compile) {
-    TZC_TRY(readOrCompile(
-        [&] { return ztSHADER_ReadPatchLibFromFile(false, type, &library) == ztSTATUS_OK; },
-        [&] { return compile(library); },
-        [&] { reportWrite(ztSHADER_WritePatchLibToFile(library, false, type), library); }));
-    return pack(library);
-}
-
-template <class Compile>
-ztSTATUS loadBuiltins(ztSHADER*& library, bool hasImages, uint32_t type, bool mayDump,
-                      Compile compile) {
-    TZC_TRY(readOrCompile(
-        [&] { return ztSHADER_ReadBuiltinLibFromFile(hasImages, type, &library) == ztSTATUS_OK; },
-        [&] { return compile(library); },
-        [&] { reportWrite(ztSHADER_WriteBuiltinLibToFile(library, hasImages, type), library); }));
-    if (mayDump) dump(library);
-    return pack(library);
-}
-
-// All functions whose names begin like that: a variant has a longer name than its function. There
-// is no part of a library with uniforms, which its functions must share.
-ztSTATUS extractFunctions(ztSHADER* whole, std::string_view name, ztSHADER** out) {
-    if (uniformsOf(whole).find([](const ztUNIFORM* each) { return !sl::isConstantVector(each); }))
-        return ztSTATUS_OK;
-    ztSHADER* part;
-    TZC_TRY(ztSHADER_Construct(whole->type, &part));
-    part->compilerType = whole->compilerType;
-    part->compilerVersion = whole->compilerVersion;
-    part->clientApiVersion = whole->clientApiVersion;
-    ztSTATUS status = ztSTATUS_OK;
-    for (const ztFUNCTION* function : functionsOf(whole))
-        if (!failed(status) && sl::nameOf(function).starts_with(name))
-            status = _ztSHADER_CopyFunction(part, whole, function->name, nullptr);
-    ztSHADER_FreeLibLinkMaps(part);
-    if (!failed(status) && part->functionCount) return sl::give(out, part);
-    (void)ztSHADER_Destroy(part);
-    return status;
+ztSTATUS loadGlslPatch(Slot<ztSHADER>& slot, uint32_t type,
+                       ztSTATUS (*compile)(ztSHADER*& library)) {
+    if (slot) return ztSTATUS_OK;
+    if (!ztGetGLSLCompiler()) return refuseWithout("ztSetGLSLCompiler");
+    return load(slot, {.type = type, .isPatch = true}, compile);
 }
 
 }  // namespace
-
-// ---- the front ends
-
-Compilation::~Compilation() {
-    if (shader_) (void)ztSHADER_Destroy(shader_);
-    sl::release(log_);
-}
-
-ztSTATUS Compilation::glsl(uint32_t shaderType, const char* text) {
-    const ztSTATUS status =
-        ztGetGLSLCompiler()(shaderType, std::strlen(text), text, &shader_, &log_);
-    dropLines();
-    return status;
-}
-
-ztSTATUS Compilation::cl(const char* text, const char* options) {
-    const ztSTATUS status =
-        ztGetCLCompiler()(nullptr, std::strlen(text), text, options, &shader_, &log_);
-    dropLines();
-    return status;
-}
-
-void Compilation::dropLines() {
-    if (!shader_) return;
-    for (ztSL_INSTRUCTION& inst : codeOf(shader_)) inst.srcLoc = 0;
-}
-
-ztSTATUS Compilation::moveTo(ztSHADER*& library) {
-    library = std::exchange(shader_, nullptr);
-    return library ? ztSTATUS_OK : ztSTATUS_LIBRARY_UNAVAILABLE;
-}
-
-// ---- built-in libraries
-
-ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
-                                      ztSHADER** library) {
-    if (type != ztLIB_GLSL && type != ztLIB_BLEND_EQUATION) return ztSTATUS_INVALID_ARGUMENT;
-    const bool hasImages = usesImageInsts(shader);
-    Slot<ztSHADER>& slot = type == ztLIB_BLEND_EQUATION ? ztBlendEquationLib
-                           : hasImages                  ? ztBuiltinLibImg
-                                                        : ztBuiltinLibNoImg;
-    const auto compile = [&](ztSHADER*& compiled) {
-        if (!ztGetGLSLCompiler())
-            return refuseWithout("ztSetGLSLCompiler", ztSTATUS_LIBRARY_UNAVAILABLE);
-        Source source;
-        TZC_TRY(reported(ztBuildGLSLBuiltinLibSource(shader, type, &source.text), {}));
-        return compileGlsl(compileType, source.text, compiled);
-    };
-    TZC_TRY(slot.fill([&](ztSHADER*& loaded) {
-        const bool mayDump = ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY];
-        return loadBuiltins(loaded, hasImages, type, mayDump, compile);
-    }));
-    return sl::give(library, slot.library());
-}
-
-ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
-                                       ztSHADER** library) {
-    const bool hasImages = usesImageInsts(shader);
-    const Slot<ztSHADER>* const slot = hasImages ? &ztBuiltinLibImg : &ztBuiltinLibNoImg;
-    const auto loadWhole = [&](ztSHADER** whole) {
-        return _ztSHADER_LoadBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_GLSL, whole);
-    };
-    if ((*library = builtinParts.find(slot, name))) return ztSTATUS_OK;
-    ztSHADER* part = nullptr;
-    const auto read = [&] {
-        if (failed(readBuiltinPart(hasImages, name, &part))) return false;
-        if (sl::functionByName(part, name)) return true;
-        (void)ztSHADER_Destroy(std::exchange(part, nullptr));
-        return false;
-    };
-    const auto extract = [&] {
-        ztSHADER* whole;
-        TZC_TRY(loadWhole(&whole));
-        return extractFunctions(whole, name, &part);
-    };
-    const auto write = [&] {
-        if (part) (void)writeBuiltinPart(part, hasImages, name);
-    };
-    TZC_TRY(readOrCompile(read, extract, write));
-    if (!part) return loadWhole(library);
-    TZC_TRY(pack(part));
-    if (ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY]) dump(part);
-    TZC_TRY(builtinParts.add(slot, name, part, ztSHADER_Destroy));
-    return sl::give(library, part);
-}
-
-ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
-                                        ztSHADER** library) {
-    // The one for NUR goes into the file that is named after images.
-    const bool isForNur = takesNurClLibrary(shader);
-    Slot<ztSHADER>& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
-    const auto compile = [&](ztSHADER*& compiled) {
-        Source source;
-        Compilation compilation;
-        TZC_TRY(reported(ztBuildCLBuiltinLibSource(shader, type, &source.text), compilation));
-        // Here a positive status may come with a library, as it may for the libraries of NUR.
-        const ztSTATUS status = compilation.cl(source.text, "");
-        if (!failed(status)) return compilation.moveTo(compiled);
-        ztoOS_Print("Builtin library compile Error:\n%s\n", compilation.log());
-        return status;
-    };
-    if (!ztGetCLCompiler()) return ztSTATUS_LIBRARY_UNAVAILABLE;
-    // Its dump does not wait for ztOPTION_DUMP_LIBRARY, as that of the others does.
-    TZC_TRY(slot.fill([&](ztSHADER*& loaded) {
-        return loadBuiltins(loaded, isForNur, type, /*mayDump=*/true, compile);
-    }));
-    return sl::give(library, slot.library());
-}
-
-// ---- patch libraries
 
 ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
     if (index >= ztCL_PATCH_LIB_COUNT) return ztSTATUS_FAILED;
@@ -261,37 +279,22 @@ ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
 
 // Whichever variant of the 64-bit integers is asked for first serves the whole process.
 ztSTATUS tzc::loadClPatch(const ztSHADER* kernel, uint32_t index) {
-    if (!kClPatchTexts[index].text || ztCLPatchLibs[index]) return ztSTATUS_OK;
+    Slot<ztSHADER>& slot = ztCLPatchLibs[index];
+    if (!kClPatchTexts[index].text || slot) return ztSTATUS_OK;
     if (!ztGetCLCompiler()) return refuseWithout("ztSetCLCompiler");
     const bool isDirected =
         index == ztCL_PATCH_LONG && kernel && kernel->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
     const PatchText& patch = isDirected ? kDirectedLongs : kClPatchTexts[index];
-    return ztCLPatchLibs[index].fill([&](ztSHADER*& loaded) {
-        return loadPatch(loaded, patch.type,
-                         [&](ztSHADER*& compiled) { return compileClPatch(patch, compiled); });
-    });
+    return load(slot, {.type = patch.type, .isPatch = true},
+                [&](ztSHADER*& compiled) { return compileClPatch(patch, compiled); });
 }
 
 ztSTATUS ztCompileTexFormatConvertLibrary() {
-    return ztTexFmtConvertLib.fill([](ztSHADER*& loaded) {
-        if (!ztGetGLSLCompiler()) return refuseWithout("ztSetGLSLCompiler");
-        return loadPatch(loaded, ztLIB_GLSL, [](ztSHADER*& compiled) {
-            const Source source = {ztBuildTexFormatConvertLibSource()};
-            if (!source.text) return ztSTATUS_INVALID_ARGUMENT;
-            return compileGlsl(ztSHADER_TYPE_LIBRARY, source.text, compiled);
-        });
-    });
+    return loadGlslPatch(ztTexFmtConvertLib, ztLIB_GLSL, compileFormatConversion);
 }
 
 ztSTATUS _ztSHADER_LoadBlendLibrary() {
-    return ztBlendLib.fill([](ztSHADER*& loaded) {
-        if (!ztGetGLSLCompiler()) return refuseWithout("ztSetGLSLCompiler");
-        return loadPatch(loaded, ztLIB_BLEND, [](ztSHADER*& compiled) {
-            Source source;
-            TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &source.text));
-            return compileGlsl(ztSHADER_TYPE_FRAGMENT, source.text, compiled);
-        });
-    });
+    return loadGlslPatch(ztBlendLib, ztLIB_BLEND, compileBlending);
 }
 
 // ---- their end

@@ -1,12 +1,19 @@
-// A slot is filled from its file or by a compile. Only a library that was converted whole is kept
-// or written.
+// A link takes a part of a library: one function, with those that it calls. Both have files:
+//
+//     the whole library    is read, or else compiled and converted         getLibrary
+//     a part               is read, or else taken out of the whole one     getPart
+//
+// Where the front end has no error, but gives no library, there is no error here either, and the
+// library is null.
 #include "builtins/library/nur_library.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "builtins/library/caches.h"
+#include "builtins/library/compilation.h"
 #include "builtins/library/parts.h"
+#include "builtins/library/slot.h"
+#include "builtins/library/sources.h"
 #include "builtins/nur_link/importer.h"
 #include "hwpass/middle/image_library.h"
 #include "legacy/convert/convert.h"
@@ -32,7 +39,7 @@ struct Kind {
     Slot<NUR_Shader>& slot;
     const char* file;
     bool isOpenCl;
-    bool hasImages;
+    bool hasImages;  // the shader may use image instructions; in OpenCL, the chip reads images
 };
 
 // clang-format off
@@ -71,8 +78,10 @@ ztSTATUS compile(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shad
     if (kind.isOpenCl ? !ztGetCLCompiler() : !ztGetGLSLCompiler())
         return ztSTATUS_LIBRARY_UNAVAILABLE;
     char* text;
-    TZC_TRY(buildSource(kind.isOpenCl ? "cl/intrinsic.cl" : "glsl/intrinsic.glsl", hw->caps,
-                        {kind.hasImages}, mm, &text));
+    TZC_TRY(kind.isOpenCl ? buildSource("cl/intrinsic.cl", hw->caps,
+                                        {.readsImages = kind.hasImages}, mm, &text)
+                          : buildSource("glsl/intrinsic.glsl", hw->caps,
+                                        {.hasImages = kind.hasImages}, mm, &text));
     const bool hasVision = ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
     Compilation compilation;
     const ztSTATUS status = kind.isOpenCl
@@ -80,7 +89,7 @@ ztSTATUS compile(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shad
                                 : compilation.glsl(ztSHADER_TYPE_LIBRARY, text);
     tzcMM_Free(mm, text);
     TZC_TRY(status);
-    if (!compilation.shader()) return ztSTATUS_OK;  // the front end had no error, but gave none
+    if (!compilation.shader()) return ztSTATUS_OK;
     return (kind.isOpenCl ? convertQuietly : convert)(compilation.shader(), hw, &library);
 }
 
@@ -120,22 +129,24 @@ TZC_ERR getLibrary(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool d
     return TZC_OK;
 }
 
-// ---- single functions
+// ---- parts
+
+bool readPart(const Kind& kind, const char* file, const char* name, NUR_Shader** part) {
+    if (!isNurLibUpToDate(file, kind.file)) return false;
+    if (failed(ztSHADER_ReadNurLibFromFile(file, part)) || !*part) return false;
+    if (findInLibrary(*part, name)) return true;
+    (void)tzcDestroyNurLibShader(std::exchange(*part, nullptr));
+    return false;
+}
 
 // Null when the library has no such function, or none that can have a file.
-TZC_ERR loadPart(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
-                 NUR_Shader** part) {
+TZC_ERR getPart(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
+                NUR_Shader** part) {
     char file[kPartNameSize];
     *part = nullptr;
     if (!namePartFile(kind.file, name, file)) return TZC_OK;
-    const auto read = [&] {
-        if (!isNurLibUpToDate(file, kind.file)) return false;
-        if (failed(ztSHADER_ReadNurLibFromFile(file, part)) || !*part) return false;
-        if (findInLibrary(*part, name)) return true;
-        (void)tzcDestroyNurLibShader(std::exchange(*part, nullptr));
-        return false;
-    };
-    TZC_ERR err = TZC_OK;
+    const auto read = [&] { return readPart(kind, file, name, part); };
+    TZC_ERR err = TZC_OK;  // says more than the status that comes back through readOrCompile()
     const auto extract = [&] {
         NUR_Shader* whole;
         err = getLibrary(kind, hw, mm, false, &whole);
@@ -171,7 +182,7 @@ TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t
                                    uint32_t isGraphics, const char* name, NUR_Shader** library) {
     const Kind& kind = kindFor(hw, isOpenCl, isGraphics);
     if ((*library = parts.find(&kind, name))) return TZC_OK;
-    TZC_TRY(loadPart(kind, hw, mm, name, library));
+    TZC_TRY(getPart(kind, hw, mm, name, library));
     if (!*library) return getLibrary(kind, hw, mm, false, library);
     return tzcERR_StatusToErr(parts.add(&kind, name, *library, tzcDestroyNurLibShader));
 }

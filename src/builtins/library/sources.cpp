@@ -60,6 +60,7 @@ ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant&
     std::snprintf(cores, sizeof cores, "%u", caps.threadBudget);
     const TextVariable others[] = {
         switchOf("IMAGES", variant.hasImages),
+        switchOf("IMAGEREADS", variant.readsImages),
         switchOf("DESKTOP", variant.isDesktop),
         switchOf("ATOMICS", needsAtomicsPatch(caps)),
         {"CORES", cores},
@@ -102,7 +103,8 @@ ztSTATUS ztBuildGLSLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char
     const char* file = type == ztLIB_GLSL             ? "glsl/builtin.glsl"
                        : type == ztLIB_BLEND_EQUATION ? "patch/advanced_blend.glsl"
                                                       : "glsl/header.glsl";
-    const TextVariant variant = {usesImageInsts(shader), shader->clientApiVersion == ztCLIENT_GL};
+    const TextVariant variant = {.hasImages = usesImageInsts(shader),
+                                 .isDesktop = shader->clientApiVersion == ztCLIENT_GL};
     return buildSource(file, *ztGetHWCaps(), variant, nullptr, source);
 }
 

@@ -1,15 +1,24 @@
-// The source of each library: a file of ../text, expanded for the chip. Every text may ask for the
-// switches of the tables in sources.cpp, and for these:
+// The source of each library: a file of ../text, expanded for the chip. These are all:
 //
-//     $IMAGES    the shader may use image instructions; in cl/intrinsic.cl, the chip reads images
-//                itself, and no function has to load their texels
-//     $DESKTOP   the shader is one of desktop OpenGL
-//     $ATOMICS   atomics are serialised by library functions
-//     $CORES     the number of shader cores
-//     $ORDER     cl/images.cl: the channel order, RGBA, BGRA or R
+//     glsl/builtin.glsl               what legacy shaders declare
+//     glsl/intrinsic.glsl             intrinsics of NUR
+//     patch/advanced_blend.glsl       blend equations
+//     patch/format_conversion.glsl    formats that a driver asks for by directives
+//     patch/blend.glsl                blending, asked for in the same way
+//     cl/builtin.cl                   what kernels declare
+//     cl/intrinsic.cl                 what the passes of NUR call in a kernel
+//     cl/images.cl, cl/long.cl        for the directives of kernels
 //
-// In glsl/ there is also $ROAD: "legacy" in the library that glsl/builtin.glsl makes of these
-// texts, and "nur" in that of glsl/intrinsic.glsl.
+// A text asks for the switches of the tables in sources.cpp, which tell what the chip and the front
+// end have, and for these:
+//
+//     $IMAGES        in glsl/: the shader may use image instructions
+//     $IMAGEREADS    in cl/intrinsic.cl: the chip reads images itself, and no function does
+//     $DESKTOP       the shader is one of desktop OpenGL
+//     $ATOMICS       atomics are serialised by library functions
+//     $CORES         the number of shader cores
+//     $ORDER         in cl/images.cl: the channel order, RGBA, BGRA or R
+//     $ROAD          in glsl/: "legacy" or "nur", as builtin.glsl and intrinsic.glsl set it
 #pragma once
 
 #include "builtins/library/files.h"
@@ -32,11 +41,13 @@ char* ztBuildTexFormatConvertLibSource();
 namespace tzc {
 
 struct TextVariant {
-    bool hasImages = false;
+    bool hasImages = false;  // $IMAGES
     bool isDesktop = false;
     const char* order = "";
+    bool readsImages = false;  // $IMAGEREADS
 };
 
+// Expands any of the files; the functions above know the file and the variant for their library.
 // Takes the platform's memory when `mm` is null.
 ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant& variant,
                      TZC_MM* mm, char** source);

@@ -58,7 +58,8 @@ struct Block {
     Text otherwise;  // behind "else"
 };
 
-// Up to the "end" that belongs to the line in front of `rest`.
+// Takes the lines up to the "end" that belongs to the line in front of `rest`. Both parts are views
+// of the text, and grow line by line.
 bool takeBlock(Text& rest, Block& block) {
     Text* part = &block.body;
     *part = {rest.data(), 0};

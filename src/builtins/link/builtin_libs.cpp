@@ -1,5 +1,12 @@
-// Before a link each stage gets the library code that its flags ask for. A flag is cleared when its
-// step is done, so a step that failed is tried again by the next link.
+// Before a link each stage gets the library code that it asks for. linkStage() takes these steps:
+//
+//     1. inputs that the chip does not deliver   only declares functions: see fragment_inputs.cpp
+//     2. declared functions                      get their code
+//     3. 64-bit integers of a kernel             become calls
+//     4. blend equations that the chip lacks     are computed at the end: see advanced_blend.cpp
+//
+// The flag that asks for a step is cleared when the step is done, so one that failed is tried again
+// by the next link.
 #include "builtins/library/caches.h"
 #include "builtins/link/function.h"
 #include "builtins/link/stages.h"
@@ -13,7 +20,7 @@ using namespace tzc;
 
 namespace {
 
-// Without a library each function comes from its own.
+// `library` is null for GLSL: there each function is loaded by itself.
 ztSTATUS linkDeclared(ztSHADER* shader, ztSHADER* library) {
     for (uint32_t position = 0; position < shader->functionCount; ++position) {
         const ztFUNCTION* function = shader->functions[position];
@@ -49,13 +56,16 @@ ztSTATUS linkBlendEquations(ztSHADER* shader) {
     return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_BLEND_EQUATION);
 }
 
+bool isInteger(uint32_t format) {
+    return format >= ztSL_INT && format <= ztSL_UINT64 && format != ztSL_BOOL;
+}
+
 // Those between floats and 64-bit integers, and those that saturate a 64-bit integer to any integer
 // type. Other conversions only move or extend words.
 bool convertsByLibrary(const ztSL_INSTRUCTION& inst) {
     const uint32_t from = inst.source[0].format, to = inst.target.format;
     if (!sl::isLong(from)) return from == ztSL_FLOAT && sl::isLong(to);
-    return to == ztSL_FLOAT ||
-           (inst.saturate && (to == ztSL_INT || (to >= ztSL_UINT && to <= ztSL_UINT64)));
+    return to == ztSL_FLOAT || (inst.saturate && isInteger(to));
 }
 
 bool needsLongFunction(const ztSL_INSTRUCTION& inst) {

@@ -1,9 +1,20 @@
-// A companion is a uniform that says something about a sampler or an image, and hangs below it.
-// Where a sampler comes through the arguments of the application's functions, its companion has to
-// come the same way, so those functions get an argument for it, and their callers fill that.
+// A companion is a uniform that says something about a sampler or an image, such as its size, and
+// hangs below it. A library function that needs it gets it as an argument beside the sampler.
+//
+// A call finds its sampler in a temp. How the sampler has come there says how its companion comes:
+//
+//     the temp is written by         the companion is
+//     MOV t, sampler                 the uniform below that sampler                  Uniform
+//     SET.Z t, c, a  SET.NZ t, c, b  that of a or b, by another select               Select
+//     MOV t, array[i]                element i of a new array, of all companions     Array
+//     nobody in this function        another argument of the function, which each    Argument
+//                                    of its callers fills in one of these ways
+//
+// A MOV of another temp is only a copy, and what wrote that temp is looked for.
 #pragma once
 
 #include "builtins/link/arguments.h"
+#include "legacy/shader/members/variables.h"
 
 namespace tzc::patch {
 
@@ -14,7 +25,8 @@ struct Companion {
     ztSTATUS (*get)(ztSHADER* shader, const ztUNIFORM* parent, ztUNIFORM** companion);
 };
 
-// Nothing may move the code between prepare() and finish().
+// Follows the samplers and images that calls pass, which GLSL names opaque. Nothing may move the
+// code between prepare() and finish().
 class OpaqueArguments {
   public:
     explicit OpaqueArguments(ztSHADER* shader) : shader_(shader), code_(shader) {}
@@ -22,7 +34,8 @@ class OpaqueArguments {
 
     const sl::CodeOwners& owners() const { return owners_; }
 
-    // Adds the uniforms that the temp may stand for where `reader`, such as a call, reads it.
+    // Adds the uniforms that the temp may stand for where `reader` reads it: a call, or on the way
+    // back from there, the instruction that has written another temp.
     ztSTATUS findUniforms(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
     // What has to be read there for the companion of the sampler or image.
     ztSTATUS readCompanion(uint32_t reader, uint32_t temp, const Companion& companion,
@@ -36,26 +49,33 @@ class OpaqueArguments {
   private:
     enum class Way {
         Uniform,
-        Select,    // one of two temps
-        Array,     // one of the array's temps
-        Argument,  // of the function around the call
+        Select,
+        Array,
+        Argument
     };
     struct Origin {
         Way way;
-        Element element;       // Uniform: `source` may index it
-        sl::Source source;     // Uniform, Array: what is read, the first of the array's temps
-        uint32_t arrayLength;  // Array: its temps from there on
-        uint32_t choice;       // not Argument: the instruction that chooses, the first of a select
-        ztFUNCTION* function;  // Argument: whose it is
-        uint32_t position;     // Argument
+        // The instruction that has written the temp; of a select, the first of the two. Code for
+        // the companion goes there, as an index or a condition may change before the call.
+        uint32_t writer;
+        sl::Source source;      // Uniform, Array: what the writer reads, perhaps by an index
+        Element element;        // Uniform: the same, but for the index
+        uint32_t selected[2];   // Select: the temps a and b
+        sl::TempRange array;    // Array
+        ztFUNCTION* function;   // Argument: whose it is,
+        uint32_t position = 0;  // and which one
     };
 
     ztSTATUS findOrigin(uint32_t reader, uint32_t temp, Origin* origin) const;
-    ztSTATUS findSelected(const Origin& origin, uint32_t (&temps)[2]) const;
-    ztSTATUS select(const Origin& origin, const Companion& companion, sl::Source* source);
+    ztSTATUS findSelected(uint32_t writer, Origin* origin) const;
+    ztSTATUS findArgument(ztFUNCTION* function, uint32_t temp, Origin* origin) const;
+
+    // The steps of readCompanion(), by the Way.
+    ztSTATUS fromUniform(const Origin& origin, const Companion& companion, sl::Source* source);
+    ztSTATUS fromSelect(const Origin& origin, const Companion& companion, sl::Source* source);
+    ztSTATUS fromArray(const Origin& origin, const Companion& companion, sl::Source* source);
+    ztSTATUS fromArgument(const Origin& origin, const Companion& companion, sl::Source* source);
     sl::Source readElement(const Origin& origin, uint32_t enable, const sl::Source& first);
-    ztSTATUS choose(const Origin& origin, const Companion& companion, sl::Source* source);
-    ztSTATUS receive(const Origin& origin, const Companion& companion, sl::Source* source);
 
     ztSHADER* shader_;
     sl::Emitter code_;

@@ -1,5 +1,7 @@
-// Inputs that the chip does not deliver: the colour that the render target holds, and values at the
-// centroid. Main fetches them first, by library functions, into temps that the code then reads.
+// Two kinds of input that the chip does not deliver: what the render target holds, and values at
+// the centroid. Main first fetches them itself, by library functions, into temps that the code then
+// reads in place of the input. The functions are only declared here: the link of the libraries,
+// which follows, gives them their code.
 #include "builtins/link/arguments.h"
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"
@@ -9,9 +11,6 @@ using namespace tzc;
 using patch::argumentOf;
 
 namespace {
-
-constexpr const char* kLastFragData = "#sh_LastFragData";
-constexpr int32_t kMostLocations = 32;
 
 struct Parameter {
     const char* suffix;  // of the function's name, which gives that of the variable
@@ -39,17 +38,101 @@ ztSTATUS declare(ztSHADER* shader, const char* name, uint32_t kind, uint32_t pre
     return ztSTATUS_OK;
 }
 
+// ---- gl_LastFragData
+//
+// Some chips let a shader use its render targets as images. There main becomes
+//
+//     pixel = ivec2(gl_FragCoord)
+//     last[0] = imageLoad(image[0], pixel)     for each element of gl_LastFragData
+//     ...                                      the code, which reads `last`
+//     imageStore(image[0], pixel, color0)      for each colour: the next fragment finds it there
+//
+// The images are numbered in the order of the colours' locations, which must have no gap. On all
+// other chips the input stays as it is.
+
+constexpr const char* kLastFragData = "#sh_LastFragData";
+constexpr int32_t kMostLocations = 32;
+
 ztSTATUS colorsByLocation(const ztSHADER* shader, sl::Scratch<const ztOUTPUT*>& colors) {
     for (int32_t location = 0; location < kMostLocations; ++location)
         if (const ztOUTPUT* color = patch::findColor(shader, location)) TZC_TRY(colors.push(color));
     return ztSTATUS_OK;
 }
 
-void passTexel(sl::Emitter& code, const ztFUNCTION* function, const ztUNIFORM* images,
-               uint32_t element, const sl::Target& pixel) {
-    code.mov(argumentOf(function, 0, ztSL_UINT), sl::read(images).as(ztSL_UINT).atOffset(element));
-    code.mov(argumentOf(function, 1, ztSL_INT), pixel.read());
+struct ImageFunctions {
+    ztFUNCTION *load, *store;
+};
+
+ztSTATUS declareImageFunctions(ztSHADER* shader, ImageFunctions& functions) {
+    constexpr Parameter kImage = {"_input", ztTYPE_UINT_X4}, kPixel = {"_input", ztTYPE_INT_X2};
+    TZC_TRY(
+        declare(shader, "_kex_image_load_image_2d", ztFUNCTION_KIND_IMAGE_LOAD, ztPRECISION_HIGH,
+                {kImage, kPixel, {"_output", ztTYPE_FLOAT_X4, ztARGUMENT_OUT}}, &functions.load));
+    return declare(shader, "_kex_image_store_image_2d", ztFUNCTION_KIND_IMAGE_STORE,
+                   ztPRECISION_HIGH, {kImage, kPixel, {"_input", ztTYPE_FLOAT_X4}},
+                   &functions.store);
 }
+
+void passImageAndPixel(sl::Emitter& code, const ztFUNCTION* function, const sl::Source& image,
+                       const sl::Source& pixel) {
+    code.mov(argumentOf(function, 0, ztSL_UINT), image.as(ztSL_UINT));
+    code.mov(argumentOf(function, 1, ztSL_INT), pixel);
+}
+
+}  // namespace
+
+ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader) {
+    const ztATTRIBUTE* last = patch::findAttribute(shader, ztBUILTIN_LAST_FRAG_DATA);
+    if (!last) return ztSTATUS_OK;
+    shader->usesLastFragData = true;
+    const auto isCopy = [](const ztVARIABLE* data) { return sl::nameOf(data) == kLastFragData; };
+    if (!chipHas(TZC_HW_LAST_FRAG_DATA) || variablesOf(shader).find(isCopy)) return ztSTATUS_OK;
+
+    const bool hadPosition = patch::findAttribute(shader, ztBUILTIN_POSITION);
+    ztATTRIBUTE* position;
+    TZC_TRY(patch::getPosition(shader, &position));
+    if (!hadPosition) position->flags |= ztATTRIBUTE_FLAG_FEEDS_POSITION;
+    sl::Scratch<const ztOUTPUT*> colors;
+    TZC_TRY(colorsByLocation(shader, colors));
+    ztUNIFORM* images;
+    const int32_t length = std::max(last->arrayLength, colors.size());
+    TZC_TRY(patch::getUniform(shader, "#sh_rtImage", {.type = ztTYPE_IMAGE_2D, .length = length},
+                              &images));
+    ImageFunctions functions;
+    TZC_TRY(declareImageFunctions(shader, functions));
+    ztVARIABLE* data;
+    TZC_TRY(patch::addVariable(shader, kLastFragData, ztTYPE_FLOAT_X4, last->arrayLength,
+                               last->precision, &data));
+    data->flags |= ztVARIABLE_FLAG_LOCAL;
+
+    sl::Emitter code(shader);
+    const sl::Target pixel = code.newTemp(ztSL_INT, ztSL_ENABLE_XY);
+    _ztSHADER_InsertAtMainStart(code, shader);
+    code.emit(ztSL_F2I, pixel, sl::read(position).swizzled(ztSL_SWIZZLE_XYYY));
+    for (uint32_t element = 0, count = patch::elementsRead(shader, last); element < count;
+         ++element) {
+        passImageAndPixel(code, functions.load, sl::read(images).atOffset(element), pixel.read());
+        code.call(functions.load);
+        code.mov(patch::targetLike(data, data->tempIndex + element),
+                 argumentOf(functions.load, 2, ztSL_FLOAT).read());
+    }
+    TZC_TRY(code.finish());
+    _ztSHADER_RedirectAttribute(shader, last, data->tempIndex);
+
+    _ztSHADER_InsertAtMainEnd(code, shader);
+    for (uint32_t element = 0; element < colors.size(); ++element) {
+        passImageAndPixel(code, functions.store, sl::read(images).atOffset(element), pixel.read());
+        code.mov(argumentOf(functions.store, 2, ztSL_FLOAT),
+                 patch::valueOf(colors[element]).as(ztSL_FLOAT));
+        code.call(functions.store);
+    }
+    TZC_TRY(code.finish());
+    return ztSHADER_Pack(shader);
+}
+
+// ---- values at the centroid: `in` becomes `interpolateAtCentroid(in)`
+
+namespace {
 
 // The interpolation functions want the attribute as the chip delivers it.
 bool feedsInterpolation(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
@@ -94,62 +177,6 @@ ztSTATUS evaluateAtCentroid(sl::Emitter& code, ztSHADER* shader, ztATTRIBUTE* at
 }
 
 }  // namespace
-
-// The colours are stored through the same images, so that the next fragment finds them. There is
-// an image for each, in the order of their locations, which must have no gap.
-ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader) {
-    const ztATTRIBUTE* last = patch::findAttribute(shader, ztBUILTIN_LAST_FRAG_DATA);
-    if (!last) return ztSTATUS_OK;
-    shader->usesLastFragData = true;
-    const auto isCopy = [](const ztVARIABLE* data) { return sl::nameOf(data) == kLastFragData; };
-    // Where the chip does not let a shader read its targets, the input stays as it is.
-    if (!chipHas(TZC_HW_LAST_FRAG_DATA) || variablesOf(shader).find(isCopy)) return ztSTATUS_OK;
-
-    const bool hadPosition = patch::findAttribute(shader, ztBUILTIN_POSITION);
-    ztATTRIBUTE* position;
-    TZC_TRY(patch::getPosition(shader, &position));
-    if (!hadPosition) position->flags |= ztATTRIBUTE_FLAG_FEEDS_POSITION;
-    sl::Scratch<const ztOUTPUT*> colors;
-    TZC_TRY(colorsByLocation(shader, colors));
-    ztUNIFORM* images;
-    const int32_t length = std::max(last->arrayLength, colors.size());
-    TZC_TRY(patch::getUniform(shader, "#sh_rtImage", {.type = ztTYPE_IMAGE_2D, .length = length},
-                              &images));
-    ztFUNCTION *load, *store;
-    constexpr Parameter kImage = {"_input", ztTYPE_UINT_X4}, kPixel = {"_input", ztTYPE_INT_X2};
-    TZC_TRY(declare(shader, "_kex_image_load_image_2d", ztFUNCTION_KIND_IMAGE_LOAD,
-                    ztPRECISION_HIGH,
-                    {kImage, kPixel, {"_output", ztTYPE_FLOAT_X4, ztARGUMENT_OUT}}, &load));
-    TZC_TRY(declare(shader, "_kex_image_store_image_2d", ztFUNCTION_KIND_IMAGE_STORE,
-                    ztPRECISION_HIGH, {kImage, kPixel, {"_input", ztTYPE_FLOAT_X4}}, &store));
-    ztVARIABLE* data;
-    TZC_TRY(patch::addVariable(shader, kLastFragData, ztTYPE_FLOAT_X4, last->arrayLength,
-                               last->precision, &data));
-    data->flags |= ztVARIABLE_FLAG_LOCAL;
-
-    sl::Emitter code(shader);
-    const sl::Target pixel = code.newTemp(ztSL_INT, ztSL_ENABLE_XY);
-    _ztSHADER_InsertAtMainStart(code, shader);
-    code.emit(ztSL_F2I, pixel, sl::read(position).swizzled(ztSL_SWIZZLE_XYYY));
-    for (uint32_t element = 0, count = patch::elementsRead(shader, last); element < count;
-         ++element) {
-        passTexel(code, load, images, element, pixel);
-        code.call(load);
-        code.mov(patch::targetLike(data, data->tempIndex + element),
-                 argumentOf(load, 2, ztSL_FLOAT).read());
-    }
-    TZC_TRY(code.finish());
-    _ztSHADER_RedirectAttribute(shader, last, data->tempIndex);
-
-    _ztSHADER_InsertAtMainEnd(code, shader);
-    for (uint32_t element = 0; element < colors.size(); ++element) {
-        passTexel(code, store, images, element, pixel);
-        code.mov(argumentOf(store, 2, ztSL_FLOAT), patch::valueOf(colors[element]).as(ztSL_FLOAT));
-        code.call(store);
-    }
-    TZC_TRY(code.finish());
-    return ztSHADER_Pack(shader);
-}
 
 ztSTATUS _ztSHADER_PatchCentroid(ztSHADER* shader) {
     constexpr uint32_t kAsked = ztATTRIBUTE_FLAG_CENTROID | ztATTRIBUTE_FLAG_EMULATED_CENTROID;

@@ -1,32 +1,20 @@
-// The copy itself is the work of sl::copyFunction. What a function needs besides depends on the
-// kind that the front end has declared it with.
+// A library's function may take more arguments than the front end has declared and passes:
+//
+//     declared          textureSize(sampler, int lod)
+//     in the library    textureSize(sampler, ivec3 size, ivec4 levels, int lod)
+//
+// So addArguments() first completes the declaration, sl::copyFunction gives it the library's code,
+// and completeCalls() makes the calls pass what is new.
 #include "builtins/link/function.h"
 
-#include "builtins/link/arguments.h"
-#include "config/chip.h"
+#include "builtins/link/kinds.h"
+#include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/views.h"
 
 using namespace tzc;
 
 namespace {
-
-// textureSize() and the level queries take the size of a texture's level. The first query is
-// textureGather() without offsets, the last texelFetch() of a multisample texture. Gathers with
-// offsets lie between them, and always need the size, to add an offset to the coordinate.
-// docs/libraries.md lists the kinds.
-constexpr uint32_t kGatherKind = ztFUNCTION_KIND_FIRST_LEVEL_QUERY;
-constexpr uint32_t kMultisampleFetchKind = ztFUNCTION_KIND_LAST_LEVEL_QUERY;
-
-bool takesLevelSizes(uint32_t kind) {
-    return kind >= ztFUNCTION_KIND_TEXTURE_SIZE && kind <= ztFUNCTION_KIND_LAST_LEVEL_QUERY;
-}
-
-// Where the chip has an instruction, the function does not look at the size that it takes.
-bool readsLevelSizes(uint32_t kind) {
-    if (kind == kGatherKind) return !chipHas(TZC_HW_GATHER_INSTS);
-    if (kind == kMultisampleFetchKind) return !chipHas(TZC_HW_MULTISAMPLE_FETCH);
-    return takesLevelSizes(kind);
-}
 
 bool interpolates(uint32_t kind) {
     return kind >= ztFUNCTION_KIND_INTERPOLATE_AT_CENTROID &&
@@ -35,9 +23,9 @@ bool interpolates(uint32_t kind) {
 
 ztSTATUS addArguments(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* declared) {
     const uint32_t kind = declared->kind;
-    if (declared->argumentCount >= original->argumentCount) return ztSTATUS_OK;
-    if (takesLevelSizes(kind))
-        return _ztLIB_AddLevelBaseSizeArgs(shader, declared, takesLevelRange(kind));
+    if (declared->argumentCount >= original->argumentCount) return ztSTATUS_OK;  // it takes no more
+    if (patch::takesLevelSizes(kind))
+        return _ztLIB_AddLevelBaseSizeArgs(shader, declared, patch::takesLevelRange(kind));
     return interpolates(kind) ? patch::addSampleArguments(shader, declared, kind) : ztSTATUS_OK;
 }
 
@@ -48,7 +36,7 @@ ztSTATUS completeCalls(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* fu
     // as recursive.
     TZC_TRY(ztSHADER_Pack(shader));
     TZC_TRY(ztSHADER_AnalyzeFunctions(shader, false));
-    if (readsLevelSizes(kind)) return _ztLIB_PassLevelBaseSize(shader, function, kind);
+    if (patch::readsLevelSizes(kind)) return _ztLIB_PassLevelBaseSize(shader, function, kind);
     if (kind == ztFUNCTION_KIND_IMAGE_SIZE) return patch::passImageSizes(shader, function);
     if (kind == ztFUNCTION_KIND_IMAGE_LOAD || kind == ztFUNCTION_KIND_IMAGE_STORE)
         return patch::chooseImageVariants(shader, library, function);

@@ -1,34 +1,47 @@
-// Calls of image functions. The front end names one function for all formats of a shape; which
-// variant of it is right depends on the image that a call passes.
-#include <utility>
-
+// What calls of image functions need: see kinds.h.
+//
+// A front end calls one function for all formats of an image, such as _kex_image_load_image_2d. The
+// library also has variants of it for single formats, such as _kex_image_load_image_2d_rgba8. Which
+// one is right depends on the image that a call passes:
+//
+//     image a of rgba8, b of r32f        becomes
+//     CALL _kex_image_load_image_2d(a)   CALL _kex_image_load_image_2d_rgba8(a)
+//     CALL _kex_image_load_image_2d(b)   CALL _kex_image_load_image_2d_r32f(b)
 #include "builtins/library/sources.h"
 #include "builtins/link/companions.h"
 #include "builtins/link/function.h"
+#include "builtins/link/kinds.h"
 #include "builtins/patch/name.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/temps.h"
 
 namespace tzc::patch {
 
-namespace {
+// ---- imageSize()
 
-// Indexed by ztIMAGE_FORMAT. The plain function is that of the 16-bit formats.
-constexpr const char* kVariantNames[] = {
-    "%s", "%s_rgba32f", "%s",      "%s_r32f",     "%s_rgba8", "%s_rgba8_snorm", "%s_rgba32i",
-    "%s", "%s_rgba8i",  "%s_r32i", "%s_rgba32ui", "%s",       "%s_rgba8ui",     "%s_r32ui",
-};
-
-ztSTATUS getExtraLayer(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** out) {
-    for (ztUNIFORM* child : childrenOf(shader, image))
-        if (sl::kindOf(child) == ztUNIFORM_KIND_EXTRA_LAYER) return sl::give(out, child);
-    return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+ztSTATUS passImageSizes(ztSHADER* shader, const ztFUNCTION* function) {
+    if (!function->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    OpaqueArguments opaque(shader);
+    TZC_TRY(opaque.prepare());
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader, function, calls));
+    const Companion size = {"#input_imageSize", ztTYPE_INT_X4, ztPRECISION_HIGH,
+                            _ztLIB_GetImageSizeUniform};
+    const sl::Target argument = argumentOf(function, 0, ztSL_INT);
+    for (const uint32_t call : calls) {
+        const uint32_t move = findArgumentMove(shader, call, argument.number());
+        if (move == sl::kNoPosition) return ztSTATUS_INVALID_DATA;
+        sl::Source value;
+        TZC_TRY(opaque.readCompanion(call, argument.number(), size, &value));
+        shader->code[move] = sl::instruction(ztSL_MOV, argument, value);
+        sl::noteOperands(shader, shader->code[move]);
+    }
+    return opaque.finish();
 }
 
-constexpr Companion kImageSize = {"#input_imageSize", ztTYPE_INT_X4, ztPRECISION_HIGH,
-                                  _ztLIB_GetImageSizeUniform};
-constexpr Companion kExtraLayer = {"#input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
-                                   getExtraLayer};
+// ---- imageLoad() and imageStore()
+
+namespace {
 
 // Except in a buffer, a texel of 16 bytes has xy in the image and zw in its extra layer.
 bool hasExtraLayer(const ztUNIFORM* image) {
@@ -38,6 +51,22 @@ bool hasExtraLayer(const ztUNIFORM* image) {
            (format == ztIMAGE_RGBA32F || format == ztIMAGE_RGBA32I || format == ztIMAGE_RGBA32UI);
 }
 
+ztSTATUS getExtraLayer(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** out) {
+    for (ztUNIFORM* child : childrenOf(shader, image))
+        if (sl::kindOf(child) == ztUNIFORM_KIND_EXTRA_LAYER) return sl::give(out, child);
+    return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+}
+
+constexpr Companion kExtraLayer = {"#input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
+                                   getExtraLayer};
+
+// Made of the plain name. Indexed by ztIMAGE_FORMAT; the plain function is that of the 16-bit
+// formats.
+constexpr const char* kVariantNames[] = {
+    "%s", "%s_rgba32f", "%s",      "%s_r32f",     "%s_rgba8", "%s_rgba8_snorm", "%s_rgba32i",
+    "%s", "%s_rgba8i",  "%s_r32i", "%s_rgba32ui", "%s",       "%s_rgba8ui",     "%s_r32ui",
+};
+
 std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
     if (usesImageInsts(shader)) return hasExtraLayer(image) ? "%s_1" : "%s";
     return sl::imageFormatOf(image) < std::size(kVariantNames)
@@ -45,37 +74,9 @@ std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
                : "%s";
 }
 
-// Each function has temps of its own for its arguments and its result:
-//
-//     MOV   u12, image        MOV   u20, image
-//     MOV   i13, place        MOV   i22, place
-//                             MOV   u21, extra layer      is there already, if `to` takes one
-//     CALL  from              CALL  to
-//     MOV   t, u14            MOV   t, u23
-ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, const ztFUNCTION* to) {
-    const auto counterpart = [&](uint32_t position) {
-        return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
-    };
-    for (uint32_t position = 0; position < from->argumentCount; ++position) {
-        const uint32_t move = findArgumentMove(shader, call, from->arguments[position].temp);
-        if (move != sl::kNoPosition)
-            TZC_TRY(sl::setTemp(shader->code[move], sl::Place::Target, counterpart(position).temp));
-    }
-    shader->code[call].target.index = to->codeStart;
-    for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {
-        TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
-            const uint32_t position = _ztFUNCTION_FindArgumentByTemp(shader, from, use.temp, false);
-            return use.isRead() && position != sl::kNoPosition ? counterpart(position).temp
-                                                               : use.temp;
-        }));
-        if (sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET) break;
-    }
-    return ztSTATUS_OK;
-}
-
-// A variant that asks for the size of its image gets that of this one. None of the built-in library
-// asks, but one that a driver has compiled may. All calls share the variant, so it can serve no
-// second image, nor an array of them.
+// A variant that a driver has compiled may call imageSize() itself, though none of the built-in
+// library does. It then gets the size of this image. All calls share the variant, so it can serve
+// no second image, nor an array of them.
 ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function,
                                     const ztUNIFORM* image) {
     const std::span code = codeOf(shader, function);
@@ -101,15 +102,45 @@ ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function
     return ztSTATUS_OK;
 }
 
-struct Variant {
-    uint32_t call;  // counts the calls of the plain function
+// The call writes and reads the temps of the new function in place of the old one's:
+//
+//     MOV   u12, image        MOV   u20, image
+//     MOV   i13, place        MOV   i22, place
+//                             MOV   u21, extra layer      the caller adds it, if `to` takes one
+//     CALL  from              CALL  to
+//     MOV   t, u14            MOV   t, u23
+ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, const ztFUNCTION* to) {
+    const auto counterpart = [&](uint32_t position) {
+        return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
+    };
+    for (uint32_t position = 0; position < from->argumentCount; ++position) {
+        const uint32_t move = findArgumentMove(shader, call, from->arguments[position].temp);
+        if (move != sl::kNoPosition)
+            TZC_TRY(sl::setTemp(shader->code[move], sl::Place::Target, counterpart(position).temp));
+    }
+    shader->code[call].target.index = to->codeStart;
+    for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {
+        TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+            const uint32_t position = _ztFUNCTION_FindArgumentByTemp(shader, from, use.temp, false);
+            return use.isRead() && position != sl::kNoPosition ? counterpart(position).temp
+                                                               : use.temp;
+        }));
+        if (sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET) break;
+    }
+    return ztSTATUS_OK;
+}
+
+// An image that a call may pass.
+struct Use {
+    uint32_t
+        call;  // its place among the calls of the plain function, which linking does not change
     const ztUNIFORM* image;
-    ztFUNCTION* function;
+    ztFUNCTION* variant;
 };
 
-// One for each image that a call may pass. The library's own calls name the variant that they mean.
-ztSTATUS findImages(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* function,
-                    sl::Scratch<Variant>& variants) {
+// The library's own calls stay as they are: they name the variant that they mean.
+ztSTATUS findUses(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* function,
+                  sl::Scratch<Use>& uses) {
     OpaqueArguments opaque(shader);
     TZC_TRY(opaque.prepare());
     sl::Scratch<uint32_t> calls;
@@ -122,55 +153,38 @@ ztSTATUS findImages(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION*
         for (const ztUNIFORM* image : images) {
             if (variantNameOf(shader, image) != variantNameOf(shader, images[0]))
                 return ztSTATUS_UNIFORM_MISMATCH;
-            TZC_TRY(variants.push({i, image, nullptr}));
+            TZC_TRY(uses.push({i, image, nullptr}));
         }
     }
     return ztSTATUS_OK;
 }
 
-}  // namespace
-
-ztSTATUS passImageSizes(ztSHADER* shader, const ztFUNCTION* function) {
-    if (!function->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    OpaqueArguments opaque(shader);
-    TZC_TRY(opaque.prepare());
-    sl::Scratch<uint32_t> calls;
-    TZC_TRY(findCalls(shader, function, calls));
-    const sl::Target argument = argumentOf(function, 0, ztSL_INT);
-    for (const uint32_t call : calls) {
-        const uint32_t move = findArgumentMove(shader, call, argument.number());
-        if (move == sl::kNoPosition) return ztSTATUS_INVALID_DATA;
-        sl::Source size;
-        TZC_TRY(opaque.readCompanion(call, argument.number(), kImageSize, &size));
-        shader->code[move] = sl::instruction(ztSL_MOV, argument, size);
-        sl::noteOperands(shader, shader->code[move]);
-    }
-    return opaque.finish();
+ztSTATUS linkVariant(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function, Use& use) {
+    Name name;
+    TZC_TRY(name.add(variantNameOf(shader, use.image).data(), function->name));
+    TZC_TRY(_ztSHADER_FindOrLinkLibFunction(shader, library, name.text(), &use.variant));
+    if (use.variant->argumentCount != function->argumentCount + hasExtraLayer(use.image))
+        return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    return _ztLIB_PatchImageSizeCalls(shader, use.variant, use.image);
 }
+
+}  // namespace
 
 ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function) {
     if (!function->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    sl::Scratch<Variant> variants;
-    TZC_TRY(findImages(shader, library, function, variants));
-    for (Variant& variant : variants) {
-        Name name;
-        TZC_TRY(name.add(variantNameOf(shader, variant.image).data(), function->name));
-        TZC_TRY(_ztSHADER_FindOrLinkLibFunction(shader, library, name.text(), &variant.function));
-        if (variant.function->argumentCount !=
-            function->argumentCount + hasExtraLayer(variant.image))
-            return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-        TZC_TRY(_ztLIB_PatchImageSizeCalls(shader, variant.function, variant.image));
-    }
+    sl::Scratch<Use> uses;
+    TZC_TRY(findUses(shader, library, function, uses));
+    for (Use& use : uses) TZC_TRY(linkVariant(shader, library, function, use));
 
-    // Linking may have moved the calls, and has added its own behind them.
+    // The calls have moved by now, so they are looked up anew.
     OpaqueArguments opaque(shader);
     TZC_TRY(opaque.prepare());
     sl::Scratch<uint32_t> calls;
     TZC_TRY(findCalls(shader, function, calls));
-    uint32_t lastCall = UINT32_MAX;
-    for (const auto& [call, image, variant] : variants) {
+    for (uint32_t i = 0; i < uses.size(); ++i) {
+        const auto& [call, image, variant] = uses[i];
         // All images of one call have the same variant.
-        const bool isDone = std::exchange(lastCall, call) == call;
+        const bool isDone = i && uses[i - 1].call == call;
         if (isDone || variant == function) continue;
         if (hasExtraLayer(image))
             TZC_TRY(opaque.passCompanion(calls[call], function->arguments[0].temp, kExtraLayer,

@@ -1,4 +1,5 @@
 // What front ends write for convenience, and the later steps of a link do not know, is spelled out.
+// The steps stand below in the order in which prepare() takes them. Each is a rewrite of its own.
 #include "builtins/link/prelink.h"
 
 #include "builtins/link/stages.h"
@@ -40,7 +41,9 @@ ztSTATUS joinModifiers(ztSHADER* shader) {
     return code.finish();
 }
 
-// Buffer samplers and buffer images are descriptors, and have no number.
+// A sampler that is passed to a function is its number. GET_SAMPLER_IDX gives that number, and
+// SAMPLER_ASSIGN copies it, as a MOV does. Buffer samplers and buffer images are descriptors, and
+// have no number: they are moved themselves.
 void _ztRewriteSamplerAssign(ztSHADER* shader) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
         if (inst.opcode == ztSL_SAMPLER_ASSIGN) inst.opcode = ztSL_MOV;
@@ -52,6 +55,15 @@ void _ztRewriteSamplerAssign(ztSHADER* shader) {
     }
 }
 
+// An atomic counter lies in memory, so a source that names one becomes a LOAD in front of the
+// instruction. With the counters c and d
+//
+//     ATOMADD t, c, d      becomes      LOAD    u, buffer, offset of d
+//                                       LOAD    v, buffer, offset of c
+//                                       ATOMADD t, v, u
+//
+// The LOAD right before an atomic loads nothing: it says where the atomic works. So that of the
+// first source comes last.
 ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* counter,
                      sl::Source& source) {
     const ztUNIFORM* buffer = uniformsOf(shader).at(counter->counterBuffer);
@@ -61,7 +73,7 @@ ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* count
                           "uniform with its address",
                           counter->name, sl::stageName(shader));
     counter->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
-    // As of any uniform, y is the word behind x.
+    // The source may have chosen the word by its swizzle, as of any uniform: y lies behind x.
     const uint32_t element = sl::componentAt(source.swizzle, 0) + source.offset();
     sl::Source offset = sl::constant(counter->offset + kCounterBytes * element);
     if (source.isIndexed()) {
@@ -77,14 +89,6 @@ ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* count
     return ztSTATUS_OK;
 }
 
-// Counters lie in memory, so a source that names one becomes a LOAD in front of the instruction:
-//
-//     ATOMADD t, c, d      becomes      LOAD    u, buffer, offset of d
-//                                       LOAD    v, buffer, offset of c
-//                                       ATOMADD t, v, u
-//
-// A LOAD right before an atomic loads nothing, but says where the atomic works. So the first source
-// comes last.
 ztSTATUS loadCounters(ztSHADER* shader) {
     const auto isCounter = [](const ztUNIFORM* uniform) {
         return uniform && sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;
@@ -97,6 +101,7 @@ ztSTATUS loadCounters(ztSHADER* shader) {
         ++index;
         for (const uint32_t which : {1, 0}) {
             sl::Source source = sl::sourceOf(inst, which);
+            // A LOAD that takes the counter for its address is refused later, by a clear message.
             const bool isAddress = inst.opcode == ztSL_LOAD && which == 0;
             if (isAddress || !isCounter(uniformOf(shader, source))) continue;
             code.check(loadCounter(code, shader, uniformOf(shader, source), source));
@@ -106,7 +111,7 @@ ztSTATUS loadCounters(ztSHADER* shader) {
     return code.finish();
 }
 
-// For drivers, by the type that the front end has given to the load.
+// Notes for drivers how a sampler is read, by the type that the front end has given to the load.
 void noteTextureUsage(ztSHADER* shader) {
     for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
         if (!sl::hasFlag(inst, sl::kTextureLoad)) continue;

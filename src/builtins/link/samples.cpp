@@ -1,6 +1,13 @@
-// Calls of the interpolation functions, which have to know where the fragment and its samples lie.
-// What they need goes between their own inputs and their result.
+// The library's interpolation functions have to know where the fragment and its samples lie. So the
+// link adds arguments, from `mode` on:
+//
+//     interpolateAtCentroid(value,         mode, state...)
+//     interpolateAtSample(value, number,   mode, state...)
+//     interpolateAtOffset(value, offset,   mode, state...)
+//
+// The mode depends on the value that a call passes. The state is the same for all calls.
 #include "builtins/link/arguments.h"
+#include "builtins/link/kinds.h"
 
 namespace tzc::patch {
 
@@ -21,14 +28,14 @@ struct SampleArgument {
     uint32_t type;
     bool isForCentroidAlone = false;
 };
-// In the order in which the functions of text/glsl/interpolation.glsl take them.
+// The mode and the state, in the order in which text/glsl/interpolation.glsl takes them.
 constexpr SampleArgument kSampleArguments[] = {
     {"_input_mode", ztTYPE_INT},
     {"_input_position", ztTYPE_FLOAT_X4},
     {"_input_multiSampleBuffer", ztTYPE_BOOL},
     {"_input_sampleShading", ztTYPE_BOOL},
     {"_input_sampleId", ztTYPE_INT},
-    {"_input_sampleMask", ztTYPE_INT, true},
+    {"_input_sampleMask", ztTYPE_INT, /*isForCentroidAlone=*/true},
     {"_input_sampleLocation0", ztTYPE_FLOAT_X4},
     {"_input_sampleLocation1", ztTYPE_FLOAT_X4},
     {"_input_sampleLocation2", ztTYPE_FLOAT_X4},
@@ -39,8 +46,7 @@ bool isCentroid(uint32_t kind) {
     return kind == ztFUNCTION_KIND_INTERPOLATE_AT_CENTROID;
 }
 
-// The position of the first argument that is added: behind the value, and the sample or offset.
-uint32_t firstPositionOf(uint32_t kind) {
+uint32_t positionOfMode(uint32_t kind) {
     return isCentroid(kind) ? 1 : 2;
 }
 
@@ -64,7 +70,7 @@ ztSTATUS getInput(ztSHADER* shader, const char* name, uint32_t type, uint32_t pr
     return ztSTATUS_OK;
 }
 
-// The values of all arguments but the mode, in the order of kSampleArguments.
+// The values of the state, in the order of kSampleArguments.
 ztSTATUS getSampleState(ztSHADER* shader, uint32_t kind, sl::Scratch<sl::Source>& state) {
     ztUNIFORM *isMultisampled, *locations;
     TZC_TRY(getUniform(shader, "#EnableMultiSampleBuffer",
@@ -109,7 +115,7 @@ Mode modeOf(const ztSHADER* shader, uint32_t call, uint32_t valueTemp) {
 }  // namespace
 
 ztSTATUS addSampleArguments(ztSHADER* shader, ztFUNCTION* function, uint32_t kind) {
-    uint32_t position = firstPositionOf(kind);
+    uint32_t position = positionOfMode(kind);
     for (const SampleArgument& argument : kSampleArguments)
         if (isCentroid(kind) || !argument.isForCentroidAlone)
             TZC_TRY(insertArgument(shader, function, position++, argument.name, argument.type,
@@ -120,13 +126,13 @@ ztSTATUS addSampleArguments(ztSHADER* shader, ztFUNCTION* function, uint32_t kin
 ztSTATUS passSampleArguments(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind) {
     sl::Scratch<sl::Source> state;
     TZC_TRY(getSampleState(shader, kind, state));
-    if (function->argumentCount <= firstPositionOf(kind) + state.size())
+    if (function->argumentCount <= positionOfMode(kind) + state.size())
         return ztSTATUS_LIBRARY_FUNCTION_MISSING;
     sl::Scratch<uint32_t> calls;
     TZC_TRY(findCalls(shader, function, calls));
     sl::Emitter code(shader);
     for (const uint32_t call : calls) {
-        uint32_t position = firstPositionOf(kind);
+        uint32_t position = positionOfMode(kind);
         const int32_t mode = modeOf(shader, call, function->arguments[0].temp);
         code.before(call).mov(argumentOf(function, position, ztSL_INT), sl::constant(mode));
         for (const sl::Source& source : state)

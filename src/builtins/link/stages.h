@@ -5,7 +5,7 @@
 #include "builtins/patch/placing.h"
 #include "tzc/legacy/patch.h"
 
-// fragment_inputs.cpp. Both only declare the functions that they call.
+// fragment_inputs.cpp. Both only declare the library functions that they call, so they come first.
 ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader);
 ztSTATUS _ztSHADER_PatchCentroid(ztSHADER* shader);
 

@@ -1,6 +1,12 @@
-// What a vertex shader does for a chip that delivers its ids otherwise than the language has them,
-// and for one that cannot capture outputs: then the shader stores them, each vertex at its place in
-// the buffer.
+// What a vertex shader does itself where the chip lacks a feature:
+//
+//     VERTEX_ID_INPUTS        The ids of the vertex and the instance come as floats. They are
+//                             converted, or without INTEGER the code counts in floats.
+//     VERTEX_ID_FROM_START    The vertex id counts from 0, and in the language from the start of
+//                             the draw. So the start is added, but on the oldest chips, which lack
+//                             TORVE0 too, it is not.
+//     STREAM_OUT              Transform feedback captures no outputs. So the shader stores them,
+//                             each vertex at its place in the buffer.
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"
 #include "config/chip.h"
@@ -11,14 +17,11 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kComponentBytes = 4;
-
-// Without integers, the chip counts in floats.
 uint32_t countFormat() {
     return chipHas(TZC_HW_INTEGER) ? ztSL_INT : ztSL_FLOAT;
 }
 
-// The name is a format for the two numbers.
+// `format` makes a name of the shader's id and the index.
 ztSTATUS _ztGetOrAddPrelinkUniform(ztSHADER* shader, const char* format, uint32_t kind,
                                    ztUNIFORM** out, uint32_t index = 0) {
     patch::Name name;
@@ -35,6 +38,13 @@ sl::Source readDrawValue(sl::Emitter& code, ztSHADER* shader, const char* name) 
     code.check(status);
     return failed(status) ? sl::Source{} : patch::valueOf(uniform).as(countFormat());
 }
+
+sl::Source compute(sl::Emitter& code, uint32_t opcode, const sl::Source& a,
+                   const sl::Source& b = {}) {
+    return code.emit(opcode, code.newTemp(countFormat(), ztSL_ENABLE_X), a, b);
+}
+
+// ---- the ids
 
 ztVARIABLE* findId(const ztSHADER* shader, ztBUILTIN_ID id) {
     return variablesOf(shader).find([&](const ztVARIABLE* variable) {
@@ -70,10 +80,22 @@ sl::Target idTarget(const ztVARIABLE* id) {
     return sl::target(id->tempIndex, ztSL_ENABLE_X, countFormat());
 }
 
-sl::Source compute(sl::Emitter& code, uint32_t opcode, const sl::Source& a,
-                   const sl::Source& b = {}) {
-    return code.emit(opcode, code.newTemp(countFormat(), ztSL_ENABLE_X), a, b);
+// Puts into the id's temp what the code expects there. The chip fills a new temp instead: the code
+// generator takes a temp for the chip's only if no instruction writes it.
+void adaptId(sl::Emitter& code, ztSHADER* shader, ztVARIABLE* id, bool isConverted,
+             bool addsStart) {
+    const sl::Target expected = idTarget(id);
+    id->tempIndex = ztSHADER_NewTempRegs(shader, 1, id->type);
+    sl::Source value = idTarget(id).read();
+    if (isConverted) value = compute(code, ztSL_F2I, value.as(ztSL_FLOAT));
+    if (addsStart)
+        value = compute(code, ztSL_ADD, value, readDrawValue(code, shader, "#sh_startVertex"));
+    code.mov(expected, value);
 }
+
+// ---- transform feedback
+
+constexpr uint32_t kComponentBytes = 4;
 
 // A gap that the application asked for keeps what the buffer holds.
 void _ztEmitTFVaryingStores(sl::Emitter& code, const ztFEEDBACK_INFO& info, const sl::Source& base,
@@ -147,7 +169,7 @@ bool hasOneBuffer(const ztSHADER* shader) {
            std::ranges::none_of(varyings, &ztFEEDBACK_VARYING::endOfBuffer);
 }
 
-// The first vertex of a draw goes to the start of the buffer, so the draw's start has to come off
+// The first vertex of a draw goes to the start of the buffer. So the draw's start has to come off
 // an id that includes it.
 ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::Source& instanceId,
                         bool includesStart) {
@@ -177,44 +199,30 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
 
 }  // namespace
 
-// The language counts vertices from the start of the draw, and the capture from 0:
-//
-//     the chip has              its id counts from   for the code   for the capture
-//     VERTEX_ID_FROM_START      the start            as it is       less the start
-//     TORVE0 without that       0                    with start     as it is
-//     neither, the oldest       0                    as it is       as it is
-//
-// Where only the capture reads it, no start is added. Without VERTEX_ID_INPUTS both ids are floats.
 ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
+    const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
+    // The capture does without the start, so none is added to an id that only the capture reads.
     const bool addsStart =
         vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
-    const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);
     if (captures && !vertexId)
         TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_VERTEX_ID, &vertexId));
     if (captures && !instanceId)
         TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_INSTANCE_ID, &instanceId));
     if (!vertexId && !instanceId) return ztSTATUS_OK;
 
+    const sl::Source vertex = vertexId ? idTarget(vertexId).read() : sl::Source{};
+    const sl::Source instance = instanceId ? idTarget(instanceId).read() : sl::Source{};
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
-    const sl::Target vertex = vertexId ? idTarget(vertexId) : sl::Target{};
-    const sl::Target instance = instanceId ? idTarget(instanceId) : sl::Target{};
-    for (ztVARIABLE* id : {vertexId, instanceId}) {
-        if (!id || !(isConverted || (addsStart && id == vertexId))) continue;
-        // The chip fills a new temp. What comes of that goes to the old one, which the code reads.
-        // The code generator takes a temp for the chip's only if no instruction writes it.
-        id->tempIndex = ztSHADER_NewTempRegs(shader, 1, id->type);
-        sl::Source given = idTarget(id).read();
-        if (isConverted) given = compute(code, ztSL_F2I, given.as(ztSL_FLOAT));
-        if (addsStart && id == vertexId)
-            given = compute(code, ztSL_ADD, given, readDrawValue(code, shader, "#sh_startVertex"));
-        code.mov(id == vertexId ? vertex : instance, given);
-    }
+    if (vertexId && (isConverted || addsStart))
+        adaptId(code, shader, vertexId, isConverted, addsStart);
+    if (instanceId && isConverted)
+        adaptId(code, shader, instanceId, isConverted, /*addsStart=*/false);
     TZC_TRY(code.finish());
     if (!captures) return ztSTATUS_OK;
-    return captureOutputs(shader, vertex.read(), instance.read(),
-                          addsStart || chipHas(TZC_HW_VERTEX_ID_FROM_START));
+    const bool includesStart = addsStart || chipHas(TZC_HW_VERTEX_ID_FROM_START);
+    return captureOutputs(shader, vertex, instance, includesStart);
 }

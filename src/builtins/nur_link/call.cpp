@@ -50,15 +50,15 @@ class Arguments {
 
     void pass(const NUR_Operand* argument) {
         if (isOfKind(argument, NUR_OPND_TEXLD)) return passModifiers(argument);
-        const bool isDefined = argument && argument->kind > NUR_OPND_UNDEF;
-        const uint32_t count = isDefined ? registerCountOf(code_.function()->shader, argument) : 1;
+        const uint32_t count =
+            isGiven(argument) ? registerCountOf(code_.function()->shader, argument) : 1;
         for (uint32_t n = 0; n < count; ++n) {
-            const bool getsResult = isDefined && call_.gives(next_) && isWritable(argument);
+            const bool getsResult = isGiven(argument) && call_.gives(next_) && isWritable(argument);
             // A driver's own function may do without the last argument, such as an image's extra
             // layer: with `f(in image, in place, out texel)` and the arguments (image, place,
             // layer), `texel` is for the destination.
             if (!getsResult && !call_.takes(next_)) return;
-            const Value value = isDefined ? call_.registerOf(argument, n) : Value(0);
+            const Value value = isGiven(argument) ? call_.registerOf(argument, n) : Value(0);
             if (getsResult) code_.check(results_.push({next_, Dest(value)}));
             call_.pass(next_++, value);
         }

@@ -7,6 +7,11 @@
 
 namespace tzc {
 
+// An argument or a modifier that is not there is null or undefined.
+inline bool isGiven(const NUR_Operand* operand) {
+    return operand && operand->kind > NUR_OPND_UNDEF;
+}
+
 class Call {
   public:
     Call(Emitter& code, NUR_Function* callee, TZC_MM* mm);

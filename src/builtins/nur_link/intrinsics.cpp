@@ -1,5 +1,9 @@
-// Intrinsics and external calls become calls of the library's functions. Some of these need to know
-// more than the intrinsic says, and get it as further arguments.
+// Intrinsics and external calls become calls of the library's functions. Some of these take more
+// arguments than the intrinsic has, and tzcExpandIntrinsicArgs() appends them:
+//
+//     interpolateAt...             where the fragment and its samples lie
+//     imageLoad(), imageStore()    the second image, of texels that lie in two
+//     texelFetch()                 the level 0, unless there is a level
 #include "builtins/nur_link/call.h"
 #include "builtins/nur_link/link.h"
 #include "hwpass/middle/samplers.h"
@@ -114,7 +118,7 @@ TZC_ERR expandInterpolation(NUR_Shader* shader, NUR_Inst* inst, bool needsCovera
 
 // ---- images and textures
 
-// The functions for texels that lie in two images take the second one last.
+// See getExtraLayer().
 TZC_ERR expandImageAccess(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     const NUR_Operand* source = argumentsOf(inst)[0];
     NUR_Symbol* image = resourceIn(inst, source);
@@ -139,8 +143,9 @@ TZC_ERR putIntoRow(NUR_Inst* inst, NUR_Operand* operand, bool hasLayer) {
     return TZC_OK;
 }
 
-// The library's function always takes a level, and a line as a plane of one row. Behind sampler and
-// coordinate the instruction may have modifiers, or the level itself.
+// The library's function always takes a level, and a line as a plane of one row. The third argument
+// of the intrinsic is the level itself, or a list of modifiers with the level among them, or it is
+// missing.
 TZC_ERR expandFetch(NUR_Inst* inst) {
     const uint32_t flags = firstArgumentType(inst).flags;
     if (flags & NUR_BUILTIN_SAMPLER_BUFFER) return TZC_OK;
@@ -148,7 +153,7 @@ TZC_ERR expandFetch(NUR_Inst* inst) {
     if (argumentsOf(inst).size() == kModifierArgument) TZC_TRY(append(inst, {Value()}));
     NUR_Operand* modifiers = argumentsOf(inst)[kModifierArgument];
     const bool areModifiers = modifiers->kind == NUR_OPND_TEXLD;
-    if (areModifiers ? !modifiers->texld[NUR_TEXLD_LOD] : modifiers->kind <= NUR_OPND_UNDEF) {
+    if (areModifiers ? !modifiers->texld[NUR_TEXLD_LOD] : !isGiven(modifiers)) {
         NUR_Operand* level;
         TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &level));
         Value(0).storeIn(level);

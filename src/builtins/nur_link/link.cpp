@@ -60,7 +60,8 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         NUR_Shader* library;
         NUR_Function* function;
         TZC_ERR err = getLibraryWith(name, context, &library);
-        // The driver's compiler had no error, but gave none. A later pass refuses what is left.
+        // Without an error or a library, the driver's compiler has not made any. The instructions
+        // stay as they are, and a later pass refuses them.
         if (!err && !library) return TZC_OK;
         if (!err) err = importer.getFunction(library, name, &function);
         if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
@@ -116,9 +117,10 @@ TZC_ERR finishLink(const TZC_HW_CONFIG* hw, NUR_Shader* shader, bool isChanged,
 
 // ---- the intrinsic library
 
-// On some chips the invocations of a work group take turns with atomics, for which the library asks
-// for the invocation's index. GLSL cannot name that in a library, which is of no stage, so there it
-// is an input of its own. Outside a work group every invocation is the first.
+// On some chips the invocations of a work group take turns with atomics. For that the library must
+// know the invocation's index, which GLSL cannot name in a library, as that is of no stage. So
+// text/glsl/atomics.glsl reads an input of its own, glLocalinvocationIndex, in _kex_getLocalID().
+// Here the index takes that input's place. Outside a work group it is 0.
 TZC_ERR replaceLocalIndex(NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         NUR_Symbol* input = inst->opcode == NUR_OP_MOV ? variableIn(inst->src[0]) : nullptr;

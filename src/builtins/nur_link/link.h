@@ -1,5 +1,7 @@
-// Linking libraries into a NUR shader. Each kind of link point has three rules: where the shader
-// needs a function, what that is called, and how the place comes to use it.
+// Linking libraries into a NUR shader. A request lists *link points*, each of which says for what a
+// library is linked, such as all reads of one texture. Each kind of them has three rules,
+// LinkRules: where the shader needs a function, what that is called, and how the place comes to use
+// it.
 #pragma once
 
 #include "builtins/nur_link/importer.h"
@@ -54,7 +56,7 @@ struct FunctionName {
 
 struct LinkRules {
     TZC_ERR (*collect)(const TZC_LIB_LINK_CONTEXT&, Vector<LinkRequest>&);
-    // Null where the point has the name.
+    // Null where the link point has the name itself.
     FunctionName (*nameFor)(const TZC_LIB_LINK_CONTEXT&, const LinkRequest&);
     TZC_ERR (*patch)(const TZC_LIB_LINK_CONTEXT&, const LinkRequest&, NUR_Function*);
 };
@@ -62,18 +64,25 @@ extern const LinkRules kIntrinsicRules, kLayerRules, kTexelFetchRules;
 
 FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request);
 
-// ---- resources
-// A companion is a sampler or image that the compiler adds for one of the shader's own. Its tag is
-// the companionTag of the link point that asks for it, or UINT32_MAX when none does.
+// ---- companions
+// A companion is a sampler or image that the compiler adds beside one of the shader's own, and that
+// the driver then binds. It is passed to the library's function as well:
+//
+//     imageLoad(picture, place)    becomes    load(picture, place, picture$ExtraLayer)
+//
+// A driver tells its companions apart by their tags: a tag is the companionTag of the link point
+// that has asked for one, or UINT32_MAX for what the compiler needs itself.
 
 // The uniform, sampler or image that a source reads, itself or through copies; else null.
 NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);
-// The sampler or image that holds the second half of the texels: see hasExtraLayer(). It is made
-// when first asked for.
+// Texels of 16 bytes may lie in two images of 8 each: see hasExtraLayer() in
+// hwpass/middle/samplers.h. This is the companion with the second halves. It is made when first
+// asked for, and so is the next one.
 TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
-// The same for a texel buffer that is read as an image.
+// The image as which a texel buffer is read.
 TZC_ERR getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol** outImage);
-// The element of the companion that a source reads of its owner, which resourceIn() has found.
+// The source reads an element of a sampler or image, which resourceIn() has found. This gives the
+// same element of that one's companion.
 TZC_ERR getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source, NUR_Symbol* companion,
                             Value* outElement);
 

@@ -1,6 +1,13 @@
 // The name of the library function for an intrinsic: "_kex_", the intrinsic's name, and what tells
-// its forms apart. "_kex_image_load_iimage_2d_array_rgba32i" loads from an iimage2DArray of that
-// format. ../text/glsl has a function for each name that is formed here.
+// its forms apart. ../text/glsl has a function for each name that is formed here:
+//
+//     _kex_image_load_iimage_2d_array_rgba32i     a load or store: the image's type and its format
+//     _kex_image_addr_image_2d_array              the address of a texel: the image's type
+//     _kex_image_fetch_for_sampler_usampler2D     texelFetch: the sampler's type
+//     _kex_image_query_size_lod_2d_array          a query: the shape
+//     _kex_transpose_mat3                         the type of the result
+//     _kex_reflect_vec3                           any other: the type of the first argument
+//     _kex_texld_sampler2D_bias                   the same, and the modifier of a texture read
 #include "builtins/nur_link/link.h"
 #include "hep.h"
 #include "hwpass/middle/samplers.h"
@@ -38,11 +45,11 @@ struct Shape {
         isLine = has(NUR_BUILTIN_SAMPLER_1D, NUR_BUILTIN_IMAGE_1D);
         isCube = has(NUR_BUILTIN_SAMPLER_CUBE, NUR_BUILTIN_IMAGE_CUBE);
         isSolid = has(NUR_BUILTIN_SAMPLER_3D, NUR_BUILTIN_IMAGE_3D);
-        // These have the flag of arrays too.
+        // Rectangles have the flag of arrays too.
         const bool isRectangle = type.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
                                  type.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
         isArray = has(NUR_BUILTIN_SAMPLER_ARRAY, NUR_BUILTIN_IMAGE_ARRAY) && !isRectangle;
-        // The names of the types begin with it.
+        // The type's name begins with it: uimage2D, usampler2D.
         letter = type.name[0] == 'u' ? "u" : type.name[0] == 'i' && type.name[1] != 'm' ? "i" : "";
     }
 
@@ -114,7 +121,8 @@ class NameBuilder {
         }
     }
 
-    // A line is read as a row of a plane, and nothing is compared.
+    // The shapes are spelt as in the names of the types: sampler2D, but sampler_2d_array. A line is
+    // read as a row of a plane, and nothing is compared.
     void addFetchedSampler() {
         const bool isMultisample = type_.flags & NUR_BUILTIN_SAMPLER_MS;
         const char* shape = shape_.isBuffer  ? "Buffer"

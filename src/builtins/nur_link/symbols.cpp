@@ -208,7 +208,8 @@ TZC_ERR Importer::mapRegister(const NUR_Symbol* original, NUR_Symbol** outReg) {
 }
 
 // Copies the register of that number, and all between which an index can lead: these stay side by
-// side.
+// side. If 10 is the first of an array with the registers 10 to 13, and 50 is the shader's next
+// free number, they become 50 to 53, which is a `shift` of 40.
 TZC_ERR Importer::copyRun(uint32_t number) {
     const auto regAt = [&](uint32_t at) { return NUR_Shader_FindVirRegSymbol(library_, at); };
     uint32_t first = number, end = number + 1;

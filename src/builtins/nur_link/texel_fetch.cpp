@@ -1,8 +1,16 @@
 // Reads of one texture go through a function of the driver's library, for a format or a kind of
-// view that the chip cannot sample. The function is told what the instruction would have done:
+// view that the chip cannot sample. The mode of the link point, TZC_TEXEL_FETCH_..., says what
+// becomes of a read:
 //
-//     f(sampler, coordinate, int class of modifier, its value, int operation, [extra layer],
-//       constants by name..., out texel)
+//     CALL, CALL_TOO     texel = f(sampler, coordinate, modifier, its value, operation,
+//                                  [extra layer], constants...)
+//     AS_IMAGE           the same, but with an image in place of the sampler
+//     CONSTANTS_ONLY     texel = f(sampler, coordinate, modifier, its value, constants...)
+//     MOVE_COORDINATE    coordinate = f(sampler, coordinate), and the read takes place there
+//     KEEP, KEEP_TOO     it stays
+//
+// `modifier` and `operation` are numbers, which stand first below. Constants go to the parameters
+// of their names. A function that has fewer parameters does not get the last arguments.
 #include <cstring>
 
 #include "builtins/nur_link/call.h"
@@ -15,15 +23,15 @@ using namespace tzc;
 
 namespace {
 
-// Classes of modifiers and operations have the numbers that docs/libraries.md tells drivers.
-enum : int32_t {
+// docs/libraries.md tells drivers these numbers.
+enum Modifier : int32_t {
     kNoModifier = 0,
     kBias = 1,
     kLod = 2,
     kGatherComponent = 3,
 };
 
-enum : int32_t {
+enum Operation : int32_t {
     kSample = 0,
     kSampleProjected = 1,
     kGather = 2,
@@ -32,7 +40,7 @@ enum : int32_t {
     kOtherOperation = 5,
 };
 
-int32_t modifierClassOf(uint32_t resOpType) {
+Modifier modifierOf(uint32_t resOpType) {
     switch (resOpType) {
         case NUR_RESOP_SAMPLE_BIAS:
         case NUR_RESOP_SAMPLE_PROJ_BIAS:
@@ -52,7 +60,7 @@ int32_t modifierClassOf(uint32_t resOpType) {
     }
 }
 
-int32_t operationOf(uint32_t resOpType, const TZC_HW_CONFIG* hw) {
+Operation operationOf(uint32_t resOpType, const TZC_HW_CONFIG* hw) {
     switch (resOpType) {
         case NUR_RESOP_SAMPLE:
         case NUR_RESOP_SAMPLE_BIAS:
@@ -80,13 +88,13 @@ int32_t operationOf(uint32_t resOpType, const TZC_HW_CONFIG* hw) {
     }
 }
 
-// 0 when there is none. From the low level on the modifier is the third source itself, and no
-// longer a part of it.
-Value modifierOf(const NUR_Inst* inst, int32_t modifierClass) {
+// The value of the modifier, or 0 without one. It is a part of the third source, or that source
+// itself if the driver has its library linked at the low level or later.
+Value valueOf(Modifier modifier, const NUR_Inst* inst) {
     constexpr uint32_t kSlots[] = {0, NUR_TEXLD_BIAS, NUR_TEXLD_LOD, NUR_TEXLD_GATHER_COMP};
-    const NUR_Operand* part = modifierClass == kNoModifier ? nullptr : sourceAt(inst, 2);
-    if (isOfKind(part, NUR_OPND_TEXLD)) part = part->texld[kSlots[modifierClass]];
-    return part && part->kind > NUR_OPND_UNDEF ? Value(part) : Value(0.0f);
+    const NUR_Operand* value = modifier == kNoModifier ? nullptr : sourceAt(inst, 2);
+    if (isOfKind(value, NUR_OPND_TEXLD)) value = value->texld[kSlots[modifier]];
+    return isGiven(value) ? Value(value) : Value(0.0f);
 }
 
 // The sampler itself, or either half of a pair that is bound apart, for which a variable stands.
@@ -119,7 +127,6 @@ TZC_ERR collect(const TZC_LIB_LINK_CONTEXT& context, Vector<LinkRequest>& reques
     return TZC_OK;
 }
 
-// The texture read stays, and takes its place from f(sampler, coordinate, out coordinate).
 TZC_ERR moveCoordinate(NUR_Inst* inst, NUR_Function* function, TZC_MM* mm) {
     NUR_Operand* coordinate = inst->src[1];
     Emitter code = Emitter::before(inst);
@@ -133,7 +140,18 @@ TZC_ERR moveCoordinate(NUR_Inst* inst, NUR_Function* function, TZC_MM* mm) {
     return TZC_OK;
 }
 
-// Gives a parameter its constant, or 0 when the entry has none of that name.
+// The companion of what the instruction reads, as getExtraLayer() or getTexelBufferImage() gives
+// it.
+TZC_ERR getCompanionOf(const NUR_Inst* inst, uint32_t tag,
+                       TZC_ERR (*get)(NUR_Symbol*, uint32_t, NUR_Symbol**), Value* outElement) {
+    NUR_Symbol* sampler = resourceIn(inst, inst->src[0]);
+    if (!sampler) return TZC_ERR_NOT_A_SAMPLER;
+    NUR_Symbol* companion;
+    TZC_TRY(get(sampler, tag, &companion));
+    return getCompanionElement(inst, inst->src[0], companion, outElement);
+}
+
+// 0 when the entry has no constant of that name.
 Value constantFor(const char* name, const TZC_LIB_LINK_ENTRY& entry, Emitter& code) {
     for (const TZC_LIB_LINK_CONSTANT& constant : std::span(entry.constants, entry.constantCount)) {
         if (constant.type == TZC_LIB_CONSTANT_UVEC4 && !std::strcmp(constant.name, name))
@@ -149,37 +167,26 @@ TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
     if (wanted.mode == TZC_TEXEL_FETCH_MOVE_COORDINATE)
         return moveCoordinate(inst, function, context.mm);
 
-    // CONSTANTS_ONLY leaves out the operation and the extra layer, which stand in front of the
-    // constants. The modifier and its value are passed all the same.
     const bool tellsOperation = wanted.mode != TZC_TEXEL_FETCH_CONSTANTS_ONLY;
     const bool passesLayer = tellsOperation && wanted.flags & TZC_TEXEL_FETCH_EXTRA_LAYER;
-    const bool readsImage = wanted.mode == TZC_TEXEL_FETCH_AS_IMAGE;
-    NUR_Symbol* sampler = resourceIn(inst, inst->src[0]);
-    if (!sampler && (passesLayer || readsImage)) return TZC_ERR_NOT_A_SAMPLER;
-    NUR_Symbol *image = nullptr, *layer = nullptr;
-    Value elementOfImage, elementOfLayer;
-    if (readsImage) {
-        TZC_TRY(getTexelBufferImage(sampler, wanted.companionTag, &image));
-        TZC_TRY(getCompanionElement(inst, inst->src[0], image, &elementOfImage));
-    }
-    if (passesLayer) {
-        TZC_TRY(getExtraLayer(sampler, wanted.companionTag, &layer));
-        TZC_TRY(getCompanionElement(inst, inst->src[0], layer, &elementOfLayer));
-    }
+    Value texture(inst->src[0]), layer;
+    if (wanted.mode == TZC_TEXEL_FETCH_AS_IMAGE)
+        TZC_TRY(getCompanionOf(inst, wanted.companionTag, getTexelBufferImage, &texture));
+    if (passesLayer) TZC_TRY(getCompanionOf(inst, wanted.companionTag, getExtraLayer, &layer));
 
     Emitter code = Emitter::before(inst);
     Call call(code, function, context.mm);
-    const int32_t modifierClass = modifierClassOf(inst->resOpType);
     uint32_t next = 0;
     const auto pass = [&](const Value& argument) {
         if (call.takes(next)) call.pass(next++, argument);
     };
-    pass(image ? elementOfImage : Value(inst->src[0]));
+    const Modifier modifier = modifierOf(inst->resOpType);
+    pass(texture);
     pass(inst->src[1]);
-    pass(modifierClass);
-    pass(modifierOf(inst, modifierClass));
+    pass(modifier);
+    pass(valueOf(modifier, inst));
     if (tellsOperation) pass(operationOf(inst->resOpType, context.hw));
-    if (layer) pass(elementOfLayer);
+    if (passesLayer) pass(layer);
     while (call.takes(next)) pass(constantFor(call.nameOf(next), *context.entry, code));
     call.call(inst->resOpType);
     code.into(inst->dest).mov(call.result(next));

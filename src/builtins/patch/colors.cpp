@@ -31,7 +31,8 @@ bool readsAlpha(const ztSHADER* shader, const ztOUTPUT* color) {
     });
 }
 
-// A group goes whole or not at all.
+// A group goes whole or not at all. One that ends in a texture modifier has lost its load, and says
+// nothing about the colour.
 void removeAlphaWrites(ztSHADER* shader, const ztOUTPUT* color) {
     const auto writesAlphaAlone = [&](const ztSL_INSTRUCTION& inst) {
         const sl::Target target = sl::targetOf(inst);

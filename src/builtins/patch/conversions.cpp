@@ -1,6 +1,13 @@
 // Textures of formats that the chip cannot sample, swizzle or compare. The driver stores them in
-// one that it can, and each load becomes the call of a function that is named after the format:
-// "_txcvt_B16G16R16F_2_A8R8G8B8" makes texels of three halves from two layers of bytes.
+// one that it can. Each load becomes the call of a stub, which calls the first of these functions,
+// the second, both in turn, or the last. They are in text/patch/format_conversion.glsl:
+//
+//     _txcvt_<format>          (sampler, coordinate, mode, value, load code, further layers...)
+//     _txcvt_swizzle_<type>    (texel, r, g, b, a)
+//     _txpcfcvt<format, shape> (sampler, coordinate, mode, value, flags, compare mode and function)
+//
+// So "_txcvt_B16G16R16F_2_A8R8G8B8" makes texels of three halves from two layers of bytes. `mode`
+// and `value` choose the level; with the suffix "_grad" there are two gradients in their place.
 #include <atomic>
 
 #include "builtins/library/caches.h"
@@ -29,8 +36,8 @@ enum Format : uint32_t {
 // The driver's codes of four formats that the chip samples. Only gathers need the function.
 constexpr uint32_t kGatherOnlyFormats[] = {1207, 1209, 1515, 1517};
 
-// What the functions are told of a load; text/patch/format_conversion.glsl has the same numbers.
-// Gathers and multisample fetches have no level: there the mode is the channel, or the sample.
+// What the functions are told of a load: the mode, the load code and the flags. Gathers and
+// multisample fetches have no level: there the mode is the channel, or the sample.
 enum LevelMode : int32_t {
     kImplicitLevel = 0,
     kBias = 1,
@@ -141,16 +148,17 @@ uint32_t componentFormatOf(const ztINPUT_CONVERSION& conversion) {
                                              : ztSL_FLOAT;
 }
 
-// The payload may still hold those of another shader, which may be gone.
+// Adds a sampler for each further layer, unless an earlier patch of this shader has. The payload
+// may also have served another shader, which may be gone: then a slot points to freed memory.
 ztSTATUS getLayers(ztSHADER* shader, ztINPUT_CONVERSION& conversion, ztUNIFORM* sampler) {
     conversion.layerSamplers[0] = sampler;
     for (uint32_t layer = 1; layer < conversion.layers; ++layer) {
         ztUNIFORM*& slot = conversion.layerSamplers[layer];
-        const auto isIt = [&](const ztUNIFORM* uniform) {
+        const auto isInSlot = [&](const ztUNIFORM* uniform) {
             return uniform == slot && uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER &&
                    uniformsOf(shader).at(uniform->parent) == sampler;
         };
-        if (uniformsOf(shader).find(isIt)) continue;
+        if (uniformsOf(shader).find(isInSlot)) continue;
         slot = nullptr;
         Name name;
         TZC_TRY(name.add("#sh_multiLayerTex_%s_layer%d_%d", sampler->name, layer + 1,

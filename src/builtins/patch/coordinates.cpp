@@ -1,6 +1,15 @@
 // Directives that change the coordinate of a load: wrapping, which the chip cannot do for sizes
-// that are no power of two, and textures that are upside down. The load gets a changed copy, for
-// others may read the original.
+// that are no power of two, and textures that are upside down. Others may read the coordinate too,
+// so the load gets a changed copy of it:
+//
+//     load of                    coordinate              copy, in which s and t then change
+//     a plane                    s, t, t, t              s, t, t
+//     a plane of an array        s, t, layer, layer      s, t, layer
+//     ... that compares          s, t, depth, depth      s, t, depth
+//     ... after a projection     s, t, depth, q          s/q, t/q, depth/q
+//
+// The copy always has a z of its own, since a layer or a depth must stay, and w repeats it. The
+// load no longer projects.
 #include "builtins/patch/directives.h"
 #include "builtins/patch/loads.h"
 
@@ -18,7 +27,7 @@ bool isFiltered(const Load& load) {
            sl::isFloat(load.coordinate().format);
 }
 
-// A coordinate repeats its last component.
+// How many it has before it repeats the last one.
 uint32_t componentCountOf(const sl::Source& coordinate) {
     uint32_t count = 4;
     while (count > 1 && sl::componentAt(coordinate.swizzle, count - 1) ==
@@ -32,9 +41,6 @@ struct Copy {
     sl::Target changed;
 };
 
-// The copy has a z of its own: a layer or a reference that repeats y must not change with it. A
-// projection comes before any change, so it is done here. Its reference is z, which the quotient
-// repeats as w, where a plain comparison has it.
 Copy copyCoordinate(sl::Emitter& code, ztSHADER* shader, const Load& load) {
     code.before(load.first).setLocation(load.inst.srcLoc);
     sl::Source original = load.coordinate();

@@ -30,16 +30,17 @@ ztSTATUS _ztSHADER_LinkOutputConvertFunc(ztSHADER* shader, ztSHADER* library,
     return status == ztSTATUS_LIBRARY_FUNCTION_MISSING ? ztSTATUS_FORMAT_NOT_CONVERTED : status;
 }
 
-// The payload may still hold those of another shader. Where one of them was, a colour of this one
-// may lie by now: so a layer is also known by its '#'.
+// Adds an output for each further layer, unless an earlier patch of this shader has. The payload
+// may also have served another shader, which is gone: then a slot points to freed memory, where
+// even a colour of this shader may lie by now. So a layer must have its '#' as well.
 ztSTATUS getLayers(ztSHADER* shader, ztOUTPUT_CONVERSION& conversion, ztOUTPUT* color) {
     conversion.layerOutputs[0] = color;
     for (uint32_t layer = 1; layer < conversion.layers; ++layer) {
         ztOUTPUT*& slot = conversion.layerOutputs[layer];
-        const auto isIt = [&](const ztOUTPUT* output) {
+        const auto isInSlot = [&](const ztOUTPUT* output) {
             return output == slot && sl::nameOf(output).starts_with('#');
         };
-        if (outputsOf(shader).find(isIt)) continue;
+        if (outputsOf(shader).find(isInSlot)) continue;
         slot = nullptr;
         int32_t location = shader->outputCount;
         while (patch::findColor(shader, location)) ++location;

@@ -63,8 +63,8 @@ TEST_F(Images, EveryNameThatThePassesFormIsInTheLibrary) {
     for (const Way way : {Way::Instructions, Way::Loads}) {
         take(way);
         char* text;
-        ASSERT_EQ(tzc::buildSource("cl/intrinsic.cl", chip_.caps, {way == Way::Instructions},
-                                   nullptr, &text),
+        ASSERT_EQ(tzc::buildSource("cl/intrinsic.cl", chip_.caps,
+                                   {.readsImages = way == Way::Instructions}, nullptr, &text),
                   0);
         const std::string_view library = text;
         const auto expectDefined = [&](const tzc::ImageFunctionName& name) {

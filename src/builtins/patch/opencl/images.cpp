@@ -1,6 +1,16 @@
-// Reads and writes of a kernel's image become calls of the library function for its format, shape
-// and sampler, such as "_read_image_nearest_unnorm_none_intcoord_f_unorm8_2d_BGRA". Where the chip
-// has image instructions, those convert the format and the function has only the shape in its name.
+// Reads and writes of a kernel's image become calls of library functions. What a function is for is
+// in its name, which is put together here from the tables below:
+//
+//     _read_image_nearest_unnorm_none_intcoord_f_unorm8_2d_BGRA
+//                 the sampler's filter, scale and addressing; the coordinate; the result; the
+//                 image's channel type, shape and order
+//     _write_image_float4_uchar4_BGRA_2d
+//                 the texel, what is stored of it, the image's order and shape
+//
+// Where the chip has image instructions, these know the format and the sampler:
+//
+//     _read_image_with_imgld_float4_2d_int3       the texel, the shape, the coordinate
+//     _write_image_with_imgst_2d_float4           the shape, the texel
 #include "builtins/library/caches.h"
 #include "builtins/link/function.h"
 #include "builtins/patch/opencl/opencl.h"
@@ -22,7 +32,7 @@ constexpr uint32_t kNibble = 0xf;
 constexpr uint32_t kLibraryCount = ztCL_PATCH_IMAGES_R + 1;
 
 // clang-format off
-// By format.
+// The texel, by its format.
 constexpr const char* kVectors[] = {"_float4", "_int4", "_b", "_uint4"};
 constexpr const char* kResults[] = {"_f", "_i", "_b", "_ui"};
 
@@ -34,8 +44,7 @@ constexpr const char* kScales[] = {"_unnorm", "_norm"};
 // These three by the low bits of OpenCL's numbers.
 struct Shape {
     const char* plain;
-    const char* toRead;  // with image instructions, like the next
-    const char* toWrite;
+    const char *toRead, *toWrite;  // with image instructions
 };
 constexpr Shape kShapes[] = {
     {"_buffer",   "",         ""},

@@ -175,7 +175,10 @@ ztSTATUS _ztPATCH_BuildLongOpStub(const Site& site) {
                : _ztPATCH_BuildLongShiftStub(site);
 }
 
-// The jump keeps its place and its target.
+//     JMP.L done, a, b      becomes      CALL   longjmp_7      a stub, which calls long_jmp_less
+//                                        JMP.NZ done, result
+//
+// The CALL waits in `code` until the caller finishes that.
 ztSTATUS replaceCondition(sl::Emitter& code, const Site& site, uint32_t sourceCount,
                           uint32_t condition) {
     Stub stub(site.shader, site.function, "longjmp_%u", site.index);

@@ -36,7 +36,7 @@ void _write_image_with_store_ret$RET_$FORMAT_$SHAPE_$ORDER(uint4 image, uint4 mo
                                                            $T4 texel) {
     _kex_store_$FORMAT_$ORDER(image, more, (int4)($PLACE), texel);
 }
-//@if !$IMAGES
+//@if !$IMAGEREADS
 $T4 _read_image_with_load_nearest_unnormCoord_none_intcoord_ret$RET_$FORMAT_$SHAPE_$ORDER(
     uint4 image, uint4 more, int$N at, uint sampler) {
     return _kex_fetch_$FORMAT_$ORDER(image, more, (int4)($PLACE));
@@ -47,7 +47,7 @@ $T4 _read_image_with_load_nearest_unnormCoord_none_intcoord_ret$RET_$FORMAT_$SHA
 //@end
 //@end
 
-//@if !$IMAGES
+//@if !$IMAGEREADS
 // The other samplers, for the formats that are assumed of an image of which nothing is known.
 //@for formats
 //@if $FORMAT == unorm8 int8 uint8
