@@ -72,8 +72,8 @@ class Driver {
     }
     bool run(uint32_t bit, Pass pass) { return has(bit) && run(pass); }
 
-    // What passes go by, and may change without a word: they remove NOPs and dead code, build the
-    // data flow anew, and compute load-time constants.
+    // What passes go by besides the instructions. Some change it without saying so: they remove
+    // NOPs and dead code, build the data flow anew, or compute load-time constants.
     struct State {
         uint32_t codes;
         uint32_t realCodes;
@@ -89,16 +89,17 @@ class Driver {
                 optimizer_->flow.isKeptUp, optimizer_->shader->ltcValues != nullptr};
     }
 
-    // A pass that has found nothing to do would find nothing again until something changes.
+    // A pass that has found nothing to do would find nothing again until something changes. So
+    // run() leaves it out until then.
     void noteChanges(Pass pass, bool hasChanged) {
         hasChanged |= pass == ztOpt_UpdatePrecision &&  // which never says so
                       optimizer_->shader->type == ztSHADER_TYPE_FRAGMENT;
         const State before = std::exchange(state_, present());
         if (hasChanged || state_ != before) idle_.truncate(0);
-        // Without a data flow an edit that the pass does not report would go unseen: it shows in
-        // the flow, which is kept up or thrown away.
-        const bool isIdle = !hasChanged && state_.realCodes == before.realCodes && state_.hasFlow;
-        if (isIdle && failed(idle_.push(pass))) idle_.truncate(0);
+        // An edit that is not reported has deleted codes, or thrown the data flow away.
+        const bool mayHaveEdited =
+            hasChanged || state_.realCodes != before.realCodes || !state_.hasFlow;
+        if (!mayHaveEdited && failed(idle_.push(pass))) idle_.truncate(0);
     }
 
     void adjustOptions() {

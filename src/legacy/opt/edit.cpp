@@ -15,9 +15,11 @@ enum WalkState : uint8_t {
     kDone
 };
 
-// Lists the functions that main reaches, callees first, and who calls each. It walks into a callee
-// at its first call, and keeps in `returns` where to go on. A function that leads to a cycle of
-// calls counts as recursive, like those on it; main never does.
+// Lists the functions that main reaches, callees first, and who calls each. A function that leads
+// to a cycle of calls counts as recursive, like those on it; main never does.
+//
+// At a CALL of a function that it has not seen, the walk first goes through that function. Then it
+// comes to the same CALL again, and notes it.
 ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
     for (ztOPT_FUNCTION& function : optimizer->functionArray) {
         function.walkState = kNew;
@@ -25,15 +27,16 @@ ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
         function.calls = nullptr;
     }
     optimizer->calleesFirst.truncate(0);
-    Scratch<ztOPT_CODE*> returns;
+    Scratch<ztOPT_CODE*> openCalls;
     for (ztOPT_CODE* code = optimizer->main->firstCode;;) {
-        ztOPT_FUNCTION* function = code->function;
+        ztOPT_FUNCTION *function = code->function, *callee = code->callee;
         function->walkState = kOnPath;
-        if (ztOPT_FUNCTION* callee = code->callee) {
-            if (callee->walkState == kNew) {
-                TZC_TRY(returns.push(std::exchange(code, callee->firstCode)));
-                continue;
-            }
+        if (callee && callee->walkState == kNew) {
+            TZC_TRY(openCalls.push(code));
+            code = callee->firstCode;
+            continue;
+        }
+        if (callee) {
             code->nextCall = std::exchange(callee->calls, code);
             if (function != optimizer->main)
                 function->isRecursive |= callee->walkState == kOnPath || callee->isRecursive;
@@ -41,8 +44,8 @@ ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
         if ((code = code->next)) continue;
         function->walkState = kDone;
         TZC_TRY(optimizer->calleesFirst.push(function));
-        if (!returns.size()) return ztSTATUS_OK;
-        code = returns.pop();
+        if (!openCalls.size()) return ztSTATUS_OK;
+        code = openCalls.pop();
     }
 }
 

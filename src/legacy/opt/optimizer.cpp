@@ -174,10 +174,14 @@ bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read,
                                                     : ztOpt_ListHasUndefined(optimizer, read) != 0;
 }
 
-// Lists the temps in which a function may leave a value for its next call. Such a temp is not one
-// of the function's own, and may be read there before it is written. The passes take a temp for
-// global when several functions name it; but it may be one function alone that names this one, or
-// the last one that is left when others have been inlined and deleted. The list keeps it global.
+// Lists the temps in which a function may leave a value for its next call:
+//
+//     f: MUL  t3, t2, t5     reads what the last call has left
+//        MOV  t5, t2         leaves a value for the next one
+//
+// Such a temp is not one of the function's own, and may be read there before it is written. The
+// passes take a temp for global when several functions name it. But f alone may name t5, from the
+// start or once the others have been inlined and deleted. The list keeps it global.
 ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));

@@ -64,17 +64,24 @@ struct ztOPT_FUNCTION : ztOPTIMIZER_FUNCTION {
     uint8_t walkState;
 };
 
+// With variables v[3] at t5 and w[3] at t8, and the operands v[i], w[1] and t11[1]:
+//
+//                  t5   t6   t7   t8   t9   t10  t11  t12
+//     range        5 to 7         8 to 10        none
+//     cell         5    5    5    8    9    10   11   12
+//     isInArray    yes  yes  yes
+//     isInRun      yes            yes  yes       yes  yes
 struct ztOPT_TEMP {
     ztVARIABLE* variable;
     ztOPT_FUNCTION* function;       // the first that names it, or the one whose argument it is
     ztFUNCTION_ARGUMENT* argument;  // or null
-    tzc::sl::TempRange range;       // that an index reaches from here
+    tzc::sl::TempRange range;       // as far as an index may run from here
     uint32_t cell;                  // what stands for it in the data flow: itself, or its array
     uint8_t written;                // components, anywhere; of an array its cell alone knows
     bool isGlobal;                  // ztOpt_NoteTempUse() says when; of an array likewise
     bool isInArray;                 // that some operand reaches through an index register
     bool isOutput;
-    bool isInRun;  // of temps that one operand reaches by an offset or by its width
+    bool isInRun;  // one operand names it together with others, by an offset or by its width
     bool holdsFloats;
     bool holdsIntegers;
 

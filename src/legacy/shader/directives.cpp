@@ -64,7 +64,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
                                           uint32_t param16, uint32_t append, uint32_t flagB,
                                           uint32_t flagA, uint32_t shaderType, List list) {
     if (!sampler || !format || !swizzle) return ztSTATUS_INVALID_ARGUMENT;
-    // The driver's own parameters lie in another order than they are given.
+    // The driver's own parameters are only kept for it, in another order than they are given.
     const ztINPUT_CONVERSION conversion = {
         .layers = layers ? layers : format->layers,
         .textureParams = {{param6, param7, param8},

@@ -25,6 +25,7 @@ void fillBuiltinSlots(const ztSHADER* shader, ztSHADER_INFO* info) {
         fill(sl::builtinIdOf(variable), sl::kFromVariable, variable->tempIndex);
 }
 
+// These four slots hold temps, as no input fills them (members/builtins.inc).
 void noteTemp(ztSHADER_INFO* info, int32_t temp) {
     info->usesVertexIdTemp |= temp == info->builtinSlot[ztINFO_SLOT_VERTEX_ID];
     info->usesInstanceIdTemp |= temp == info->builtinSlot[ztINFO_SLOT_INSTANCE_ID];
@@ -55,7 +56,8 @@ bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
     if (source.isUniform() && comparesTwo(inst)) return true;
     // Beside something else of high precision a uniform does not count. The rule takes a first
     // source for that something even when it is the uniform itself, so only a second one can count:
-    // with u alone of high precision, `MUL t, a, u` counts, and `MUL t, u, a` does not.
+    // with u alone of high precision, `MUL t, a, u` counts, and `MUL t, u, a` does not. That is
+    // odd, and stays, since it decides which shaders run in dual-16 mode.
     if (source.isUniform())
         return inst.target.precision != ztPRECISION_HIGH &&
                inst.source[0].precision != ztPRECISION_HIGH;

@@ -35,7 +35,7 @@ const char* shownName(const Record* record) {
     return builtin ? builtin->canonicalName : record->name;
 }
 
-// Warns of what the caller gives a stage that only a link takes, if none will come any more.
+// For what a caller gives a stage and only a link reads: warns when the stage has been linked.
 void warnIfTooLate(const ztSHADER* shader, const char* what);
 
 }  // namespace tzc::sl

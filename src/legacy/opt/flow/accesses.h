@@ -117,7 +117,11 @@ class Accesses {
     Scratch<Access> implicit_;
 };
 
-// Finds what each function does to temps that others see, for the accesses of its calls.
+// summaries.cpp: finds what each function does to temps that others see, for the accesses of its
+// calls.
 ztSTATUS summarizeFunctions(ztOPTIMIZER* optimizer);
+// values.cpp: fills the reads, still without their values, the values and the merges of the blocks.
+// `work` is an empty list to use.
+ztSTATUS makeValues(ztOPTIMIZER* optimizer, Scratch<uint32_t>& work);
 
 }  // namespace tzc::sl::opt

@@ -34,7 +34,8 @@ ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
 }
 
 // Puts the blocks that the entry leads to in post-order, and lists the predecessors of each. A
-// block has been seen when it has any.
+// block has been seen when it has any. The jump's target comes before the block behind the jump, so
+// that the order, read backwards, is that of the code.
 ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<uint32_t>& path) {
     TZC_TRY(path.push(entry));
     while (path.size()) {

@@ -31,6 +31,12 @@ enum : uint32_t {
     kFirstValue
 };
 
+// In tables of what each slot holds, those that nothing was written to have 0, which a reader must
+// not take for kNotRead.
+inline uint32_t valueFrom(uint32_t held) {
+    return held ? held : uint32_t{kUndefined};
+}
+
 struct Value {
     ztOPT_CODE* code;    // null for a merged one
     uint32_t slot;       // 4 * cell + component

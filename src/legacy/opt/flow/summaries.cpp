@@ -1,3 +1,10 @@
+// Lists for each function what it does to temps that others see, so that the data flow need not go
+// into it at each CALL. The lists lie one behind the other in `globalUsage`:
+//
+//     f writes t1            f: t1 written
+//     g reads t2, calls f    g: t2 read, t1 written
+//
+// Callees come first, so their lists are there when a caller needs them.
 #include "legacy/opt/flow/accesses.h"
 
 using namespace tzc;
@@ -10,38 +17,39 @@ class Summarizer {
   public:
     explicit Summarizer(ztOPTIMIZER* optimizer) : optimizer_(optimizer), accesses_(optimizer) {}
 
-    // One round is enough unless the calls have a cycle.
+    // With a cycle of calls, all lists are made anew until none grows. Else one round is enough.
     ztSTATUS run() {
         const auto& functions = optimizer_->calleesFirst;
         for (ztOPT_FUNCTION* function : functions) function->firstUsage = function->usageCount = 0;
         if (functions.size() == 1) return ztSTATUS_OK;  // nobody calls main
-        TZC_TRY(usageOf_.grow(optimizer_->tempArray.size()));
+        TZC_TRY(entryOf_.grow(optimizer_->tempArray.size()));
         const bool hasCycle = std::ranges::any_of(functions, &ztOPT_FUNCTION::isRecursive);
-        for (uint64_t weight = 0, before = 1; weight != before;) {
-            before = std::exchange(weight, 0);
+        for (uint64_t before = 1; componentCount_ != before;) {
+            before = std::exchange(componentCount_, 0);
             for (ztOPT_FUNCTION* function : functions)
-                if (function != optimizer_->main) TZC_TRY(summarize(function, weight));
+                if (function != optimizer_->main) TZC_TRY(summarize(function));
             if (!hasCycle) break;
         }
         return ztSTATUS_OK;
     }
 
   private:
-    // Lists what the function does to temps that others see: the globals, and the arguments that it
-    // writes. Adds to `weight` a number that grows with this summary.
-    [[gnu::flatten]] ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
+    // Lists the globals that the function reads or writes, and the arguments that it writes.
+    [[gnu::flatten]] ztSTATUS summarize(ztOPT_FUNCTION* function) {
         auto& usage = optimizer_->globalUsage;
         const uint32_t first = usage.size();
         const auto note = [&](const Access& access) {
             const ztOPT_TEMP& temp = optimizer_->tempArray[access.cell];
             if (!temp.isGlobal && !(temp.argument && access.isWrite)) return ztSTATUS_OK;
-            uint32_t& at = usageOf_[access.cell];
-            if (at <= first) {  // none, or that of another function
+            uint32_t& entry = entryOf_[access.cell];
+            const bool isListed = entry > first;  // lower ones are of the lists before this one
+            if (!isListed) {
                 TZC_TRY(usage.push({access.cell}));
-                at = usage.size();
+                entry = usage.size();
             }
-            uint8_t& mask = access.isWrite ? usage[at - 1].written : usage[at - 1].read;
-            forEachComponent(access.components & ~mask, [&](uint32_t) { ++weight; });
+            uint8_t& mask = access.isWrite ? usage[entry - 1].written : usage[entry - 1].read;
+            const uint32_t added = access.components & ~mask;
+            componentCount_ += std::popcount(added);
             mask |= access.components;
             return ztSTATUS_OK;
         };
@@ -59,7 +67,8 @@ class Summarizer {
 
     ztOPTIMIZER* optimizer_;
     Accesses accesses_;
-    Scratch<uint32_t> usageOf_;  // by cell: the last one in globalUsage, from 1
+    Scratch<uint32_t> entryOf_;    // by cell: its last entry in globalUsage, from 1
+    uint64_t componentCount_ = 0;  // in all lists of the present round
 };
 
 }  // namespace

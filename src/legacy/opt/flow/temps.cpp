@@ -117,16 +117,21 @@ void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     temp.isGlobal |= function->isRecursive || !(isOwn || isPassed);
 }
 
+// Tells all that the function calls that it is their caller. So when the walk is at the `MOV t, a`
+// of `MOV t, a; CALL f`, f knows that this function may write its argument t.
+void announceCaller(const ztOPT_CODE* firstCode) {
+    for (const ztOPT_CODE* call : Chain(firstCode))
+        if (call->callee) call->callee->callerBeingWalked = firstCode->function;
+}
+
 // What the code does with each temp.
 ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
     const std::span temps(optimizer->tempArray);
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->callerBeingWalked = nullptr;
     for (const ztOPT_CODE* code : optimizer->codes) {
-        // The codes of a function lie in a row. At the first one, all that the function calls learn
-        // that it is their caller, which holds until the next caller begins.
-        if (!code->prev && optimizer->calleesFirst.size() > 1)
-            for (const ztOPT_CODE* call : Chain(code))
-                if (call->callee) call->callee->callerBeingWalked = code->function;
+        // The codes of a function lie in a row.
+        const bool isFirstCode = !code->prev;
+        if (isFirstCode && optimizer->calleesFirst.size() > 1) announceCaller(code);
         ztOPT_FUNCTION* const function = code->function;
         for (const TempUse use : opt::usesOf(optimizer, code)) {
             const auto named = temps.subspan(use.temp + use.offset, use.count);

@@ -69,8 +69,7 @@ ztSTATUS opt::rereadOperands(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const uin
         Read read = {cell, {}, use.components, use.place};
         forEachComponent(use.components, [&](uint32_t component) {
             uint32_t& value = read.values[component] = valueAmong(old, cell, component);
-            if (value == kNotRead && held)  // which has 0 where nothing was written yet
-                value = std::max<uint32_t>(held[4 * cell + component], kUndefined);
+            if (value == kNotRead && held) value = valueFrom(held[4 * cell + component]);
             isFollowed &= value != kNotRead && !flow.values[value].isGone && use.count == 1;
         });
         flow.reads.pushReserved(read);

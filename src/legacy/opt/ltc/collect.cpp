@@ -9,8 +9,8 @@
 // So an instruction belongs there only when each component that it reads comes from the latest
 // writer that is there too.
 //
-// This file collects such expressions, choose.cpp decides which get a uniform, and uniforms.cpp
-// makes these. One of two rules holds for a whole shader:
+// This file finds these instructions, driver_code.cpp writes the array, choose.cpp decides which
+// results get a uniform, and uniforms.cpp makes these. One of two rules holds for a whole shader:
 //
 // - Usually cost decides. An expression that costs the shader no more than to read a uniform stays
 //   there. Equal expressions share a uniform, so that later passes see that they are equal.
@@ -18,9 +18,8 @@
 //   whatever it costs the shader, and no uniform is shared. Then the array may also hold loads from
 //   uniform blocks, and branches whose two arms write the same (diamond.h).
 #include "legacy/opt/ltc/diamond.h"
-#include "legacy/opt/ltc/numbering.h"
+#include "legacy/opt/ltc/driver_code.h"
 #include "legacy/opt/ltc/rules.h"
-#include "legacy/opt/ltc/steps.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/dump/dump.h"
 #include "tzc/legacy/dump.h"
@@ -32,7 +31,6 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kTraceCollection = 8;
-constexpr uint32_t kHighestCost = 1000;  // as far as it is counted
 
 class Collector {
   public:
@@ -40,10 +38,8 @@ class Collector {
         : optimizer_(optimizer), shader_(optimizer->shader), flow_(optimizer->flow) {}
 
     ztSTATUS run() {
-        TZC_TRY(temps_.grow(optimizer_->tempArray.size() + 1));
-        TZC_TRY(collection_.expressionOf.grow(optimizer_->codes.size()));
+        TZC_TRY(driverCode_.prepare());
         if (optimizer_->compareFunctionWorkaround) TZC_TRY(twins_.grow(optimizer_->codes.size()));
-        TZC_TRY(numbering_.prepare(optimizer_->codes.size()));
         for (const ztOPT_FUNCTION* function : optimizer_->calleesFirst)
             TZC_TRY(ztOpt_FindLoadTimeConstants(function));
         trace();
@@ -54,13 +50,6 @@ class Collector {
     }
 
   private:
-    struct Temp {
-        uint32_t slot;                 // in the driver's table, from 1
-        uint8_t components;            // that hold a load-time constant
-        const ztOPT_CODE* latest[4];   // the collected code that has written each component last
-        uint32_t latestExpression[4];  // and its expression
-    };
-
     // ------------------------------------------------------------ which codes are collected
 
     // What comes into a function has no code for its value, so nothing that reads it passes.
@@ -68,11 +57,16 @@ class Collector {
         for (ztOPT_CODE* code = function->firstCode; code->next;) {
             const ztOPT_CODE* end = endOfConstant(code);
             // A slot's number must fit where an operand names a temp. A code has two at most.
-            if (!end || expressions_.size() + 2 * (end->id - code->id) > kLastIndexRegister) {
+            if (!end ||
+                collection_.expressions.size() + 2 * (end->id - code->id) > kLastIndexRegister) {
                 ztOpt_MarkNotLoadTimeConstant(std::exchange(code, code->next));
                 continue;
             }
-            for (; code != end; code = code->next) TZC_TRY(ztOpt_AddCodeToLTCList(code));
+            for (; code != end; code = code->next) {
+                const ztSL_TARGET& target = code->instruction.target;
+                if (!code->target) _AddToTempRegList(target.index, target.enable);
+                TZC_TRY(driverCode_.ztOpt_AddCodeToLTCList(code));
+            }
         }
         return ztSTATUS_OK;
     }
@@ -126,13 +120,15 @@ class Collector {
                (source.isTemp() && isDirect(source));
     }
 
+    // Whether each component comes from the latest writer in the driver's array.
     bool ztOpt_CheckSourceDefinitionsLTC(const Read& read) const {
-        const Temp& temp = temps_[read.cell];
+        const CollectedTemp& temp = temps_[read.cell];
         if (read.components & ~temp.components) return false;
-        for (uint32_t component = 0; component < 4; ++component)
-            if (read.components >> component & 1 &&
-                !comesFrom(flow_.values[read.values[component]], temp.latest[component]))
-                return false;
+        for (uint32_t component = 0; component < 4; ++component) {
+            if (!(read.components >> component & 1)) continue;
+            const Expression& latest = collection_.expressions[temp.latest[component]];
+            if (!comesFrom(flow_.values[read.values[component]], latest.code)) return false;
+        }
         return true;
     }
 
@@ -147,8 +143,20 @@ class Collector {
         return true;
     }
 
-    // What the code writes is no load-time constant from here on. A CALL writes all that its callee
-    // does.
+    // These components hold load-time constants from here on.
+    void _AddToTempRegList(uint32_t temp, uint32_t components) {
+        const uint32_t old = temps_[temp].components, key = tempKey(temp, components);
+        temps_[temp].components |= components;
+        if (!ztDumpOption(kTraceCollection)) return;
+        if (old)
+            ztoOS_Print("_AddToTempRegList(Index=%#x [%d.%#x]): update %#x to %#x", key, temp,
+                        components, tempKey(temp, old), tempKey(temp, old | components));
+        else
+            ztoOS_Print("_AddToTempRegList(Index=%#x  [%d.%#x]): added new index", key, temp,
+                        components);
+    }
+
+    // What the code writes holds none from here on. A CALL writes all that its callee does.
     void ztOpt_MarkNotLoadTimeConstant(const ztOPT_CODE* code) {
         const std::span values = valuesOf(optimizer_, code);
         for (size_t i = 0; i < values.size();) {
@@ -171,101 +179,11 @@ class Collector {
             ztoOS_Print("%s(TempIndex=%d)", __func__, temp);
     }
 
-    // ------------------------------------------------------------ their expressions
-
-    ztSTATUS ztOpt_AddCodeToLTCList(ztOPT_CODE* code) {
-        ztSL_INSTRUCTION copy = code->instruction;
-        // A jump comes only with the workaround, and then each code is one expression.
-        if (code->target)
-            copy.target.index = expressions_.size() + code->target->id - code->id;
-        else
-            _AddToTempRegList(copy.target.index, copy.target.enable);
-        // Only a CONV may have another one, toward 0, and the evaluator always does that.
-        copy.rounding = ztSL_ROUND_DEFAULT;
-        // The evaluator's NEG loses the sign of zero.
-        if (copy.opcode == ztSL_NEG && copy.target.format == ztSL_FLOAT) {
-            copy.opcode = ztSL_MUL;
-            setSource(copy, 1, constant(-1.0f));
-        }
-        // It has no quotients, and the chip makes them so too.
-        if (copy.opcode == ztSL_DIV) {
-            const uint32_t reciprocal = temps_.size() - 1;  // no temp of the shader
-            ztSL_INSTRUCTION inverse = copy;
-            inverse.opcode = ztSL_RCP;
-            inverse.target.index = reciprocal;
-            setSource(inverse, 0, sourceOf(copy, 1));
-            setSource(inverse, 1, {});
-            TZC_TRY(addExpression(inverse, nullptr));
-            copy.opcode = ztSL_MUL;
-            setSource(copy, 1, temp(reciprocal, ztSL_FLOAT, copy.target.precision));
-        }
-        TZC_TRY(addExpression(copy, code));
-        collection_.expressionOf[code->id] = expressions_.size();
-        return ztSTATUS_OK;
-    }
-
-    void _AddToTempRegList(uint32_t temp, uint32_t components) {
-        const uint32_t old = temps_[temp].components, key = tempKey(temp, components);
-        temps_[temp].components |= components;
-        if (!ztDumpOption(kTraceCollection)) return;
-        if (old)
-            ztoOS_Print("_AddToTempRegList(Index=%#x [%d.%#x]): update %#x to %#x", key, temp,
-                        components, tempKey(temp, old), tempKey(temp, old | components));
-        else
-            ztoOS_Print("_AddToTempRegList(Index=%#x  [%d.%#x]): added new index", key, temp,
-                        components);
-    }
-
-    // Copies an instruction for the driver. There a temp has the number of its slot, which is the
-    // place of the first expression that writes it.
-    ztSTATUS addExpression(ztSL_INSTRUCTION inst, ztOPT_CODE* code) {
-        const uint32_t index = expressions_.size();
-        TZC_TRY(expressions_.push({.code = code}));
-        TZC_TRY(describe(inst, expressions_[index]));
-        if (inst.opcode != ztSL_JMP) {
-            Temp& temp = temps_[inst.target.index];
-            if (!temp.slot) temp.slot = index + 1;
-            forEachComponent(inst.target.enable, [&](uint32_t component) {
-                temp.latest[component] = code;
-                temp.latestExpression[component] = index;
-            });
-        }
-        TZC_TRY(renumberTemps(inst, [&](const TempUse& use) { return temps_[use.temp].slot - 1; }));
-        return driverCode_.push(inst);
-    }
-
-    ztSTATUS describe(const ztSL_INSTRUCTION& inst, Expression& expression) {
-        const uint32_t index = expressions_.size() - 1;
-        expression.cost = ownCost(optimizer_, inst, expression.code);
-        expression.readsUniform = sourceOf(inst, 0).isUniform() || sourceOf(inst, 1).isUniform();
-        Computation computation{.inst = inst};
-        computation.inst.srcLoc = 0;
-        if (inst.opcode != ztSL_JMP) computation.inst.target.index = 0;
-        for (const TempUse& use : tempsOf(inst)) {
-            if (!use.isRead()) continue;
-            uint32_t cost = 0;
-            forEachComponent(use.components, [&](uint32_t component) {
-                const Expression& read = expressions_[temps_[use.temp].latestExpression[component]];
-                cost = std::max(cost, read.cost);
-                expression.readsUniform |= read.readsUniform;
-                computation.operands[static_cast<uint32_t>(use.place)][component] = read.number + 1;
-            });
-            expression.cost = std::min(expression.cost + cost, kHighestCost);
-            TZC_TRY(setTemp(computation.inst, use.place, 0));
-        }
-        if (expression.code && expression.code->joinsPrevious)
-            computation.partner = expressions_[index - 1].number + 1;
-        // An expression in an arm has its value only there.
-        if (!optimizer_->compareFunctionWorkaround)
-            return numbering_.numberOf(computation, index, &expression.number);
-        expression.number = index;
-        return ztSTATUS_OK;
-    }
-
     void trace() const {
-        if (!expressions_.size() || !ztDumpOption(kTraceCollection)) return;
-        ztoOS_Print("Collected LTC expressions, count=%d", expressions_.size());
-        for (uint32_t i = 0; i < expressions_.size(); ++i) dbg_dumpIR(&driverCode_[i], i);
+        const auto& instructions = collection_.driverCode;
+        if (!instructions.size() || !ztDumpOption(kTraceCollection)) return;
+        ztoOS_Print("Collected LTC expressions, count=%d", instructions.size());
+        for (uint32_t i = 0; i < instructions.size(); ++i) dbg_dumpIR(&instructions[i], i);
     }
 
     // ------------------------------------------------------------ only with the workaround
@@ -303,10 +221,8 @@ class Collector {
     const ztSHADER* shader_;
     const Flow& flow_;
     Collection collection_;
-    Scratch<Expression>& expressions_ = collection_.expressions;
-    Scratch<ztSL_INSTRUCTION>& driverCode_ = collection_.driverCode;
-    Scratch<Temp> temps_;  // and one for reciprocals
-    Numbering numbering_;
+    DriverCode driverCode_{optimizer_, collection_};
+    Scratch<CollectedTemp>& temps_ = collection_.temps;
     // With the workaround: of a code in a second arm its like in the first, by id; and where the
     // arms of the last diamond meet.
     Scratch<const ztOPT_CODE*> twins_;

@@ -8,17 +8,25 @@ namespace tzc::sl::opt {
 
 struct Expression {
     ztOPT_CODE* code;    // null for the reciprocal in a quotient
-    uint32_t number;     // of the first with the same value
+    uint32_t sameAs;     // the first with the same value, which may be itself
     uint32_t cost;       // of it and what it reads, in instructions of the chip
     bool readsUniform;   // or what it reads does
     bool isChosen;       // to get a uniform
-    ztUNIFORM* uniform;  // of the first, for all with its value
+    ztUNIFORM* uniform;  // kept by the first, for all with its value
+};
+
+// What is known of a temp where the walk through the code is.
+struct CollectedTemp {
+    uint8_t components;  // that hold a load-time constant
+    uint32_t number;     // in the driver's code, from 1
+    uint32_t latest[4];  // the expression that has written each component last
 };
 
 struct Collection {
     Scratch<Expression> expressions;
     Scratch<ztSL_INSTRUCTION> driverCode;  // for each of them
     Scratch<uint32_t> expressionOf;        // by the code's id, from 1; 0 when it is not collected
+    Scratch<CollectedTemp> temps;          // and one for reciprocals
 
     const Expression* find(const ztOPT_CODE* code) const {
         const uint32_t number = expressionOf[code->id];

@@ -87,7 +87,7 @@ ztSTATUS opt::ztOpt_MakeLoadTimeConstantUniforms(ztOPTIMIZER* optimizer, Collect
     shader->ltcUniformBegin = shader->uniformCount;
     for (uint32_t i = 0; i < expressions.size(); ++i) {
         if (!expressions[i].isChosen) continue;
-        ztUNIFORM*& uniform = expressions[expressions[i].number].uniform;
+        ztUNIFORM*& uniform = expressions[expressions[i].sameAs].uniform;
         if (!uniform && used + shader->ltcUniformCount < limit)
             TZC_TRY(addUniform(shader, expressions[i].code->instruction.target, i, &uniform));
         if (uniform) readUniform(expressions[i].code, uniform);

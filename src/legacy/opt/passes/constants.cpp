@@ -1,12 +1,14 @@
-// Moves constants through the code: into their readers and indices, into functions that always get
-// the same, and past a MOV that gathers them:
+// Puts constants in place of the temps that hold them, and computes what has only constants left:
 //
-//     MOV  t.x, 1              MOV  u.x, 1
-//     MOV  t.y, 2              MOV  u.y, 2
-//     MOV  u.xy, t.xy
+//     MOV  t, 2             MOV  t, 2
+//     MUL  u, t, 3          MOV  u, 6
+//     ADD  v, a, list[u]    ADD  v, a, list[6]
+//
+// It sees through the jumps that its constants decide. Otherwise a row of ifs, each of which
+// decides the next, would take a round of all passes for each.
+#include "legacy/opt/passes/constants.h"
+
 #include "legacy/opt/passes/arithmetic.h"
-#include "legacy/opt/passes/passes.h"
-#include "legacy/shader/code/calls.h"
 #include "nur/constant/fold.h"
 
 using namespace tzc;
@@ -15,29 +17,34 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// What is known of a value: the constant that it is, if it is one.
-struct Known {
-    bool isKnown;
-    uint8_t format;
-    uint32_t bits;
-
-    bool operator==(const Known&) const = default;
-};
-
-Known constantOf(const ztSL_INSTRUCTION& inst) {
-    const Source source = sourceOf(inst, 0);
-    if (!isCopy(inst) || !source.isConstant()) return {};
-    return {true, static_cast<uint8_t>(source.format), source.bits()};
-}
-
 void becomeMove(ztSL_INSTRUCTION& inst, const Source& source) {
     inst.opcode = ztSL_MOV;
     setSource(inst, 0, source);
     setSource(inst, 1, {});
 }
 
-// What an operation with a 0 or a 1 comes down to: a + 0 is a, a * 0 is 0, a to the power of 0
-// is 1. `which` source is the number. The formats up to UINT16 have 32 bits or fewer.
+enum Outcome : uint8_t {
+    kOpen,
+    kOther,  // the source beside the number
+    kZero,
+    kOne
+};
+
+// What an operation of a number n and another source a comes down to.
+struct Identity {
+    uint32_t opcode;
+    Outcome outcomes[2][2];  // by the source that the number is, and by n
+};
+constexpr Identity kIdentities[] = {
+    {ztSL_ADD, {{kOther, kOpen}, {kOther, kOpen}}},  // 0 + a, a + 0
+    {ztSL_SUB, {{kOpen, kOpen}, {kOther, kOpen}}},   // a - 0
+    {ztSL_MUL, {{kZero, kOther}, {kZero, kOther}}},  // 0 * a, 1 * a, a * 0, a * 1
+    {ztSL_DIV, {{kZero, kOpen}, {kOpen, kOther}}},   // 0 / a, a / 1
+    {ztSL_POW, {{kZero, kOne}, {kOne, kOther}}},     // 0 ^ a, 1 ^ a, a ^ 0, a ^ 1
+};
+
+// Makes an operation a MOV when its source `which` is a 0 or a 1 that decides it. The formats up to
+// UINT16 have 32 bits or fewer.
 bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
     const Source number = sourceOf(inst, which), other = sourceOf(inst, 1 - which);
     const uint32_t format = inst.target.format;
@@ -45,25 +52,19 @@ bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
         other.format != format || format > ztSL_UINT16 || format == ztSL_BOOL || inst.rounding ||
         (inst.saturate && format != ztSL_FLOAT))
         return false;
+    const Identity* identity = std::ranges::find(kIdentities, inst.opcode, &Identity::opcode);
     const uint32_t one = format == ztSL_FLOAT ? std::bit_cast<uint32_t>(1.0f) : 1;
     const uint32_t bits = applyModifiers(number, number.bits());
     const bool isZero = format == ztSL_FLOAT ? std::bit_cast<float>(bits) == 0 : bits == 0;
-    const bool isOne = bits == one;
-    const uint32_t opcode = inst.opcode;
-    const bool givesOther = (opcode == ztSL_ADD && isZero) || (opcode == ztSL_MUL && isOne) ||
-                            (which && opcode == ztSL_SUB && isZero) ||
-                            (which && (opcode == ztSL_DIV || opcode == ztSL_POW) && isOne);
-    const bool givesZero =
-        isZero && (opcode == ztSL_MUL || (!which && (opcode == ztSL_DIV || opcode == ztSL_POW)));
-    const bool givesOne = opcode == ztSL_POW && (which ? isZero : isOne);
-    if (!givesOther && !givesZero && !givesOne) return false;
-    becomeMove(inst, givesOther ? other : constant(givesOne ? one : 0, format, number.precision));
+    if (identity == std::end(kIdentities) || (!isZero && bits != one)) return false;
+    const Outcome outcome = identity->outcomes[which][isZero ? 0 : 1];
+    if (outcome == kOpen) return false;
+    becomeMove(inst, outcome == kOther
+                         ? other
+                         : constant(outcome == kOne ? one : 0, format, number.precision));
     return true;
 }
 
-// Puts constants in place of the temps that hold them, and computes what has only constants left.
-// It sees through the jumps that its constants decide. Otherwise a row of ifs, each of which
-// decides the next, would take a round of all passes for each.
 class Propagation {
   public:
     explicit Propagation(ztOPTIMIZER* optimizer) : optimizer_(optimizer), flow_(optimizer->flow) {}
@@ -75,7 +76,8 @@ class Propagation {
         for (ztOPT_CODE* code : flow_.order) {
             if (code == flow_.blocks[code->flow.block].first) enter(code->flow.block);
             if (!hasPlainRegisters(code->instruction)) continue;
-            // The second half of a select changes with the first.
+            // The first half of a select has passed on its new source 0 (tryReplaceSource), so the
+            // second is edited too.
             isEdited &= code->joinsPrevious;
             for (const uint32_t which : {0, 1})
                 isEdited |= substitute(code, which) || resolveIndex(code, which);
@@ -234,111 +236,9 @@ class Propagation {
     Scratch<Ways> ways_;    // by block
 };
 
-// What all calls pass in this component of an argument: its temp, and its position among those that
-// come in. A CALL reads them in this order. One with a condition reads what that tests before them,
-// so there another temp stands at the position, and nothing is known.
-Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function, uint32_t temp,
-                     uint32_t position, uint32_t component) {
-    Known common{};
-    for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
-        if (!call->flow.isReachable) continue;
-        const Read& read = readsOf(optimizer, call)[position];
-        const Value& value = optimizer->flow.values[read.values[component]];
-        const Known known = value.code ? constantOf(value.code->instruction) : Known{};
-        if (read.cell != temp || !known.isKnown || (common.isKnown && known != common)) return {};
-        common = known;
-    }
-    return common;
-}
-
 }  // namespace
 
 ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer) {
     TZC_TRY(needReads(optimizer));
     return Propagation(optimizer).run();
-}
-
-// An argument that is the same constant in all calls is set at the start of the function, and no
-// longer passed.
-ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
-    if (optimizer->calleesFirst.size() == 1 || isHuge(optimizer)) return ztSTATUS_OK;
-    TZC_TRY(needReads(optimizer));
-    bool hasChanged = false;
-    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) {
-        // A call of a vision function becomes one instruction, which takes its arguments by
-        // position.
-        if (function == optimizer->main || isVisionFunction(optimizer->shader, function->function))
-            continue;
-        uint32_t count = 0;
-        for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
-            if (argument.qualifier == ztARGUMENT_OUT || !argument.enable) continue;
-            const uint32_t position = count++;
-            const ztOPT_TEMP& temp = optimizer->tempArray[argument.temp];
-            if (argument.qualifier != ztARGUMENT_IN || temp.isInArray || temp.isGlobal) continue;
-            for (uint32_t component = 0; component < 4; ++component) {
-                const Known known =
-                    passedConstant(optimizer, function, argument.temp, position, component);
-                if (!known.isKnown) continue;
-                const Target to =
-                    target(argument.temp, 1 << component, known.format, argument.precision);
-                TZC_TRY(ztOpt_AddCodeBefore(
-                    optimizer, function->firstCode,
-                    instruction(ztSL_MOV, to, constant(known.bits, known.format))));
-                // The argument gets its components back if the code is not written back.
-                TZC_TRY(optimizer->narrowedArguments.push({&argument, argument.enable}));
-                argument.enable &= ~to.enable;
-                hasChanged = true;
-            }
-        }
-    }
-    return finish(optimizer, hasChanged, "Propagated argument constants in the shader");
-}
-
-// Lets MOVs of constants write the temp to which another MOV copies their results together. The
-// copy of a single one is left to ztOpt_OptimizeMOVInstructions, and a shader that a debugger
-// follows to the passes of NUR.
-ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
-    const auto movesConstant = [](const auto& inst) { return constantOf(inst).isKnown; };
-    if (leavesResultsToNur(optimizer) || isHuge(optimizer) ||
-        countCodes(optimizer, movesConstant) < 2)
-        return ztSTATUS_OK;
-    TZC_TRY(needReads(optimizer));
-    History history(optimizer);
-    TZC_TRY(history.prepare());
-    // The MOVs of constants that the copy alone reads, all of them and in place.
-    const auto gather = [&](ztOPT_CODE* copy) {
-        const ztSL_INSTRUCTION& inst = copy->instruction;
-        const Read* read = readAt(optimizer, copy, Place::Source0);
-        if (!read || !isCopy(inst) || !hasPlainTarget(optimizer, inst) ||
-            !ztOpt_IsIdentitySwizzle(inst.source[0].swizzle, inst.target.enable) ||
-            !ztOpt_SwizzleWithinEnable(inst.source[0].swizzle, inst.target.enable) ||
-            definerOf(optimizer, read))
-            return false;
-        for (const uint32_t value : read->values) {
-            if (value == kNotRead) continue;
-            const ztOPT_CODE* move = optimizer->flow.values[value].code;
-            if (!move || move->flow.onlyUser() != copy || !constantOf(move->instruction).isKnown ||
-                !hasPlainTarget(optimizer, move->instruction) ||
-                move->instruction.target.format != inst.target.format ||
-                move->instruction.target.enable & ~inst.target.enable ||
-                !history.ztOpt_IsInSameStraightLine(move, copy) ||
-                history.isTouchedAfter(inst.target.index, move))
-                return false;
-        }
-        for (const uint32_t value : read->values) {
-            if (value == kNotRead) continue;
-            ztSL_TARGET& to = optimizer->flow.values[value].code->instruction.target;
-            to.index = inst.target.index;
-            to.precision = inst.target.precision;
-        }
-        return true;
-    };
-    bool hasChanged = false;
-    for (ztOPT_CODE* code : optimizer->codes) {
-        const bool isGathered = gather(code);
-        history.pass(code);
-        if (isGathered) ztOpt_DeleteCode(code);
-        hasChanged |= isGathered;
-    }
-    return finish(optimizer, hasChanged, "optimize constant assignment");
 }

@@ -1,5 +1,4 @@
-// No temp may be read before it is written. And where options ask for it, texture loads are
-// repeated, and products of vectors split.
+// What only options ask for: texture loads are repeated, and products of vectors split.
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;
@@ -9,54 +8,6 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
-
-// Where a function sets a temp to 0 at its start.
-struct Zeroed {
-    const ztOPT_FUNCTION* function;
-    ztOPT_CODE* definition;
-};
-
-// Sets the components to 0 at the start of the function. Only those that hold nothing there are
-// written.
-ztSTATUS ztOpt_AddZeroDefinition(ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
-                                 const Source& source, uint32_t cell, uint32_t components,
-                                 Zeroed& zeroed) {
-    if (zeroed.function == code->function) {
-        zeroed.definition->instruction.target.enable |= components;
-        return ztSTATUS_OK;
-    }
-    zeroed.function = code->function;
-    return ztOpt_AddCodeBefore(
-        optimizer, code->function->firstCode,
-        instruction(ztSL_MOV, target(cell, components, source.format, source.precision),
-                    constant(0, source.format, source.precision)),
-        &zeroed.definition);
-}
-
-// A source that no write reaches reads 0 itself; one that some way leaves unwritten gets a 0 at the
-// start.
-ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
-                                    const Scratch<Zeroed>& zeroed, bool& hasChanged) {
-    for (const uint32_t which : {0, 1}) {
-        const Source source = sourceOf(code->instruction, which);
-        const Read* read = readAt(optimizer, code, placeOfSource(which));
-        if (!read || !hasPlainRegisters(code->instruction)) continue;
-        const ztOPT_TEMP& temp = optimizer->tempArray[read->cell];
-        // Arguments and results are moved right beside their call, and stay as they are.
-        const bool isPassed = temp.argument && temp.function != code->function;
-        if (temp.isInArray || source.isIndexed() || isPassed) continue;
-        const uint32_t undefined = ztOpt_ListHasUndefined(optimizer, *read);
-        if (!undefined) continue;
-        // All other values have higher numbers.
-        const bool isNeverWritten = std::ranges::max(read->values) == kUndefined;
-        hasChanged = true;
-        if (!isNeverWritten ||
-            !tryReplaceSource(code, which, constant(0, source.format, source.precision)))
-            TZC_TRY(ztOpt_AddZeroDefinition(optimizer, code, source, read->cell, undefined,
-                                            zeroed[read->cell]));
-    }
-    return ztSTATUS_OK;
-}
 
 // Whether the code reads the writer's target, or the array around it. From that an instruction may
 // read another element than it writes itself.
@@ -92,44 +43,38 @@ ztSTATUS splitProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
     return ztOpt_AddCodeAfter(optimizer, code, upper);
 }
 
-// Products of two components at a time, their sums in pairs, and the sum of these.
+// Multiplies two components at a time, and adds up the products p. What comes of t = a . b:
+//
+//     DP4                        DP3
+//     MUL  p.xy, a, b            MUL  p.xy, a, b
+//     MUL  p.zw, a, b            MUL  p.z, a, b
+//     ADD  s.xy, p.xy, p.zw      ADD  s.x, p.x, p.y
+//     ADD  t, s.x, s.y           ADD  t, s.x, p.z
 ztSTATUS splitDotProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
-    ztSL_INSTRUCTION sum = code->instruction;
-    const bool isDp4 = sum.opcode == ztSL_DP4;
+    const ztSL_INSTRUCTION whole = code->instruction;
+    const bool isDp4 = whole.opcode == ztSL_DP4;
+    const Source a = sourceOf(whole, 0), b = sourceOf(whole, 1);
     const uint32_t first = newTemps(optimizer, 2);
     const Target products =
-        target(first, ztSL_ENABLE_XYZW, sum.target.format, sum.target.precision);
-    const Target pairs = target(first + 1, isDp4 ? ztSL_ENABLE_XY : ztSL_ENABLE_X, products.format,
-                                products.precision);
-    const Source a = sourceOf(sum, 0), b = sourceOf(sum, 1), each = products.read();
-    const Source upper = each.swizzled(ztSL_ConvertEnable2PackedSwizzle(kEnableZW));
+        target(first, ztSL_ENABLE_XYZW, whole.target.format, whole.target.precision);
+    const Target sums = target(first + 1, isDp4 ? ztSL_ENABLE_XY : ztSL_ENABLE_X, products.format,
+                               products.precision);
+    const Source p = products.read(), s = sums.read();
+    const Source upper = p.swizzled(ztSL_ConvertEnable2PackedSwizzle(kEnableZW));
+    ztSL_INSTRUCTION last = whole;
+    last.opcode = ztSL_ADD;
+    setSource(last, 0, s.x());
+    setSource(last, 1, isDp4 ? s.y() : p.z());
+
     code->instruction = instruction(ztSL_MUL, products.only(ztSL_ENABLE_XY), a, b);
-    sum.opcode = ztSL_ADD;
-    setSource(sum, 0, pairs.read().x());
-    setSource(sum, 1, isDp4 ? pairs.read().y() : each.z());
     for (const ztSL_INSTRUCTION& inst :
          {instruction(ztSL_MUL, products.only(isDp4 ? kEnableZW : uint32_t{ztSL_ENABLE_Z}), a, b),
-          instruction(ztSL_ADD, pairs, each, isDp4 ? upper : each.y()), sum})
+          instruction(ztSL_ADD, sums, p, isDp4 ? upper : p.y()), last})
         TZC_TRY(ztOpt_AddCodeAfter(optimizer, code, inst, &code));
     return ztSTATUS_OK;
 }
 
 }  // namespace
-
-ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
-    if (optimizer->usesFullLinker) return ztSTATUS_OK;  // TZC_VARINIT does it there
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
-    Scratch<Zeroed> zeroed;
-    TZC_TRY(zeroed.grow(optimizer->tempArray.size()));
-    bool hasChanged = false;
-    for (ztOPT_CODE* code : optimizer->codes) {
-        const ztFUNCTION* function = code->function->function;
-        // A driver's stub reads temps that its caller has written.
-        if (!function || !(function->flags & ztFUNCTION_FLAG_PATCH_STUB))
-            TZC_TRY(ztOpt_ZeroUndefinedSources(optimizer, code, zeroed, hasChanged));
-    }
-    return finish(optimizer, hasChanged, "Analyze code to zero uninitialized variables");
-}
 
 // Repeats every so many texture loads, and splits products of vectors. Each is off unless an option
 // asks for it.

@@ -88,7 +88,7 @@ int64_t ztOpt_GetLoadOffsetStride(const Round& round, const Round& next) {
     return next.offset - round.offset;
 }
 
-// The first round becomes the body.
+// The first round becomes the body of the loop.
 ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, int64_t stride) {
     const uint32_t format = first.load->instruction.source[1].format;
     const uint32_t temps = newTemps(optimizer, 3);
@@ -102,25 +102,27 @@ ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, i
     result.index = last.operation->instruction.target.index;
     Source start = next.read();
     start.index = operation.source[first.accumulator].index;
-    operation.source[first.accumulator].index = running.index;
 
     ztOpt_ClearCodeRange(first.operation->next, last.operation->next);
+    operation.source[first.accumulator].index = running.index;
     setSource(first.load->instruction, 1, offset.read());
-    // Each MOV takes over the record of the LOAD, and `loop` is the one that the LOAD has now.
-    ztOPT_CODE *loop, *at = first.operation;
-    TZC_TRY(
-        ztOpt_PrependToCode(optimizer, first.load, instruction(ztSL_MOV, running, start), &loop));
+    // Before the loop. Each MOV takes over the record in which the LOAD was, and `load` is the one
+    // that it has now.
+    ztOPT_CODE* load = first.load;
+    TZC_TRY(ztOpt_PrependToCode(optimizer, load, instruction(ztSL_MOV, running, start), &load));
     TZC_TRY(ztOpt_PrependToCode(
-        optimizer, loop, instruction(ztSL_MOV, offset, constant(first.offset, format)), &loop));
+        optimizer, load, instruction(ztSL_MOV, offset, constant(first.offset, format)), &load));
+    // Behind the operation.
+    ztOPT_CODE* end = first.operation;
     for (const ztSL_INSTRUCTION& inst :
          {instruction(ztSL_MOV, running, next.read()),
           instruction(ztSL_ADD, step, offset.read(), constant(stride, format)),
           instruction(ztSL_MOV, offset, step.read()),
           instruction(ztSL_JMP, offset.when(ztSL_COND_LE), offset.read(),
                       constant(last.offset, format))})
-        TZC_TRY(ztOpt_AddCodeAfter(optimizer, at, inst, &at));
-    at->target = loop;
-    return ztOpt_AddCodeAfter(optimizer, at, instruction(ztSL_MOV, result, running.read()));
+        TZC_TRY(ztOpt_AddCodeAfter(optimizer, end, inst, &end));
+    end->target = load;
+    return ztOpt_AddCodeAfter(optimizer, end, instruction(ztSL_MOV, result, running.read()));
 }
 
 }  // namespace

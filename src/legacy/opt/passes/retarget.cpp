@@ -1,17 +1,18 @@
-// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b` when nobody else reads t.
+// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b` when nobody else reads t. The walk meets one MOV
+// after the other, and each that goes is a *fold*.
 //
-// fold() changes the instructions, and goes by the data flow as it was before all folds. follow()
-// corrects that when the walk is over, fold by fold. Here the second MOV writes the argument of a
-// call, and the ADD moves there:
+// Arguments are written right before their call. So where the MOV writes one, the ADD goes there
+// instead. Here two folds follow each other:
 //
-//                       the code after                  the data flow after
-//                       fold(2)        fold(3)          both       follow(2)   follow(3)
-//     1  ADD  t, a, b   ADD  u, a, b   -                writes t   writes u
-//     2  MOV  u, t      -              -                writes u   writes t
-//     3  MOV  arg, u    MOV  arg, u    ADD  arg, a, b   reads u                reads a, b
+//                          after fold(2)         after fold(3)
+//     1  ADD  t, a, b      1  ADD  u, a, b
+//     2  MOV  u, t
+//     3  MOV  arg, u       3  MOV  arg, u        3  ADD  arg, a, b
+//     4  CALL f            4  CALL f             4  CALL f
 //
-// For fold(3), 2 still writes the u that 3 reads. computerOf(2), which is 1 by then, leads it
-// there.
+// All folds ask the data flow as it was before the first of them, when 2 still wrote the u that 3
+// reads. computerOf(2) tells that 1 does so by now. Once the walk is over, follow() corrects the
+// data flow, fold by fold.
 #include "legacy/opt/passes/moves.h"
 #include "legacy/opt/passes/passes.h"
 
@@ -33,7 +34,7 @@ class Retargeting {
         TZC_TRY(indexListNodes());
         for (ztOPT_CODE* code : optimizer_->codes) {
             computerOf(code) = code;
-            if (ztOPT_CODE* definer = fold(code)) TZC_TRY(folds_.push({definer, code}));
+            TZC_TRY(fold(code));
             history_.pass(code);
         }
         for (const Fold& one : folds_) TZC_TRY(follow(one));
@@ -44,6 +45,7 @@ class Retargeting {
     struct Fold {
         ztOPT_CODE* definer;  // what computed the value until then
         ztOPT_CODE* move;
+        bool isComputedAtMove;  // from now on; else the definer writes the MOV's target
     };
 
     // The instruction that computes by now what this one wrote at first.
@@ -51,8 +53,7 @@ class Retargeting {
 
     // Tells the data flow of one fold.
     ztSTATUS follow(const Fold& fold) const {
-        const auto [definer, move] = fold;
-        const bool isComputedAtMove = computerOf(move) == move;
+        const auto [definer, move, isComputedAtMove] = fold;
         if (isComputedAtMove) {
             move->flow.firstRead = definer->flow.firstRead;
             move->flow.readCount = definer->flow.readCount;
@@ -147,31 +148,39 @@ class Retargeting {
                    : first;
     }
 
-    // Lets the code that computes the value write the MOV's target itself. The MOV must be the only
-    // reader, in the same straight line. In between nobody may touch the target, and both must have
-    // one format and fitting layouts. Gives the code that has computed the value until now, or null
-    // when the MOV stays. All targets are plain here, and such a temp is its own cell.
-    ztOPT_CODE* fold(ztOPT_CODE* code) {
-        const ztSL_INSTRUCTION move = code->instruction;
+    // The code that computes what the MOV copies, when the MOV is its only reader, in the same
+    // straight line, and nobody touches the MOV's target in between. Else null. All targets are
+    // plain here, and such a temp is its own cell.
+    ztOPT_CODE* foldableInto(const ztOPT_CODE* code) const {
+        const ztSL_INSTRUCTION& move = code->instruction;
         if (!isCandidate(move)) return nullptr;
         ztOPT_CODE* writer = definerOf(optimizer_, readAt(optimizer_, code, Place::Source0));
         if (!writer || writer->flow.onlyUser() != code || writer->id >= code->id) return nullptr;
         ztOPT_CODE* last = computerOf(writer);
         const ztSL_INSTRUCTION& inst = last->instruction;
-        const uint32_t from = move.source[0].index, to = move.target.index;
-        if (!hasPlainTarget(optimizer_, inst) || inst.target.format != move.target.format ||
-            !history_.ztOpt_IsInSameStraightLine(last, code) || history_.isTouchedAfter(to, last) ||
-            !fitsLayout(inst, move))
-            return nullptr;
-        ztOPT_CODE* first = groupOf(last, to);
-        if (!first) return nullptr;
+        const bool isFoldable =
+            hasPlainTarget(optimizer_, inst) && inst.target.format == move.target.format &&
+            history_.ztOpt_IsInSameStraightLine(last, code) &&
+            !history_.isTouchedAfter(move.target.index, last) && fitsLayout(inst, move);
+        return isFoldable ? last : nullptr;
+    }
 
-        if (temps_[to].argument && temps_[to].function != code->function) {
-            // Arguments are written right before their call, so the instruction moves there. A
-            // comparison stays: there too it might become half of a select.
+    // Lets the code that computes the value write the MOV's target itself, if it can.
+    ztSTATUS fold(ztOPT_CODE* code) {
+        ztOPT_CODE* const last = foldableInto(code);
+        if (!last) return ztSTATUS_OK;
+        const ztSL_INSTRUCTION move = code->instruction;
+        const uint32_t from = move.source[0].index, to = move.target.index;
+        ztOPT_CODE* first = groupOf(last, to);
+        if (!first) return ztSTATUS_OK;
+
+        const bool passesArgument = temps_[to].argument && temps_[to].function != code->function;
+        if (passesArgument) {
+            // A comparison stays: at the call too it might become half of a select.
+            const ztSL_INSTRUCTION& inst = last->instruction;
             if (!isMovable(optimizer_, last) || inst.target.condition ||
                 history_.ztOpt_IsOperandRedefined(inst, last))
-                return nullptr;
+                return ztSTATUS_OK;
             code->instruction = inst;
             retarget(code->instruction, move);
             ztOpt_DeleteCode(last);
@@ -186,7 +195,7 @@ class Retargeting {
             nodes[to] = std::exchange(nodes[from], nullptr);
             nodes[to]->index = to;
         }
-        return last;
+        return folds_.push({last, code, passesArgument});
     }
 
     ztOPTIMIZER* optimizer_;

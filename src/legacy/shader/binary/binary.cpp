@@ -184,7 +184,7 @@ void restoreAddressChains(ztSHADER* shader) {
     }
 }
 
-// What an upload needs to find the register.
+// What an upload needs to find the register: which of its components the uniform has.
 void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
     uniform->stageBits.shaderType = shader->type;
     if (uniform->physical != -1 && uniform->address != -1 && !sl::isSampler(uniform))
@@ -200,12 +200,18 @@ void flatten(ztVARIABLE* variable) {
     if (variable->arrayDimCount) variable->arrayLength = static_cast<int32_t>(product);
 }
 
+// Works out what the image leaves out, from what it has:
+//
+//     links to blocks that are not in it      none
+//     further addresses of a block            the offsets that stand in place of their values
+//     the place of a uniform's components     its address
+//     how many labels were given out          the lowest, as they count from 0xffffffff downwards
+//     lengths of a kernel program's arrays    all their dimensions
 void restore(ztSHADER* shader, Variant variant) {
     forgetMissingBlocks(shader);
     restoreBlocks(shader, variant);
     restoreAddressChains(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
-    // Labels were given out from 0xffffffff downwards.
     for (const ztFUNCTION* routine : routinesOf(shader))
         shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);
     if (variant == Variant::Graphics) return;

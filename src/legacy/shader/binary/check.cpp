@@ -71,12 +71,14 @@ class Checker {
     Checker(ztSHADER* shader, Variant variant) : shader_(shader), variant_(variant) {}
 
     ztSTATUS run() {
-        TZC_TRY(trees(uniformsOf(shader_), shader_->uniformCount));
-        TZC_TRY(trees(variablesOf(shader_), shader_->variableCount));
-        TZC_TRY(uniformNumbers());
-        const bool isSound =
-            declarations() && blocks() && routines() && code() && loadTimeConstants();
-        return isSound ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+        TZC_TRY(checkTrees(uniformsOf(shader_), shader_->uniformCount));
+        TZC_TRY(checkTrees(variablesOf(shader_), shader_->variableCount));
+        TZC_TRY(checkUniformNumbers());
+        if (!areDeclarationsSound() || !areBlocksSound() || !areRoutinesSound() || !isCodeSound() ||
+            !areExpressionsSound())
+            return ztSTATUS_INVALID_DATA;
+        raiseTempCount();
+        return ztSTATUS_OK;
     }
 
   private:
@@ -87,7 +89,7 @@ class Checker {
 
     // One way down to each record, or a walk could take exponential time.
     template <class Record>
-    static ztSTATUS trees(Members<Record> records, uint32_t count) {
+    static ztSTATUS checkTrees(Members<Record> records, uint32_t count) {
         struct Node {
             bool isReached;
             uint8_t depth;
@@ -117,7 +119,7 @@ class Checker {
         return ztSTATUS_OK;
     }
 
-    ztSTATUS uniformNumbers() const {
+    ztSTATUS checkUniformNumbers() const {
         // Loading a kernel again would put its arguments among the uniforms twice.
         if (shader_->flags & ztSHADER_FLAG_LOADED_KERNEL && shader_->maxKernelFunctionArgs)
             return ztSTATUS_INVALID_DATA;
@@ -134,7 +136,7 @@ class Checker {
     }
 
     template <class Record>
-    bool io(Members<Record> all, const Record* record) const {
+    bool isSoundVarying(Members<Record> all, const Record* record) const {
         return all.at(record->index) == record && isNameOrId(record->nameLength) &&
                hasSoundSize(record->type, record->arrayLength) &&
                isNoneOrIn(ioBlocksOf(shader_), record->ioBlockIndex) &&
@@ -142,18 +144,18 @@ class Checker {
                leadsBack(all, record->index, record->memberLinks.previous) &&
                isNoneOrIn(variablesOf(shader_), record->linkHalf);
     }
-    bool attribute(const ztATTRIBUTE* attribute) const {
-        return io(attributesOf(shader_), attribute);
+    bool isSoundAttribute(const ztATTRIBUTE* attribute) const {
+        return isSoundVarying(attributesOf(shader_), attribute);
     }
-    bool output(const ztOUTPUT* output) const {
-        return io(outputsOf(shader_), output) && output->declaredType < ztTYPE_COUNT &&
+    bool isSoundOutput(const ztOUTPUT* output) const {
+        return isSoundVarying(outputsOf(shader_), output) && output->declaredType < ztTYPE_COUNT &&
                isTempOrNone(output->tempIndex);
     }
 
     bool hasLtcValue(const ztUNIFORM* uniform) const {
         return liesIn(shader_->ltcUniformCount, uniform->ltcPlace);
     }
-    bool uniform(const ztUNIFORM* uniform) const {
+    bool isSoundUniform(const ztUNIFORM* uniform) const {
         const bool hasBlock = standsForStorageBlock(uniform)
                                   ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
                                   : isNoneOrIn(uniformBlocksOf(shader_), uniform->blockIndex);
@@ -171,7 +173,7 @@ class Checker {
                (!isLtcResult || hasLtcValue(uniform));
     }
 
-    bool variable(const ztVARIABLE* variable) const {
+    bool isSoundVariable(const ztVARIABLE* variable) const {
         for (const int16_t link :
              {variable->firstChild, variable->nextSibling, variable->prevSibling, variable->parent})
             if (!isNoneOrIn(variablesOf(shader_), link)) return false;
@@ -180,14 +182,14 @@ class Checker {
                (!hasTemps(variable) || isTempOrNone(variable->tempIndex));
     }
 
-    bool declarations() const {
+    bool areDeclarationsSound() const {
         const auto isWhole = [](const ztFEEDBACK_VARYING& varying) {
             return varying.name && varying.output;
         };
-        return all(attributesOf(shader_), &Checker::attribute) &&
-               all(outputsOf(shader_), &Checker::output) &&
-               all(uniformsOf(shader_), &Checker::uniform) &&
-               all(variablesOf(shader_), &Checker::variable) &&
+        return all(attributesOf(shader_), &Checker::isSoundAttribute) &&
+               all(outputsOf(shader_), &Checker::isSoundOutput) &&
+               all(uniformsOf(shader_), &Checker::isSoundUniform) &&
+               all(variablesOf(shader_), &Checker::isSoundVariable) &&
                std::ranges::all_of(feedbackVaryingsOf(shader_), isWhole) &&
                shader_->tempRegCount <= kMostRegisters &&
                shader_->sharedTempCount <= kMostRegisters;
@@ -204,36 +206,36 @@ class Checker {
         return block->nameLength >= 0 &&
                (block->uniformIndex == -1 || uniformByNumber(shader_, block->uniformIndex));
     }
-    bool uniformBlock(const ztUNIFORM_BLOCK* block) const {
+    bool isSoundUniformBlock(const ztUNIFORM_BLOCK* block) const {
         return isChained(uniformBlocksOf(shader_), block, uniformsOf(shader_)) && hasAddress(block);
     }
-    bool storageBlock(const ztSTORAGE_BLOCK* block) const {
+    bool isSoundStorageBlock(const ztSTORAGE_BLOCK* block) const {
         return isChained(storageBlocksOf(shader_), block, variablesOf(shader_)) &&
                hasAddress(block);
     }
-    bool ioBlock(const ztIO_BLOCK* block) const {
+    bool isSoundIoBlock(const ztIO_BLOCK* block) const {
         return isNameOrId(block->blockNameLength) && block->instanceNameLength >= 0 &&
                (block->description.isOutput
                     ? isChained(ioBlocksOf(shader_), block, outputsOf(shader_))
                     : isChained(ioBlocksOf(shader_), block, attributesOf(shader_)));
     }
-    bool blocks() const {
-        return all(uniformBlocksOf(shader_), &Checker::uniformBlock) &&
-               all(storageBlocksOf(shader_), &Checker::storageBlock) &&
-               all(ioBlocksOf(shader_), &Checker::ioBlock) &&
+    bool areBlocksSound() const {
+        return all(uniformBlocksOf(shader_), &Checker::isSoundUniformBlock) &&
+               all(storageBlocksOf(shader_), &Checker::isSoundStorageBlock) &&
+               all(ioBlocksOf(shader_), &Checker::isSoundIoBlock) &&
                isNoneOrIn(uniformBlocksOf(shader_), shader_->constantUboIndex);
     }
 
-    bool kernel(const ztKERNEL_FUNCTION* kernel) const {
+    bool isSoundKernel(const ztKERNEL_FUNCTION* kernel) const {
         uint64_t valueCount = 0;
         for (const ztKERNEL_PROPERTY& property :
              std::span(kernel->properties, kernel->propertyCount))
             valueCount += property.valueCount;
         return kernel->function.codeStart <= kernel->codeEnd &&
                kernel->codeEnd <= shader_->codeCount && valueCount == kernel->propertyValueCount &&
-               all(uniformArgumentsOf(kernel), &Checker::uniform);
+               all(uniformArgumentsOf(kernel), &Checker::isSoundUniform);
     }
-    bool routine(const ztFUNCTION* routine) const {
+    bool isSoundRoutine(const ztFUNCTION* routine) const {
         const auto isSound = [&](const ztFUNCTION_ARGUMENT& argument) {
             return argument.temp < kMostRegisters && argument.enable <= ztSL_ENABLE_XYZW &&
                    isNoneOrIn(variablesOf(shader_), argument.variableIndex);
@@ -241,14 +243,14 @@ class Checker {
         return uint64_t{routine->codeStart} + routine->codeLength <= shader_->codeCount &&
                uint64_t{routine->firstTemp} + routine->tempCount <= kMostRegisters &&
                std::ranges::all_of(argumentsOf(routine), isSound) &&
-               all(localVariablesOf(routine), &Checker::variable);
+               all(localVariablesOf(routine), &Checker::isSoundVariable);
     }
-    bool routines() const {
-        return all(routinesOf(shader_), &Checker::routine) &&
-               all(kernelsOf(shader_), &Checker::kernel);
+    bool areRoutinesSound() const {
+        return all(routinesOf(shader_), &Checker::isSoundRoutine) &&
+               all(kernelsOf(shader_), &Checker::isSoundKernel);
     }
 
-    bool source(const Source& source) const {
+    bool isSoundSource(const Source& source) const {
         const uint32_t end = source.kind == ztSL_KIND_ATTRIBUTE ? shader_->attributeCount
                              : source.kind == ztSL_KIND_OUTPUT  ? shader_->outputCount
                              : source.isUniform()               ? uniformNumberEnd()
@@ -261,37 +263,41 @@ class Checker {
     }
 
     // Whether it can stand in an array with so many instructions.
-    bool instruction(const ztSL_INSTRUCTION& inst, uint32_t count) const {
+    bool isSoundInstruction(const ztSL_INSTRUCTION& inst, uint32_t count) const {
         const uint32_t target = inst.target.index;
         const auto isCallee = [&](const ztFUNCTION* routine) { return routine->label == target; };
         const bool isIntrinsic = inst.opcode == ztSL_INTRINSIC || inst.opcode == ztSL_INTRINSIC_ST;
         return inst.opcode < ztSL_OPCODE_COUNT && inst.target.condition < ztSL_CONDITION_COUNT &&
-               inst.target.indexMode <= ztSL_INDEXED_W && source(sourceOf(inst, 0)) &&
-               source(sourceOf(inst, 1)) && (!isJump(inst) || target <= count) &&
+               inst.target.indexMode <= ztSL_INDEXED_W && isSoundSource(sourceOf(inst, 0)) &&
+               isSoundSource(sourceOf(inst, 1)) && (!isJump(inst) || target <= count) &&
                (!targetIsTemp(inst) || isTempIndex(target)) &&
                (inst.opcode != ztSL_CALL || target < count || routinesOf(shader_).find(isCallee)) &&
                (!isIntrinsic || sourceOf(inst, 0).bits() <= NUR_INTRIN_LAST);
     }
 
-    // Also raises the temp count above all temps that the code names: the file's may be too low.
-    bool code() {
-        for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader_)) {
-            if (!instruction(inst, shader_->codeCount)) return false;
-            for (const TempUse& use : tempsOf(inst)) {
-                if (use.count > kMostRegisters) return false;
-                if (use.role != Role::Named) ztSHADER_UpdateTempCount(shader_, use.temp);
-            }
-        }
-        return true;
+    bool isCodeSound() const {
+        const auto isSound = [&](const ztSL_INSTRUCTION& inst) {
+            const auto isTooWide = [](const TempUse& use) { return use.count > kMostRegisters; };
+            return isSoundInstruction(inst, shader_->codeCount) &&
+                   std::ranges::none_of(tempsOf(inst), isTooWide);
+        };
+        return std::ranges::all_of(codeSlotsOf(shader_), isSound);
     }
 
-    // There a temp is the result of the expression with its number, and has no offset. Each but a
-    // jump has a result, whatever its opcode.
-    bool loadTimeConstants() const {
+    // The file's count may be lower than the temps that the code names.
+    void raiseTempCount() {
+        for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader_))
+            for (const TempUse& use : tempsOf(inst))
+                if (use.role != Role::Named) ztSHADER_UpdateTempCount(shader_, use.temp);
+    }
+
+    // Of load-time constants. There a temp is the result of the expression with its number, and has
+    // no offset. Each but a jump has a result, whatever its opcode.
+    bool areExpressionsSound() const {
         const uint32_t count = shader_->ltcInstructionCount;
         const auto isResult = [&](const TempUse& use) { return use.temp < count && !use.offset; };
         for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_))
-            if (!instruction(inst, count) || !std::ranges::all_of(tempsOf(inst), isResult) ||
+            if (!isSoundInstruction(inst, count) || !std::ranges::all_of(tempsOf(inst), isResult) ||
                 (inst.opcode != ztSL_JMP && inst.target.index >= count))
                 return false;
         for (const ztINDEX_LIST* node : Chain(shader_->ltcCodeUniformIndex)) {

@@ -91,7 +91,9 @@ void Image::kernels() {
                 (!s.maxKernelFunctionArgs && !s.kernelFunctionCount));
 }
 
-// The name behind the fields. A reader makes the record from them, with its lists still empty.
+// A reader has no record yet when the fields come, and can only make one when it knows the length
+// of the name behind them. So function() and kernel() transfer a copy, `fixed`, and this makes the
+// record from it, with its lists still empty.
 bool Image::routine(ztFUNCTION*& slot, const ztFUNCTION& fixed, uint32_t magic) {
     if (!io_.require(fixed.nameLength >= 0) || !io_.hasRoomFor(fixed.nameLength, 1)) return false;
     if (io_.isReading()) {

@@ -18,8 +18,9 @@ enum class Variant {
 // the first uniform has a higher one.
 bool areUniformsNumberedByPosition(const ztSHADER* shader);
 
-// An image has no empty slots, so what follows one moves down and all that names it must follow.
-// This changes the writer's copies of records and instructions; the shader stays as it is.
+// In the image most records close up, so that no slot is empty; renumbering.cpp has a table of
+// them. What names a record that has moved must follow. This changes the writer's copies of records
+// and instructions; the shader stays as it is.
 class Renumbering {
   public:
     ztSTATUS build(const ztSHADER* shader, Variant variant);
@@ -53,6 +54,9 @@ class Renumbering {
     Positions attributes_, outputs_, uniforms_, variables_;
 };
 
+// Goes through all that is stored, in its order. The same functions measure the image, write it and
+// read it: a line such as `io_.u16(record.type)` counts two bytes, writes the field, or sets it.
+//
 // A writer changes nothing in the shader. A reader fills an empty one, which can be cleaned up at
 // any point; it has no renumbering.
 class Image {

@@ -213,7 +213,8 @@ bool Image::isStored(const Record* record) const {
     return record;
 }
 
-// So many records from the slots that are not empty, or into a new array.
+// An array has room for `size` records, and `slots` are in use, of which some may be empty. `count`
+// records are stored: those that there are, or into a new array.
 template <class Record, class Fields>
 void Image::records(Record**& array, uint32_t& size, uint32_t& slots, uint32_t count,
                     uint32_t leastSize, Fields fields) {
@@ -303,7 +304,9 @@ void Image::outputs() {
     }
 }
 
-// Each list is empty, or has an entry for every attribute slot or output.
+// Besides the locations in its records, a shader has a list of those of all inputs, and one of
+// those of all outputs. The image has one number for each, and a reader puts that into both. A list
+// that is empty stays so.
 void Image::locations() {
     ztSHADER& s = *shader_;
     const auto begin = [&](int32_t*& list, uint32_t& size, uint32_t& entries, uint32_t full) {
@@ -314,7 +317,8 @@ void Image::locations() {
         return io_.isGood();
     };
     if (begin(s.inputLocations, s.inputLocationArraySize, s.inputLocationCount, s.attributeCount)) {
-        // The shader's list is in the order in which locations were given.
+        // By slot. The shader's list is in the order in which locations were given, so those of the
+        // records are written.
         for (uint32_t slot = 0; slot < s.attributeCount; ++slot) {
             int32_t none = 0;
             int32_t& location = s.attributes[slot] ? s.attributes[slot]->location : none;

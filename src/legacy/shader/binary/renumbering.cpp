@@ -18,7 +18,8 @@ bool areUniformsNumberedByPosition(const ztSHADER* shader) {
 //     output       closes up         closes up
 //     variable     closes up         closes up, without the unused ones
 //
-// Code names uniforms by number, and attributes and outputs by slot.
+// A slot is a place in the shader's array of such records, and links between records name slots. So
+// does code, but for uniforms: it names these by their numbers (ztUNIFORM::index).
 ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     shader_ = shader;
     variant_ = variant;

@@ -1,7 +1,15 @@
-// The calls with which front ends write instructions, piece by piece. An opcode opens an
-// instruction, which stands at shader->lastInstruction while it is open, and its second source
-// closes it. So does the next opcode, for one with fewer sources. From then on lastInstruction is
-// the place of the next one.
+// The calls with which front ends write instructions, piece by piece. An instruction stands at
+// shader->lastInstruction while it is open. Its second source closes it, or the next opcode, if it
+// has fewer:
+//
+//                                 lastInstruction   instructionState
+//                                 5                 ztBUILD_NOTHING
+//     ztSHADER_AddOpcode          5                 ztBUILD_OPCODE
+//     ztSHADER_AddSource          5                 ztBUILD_SOURCE0
+//     ztSHADER_AddSource          6                 ztBUILD_NOTHING
+//
+// Of a source `indexReg` is the temp with its index. But without an index mode it may bring the
+// high part of a constant offset, and for a constant the high half of its value.
 #include "legacy/shader/code/builder.h"
 
 #include "legacy/shader/code/calls.h"
@@ -53,6 +61,8 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
     shader->instructionState = ztBUILD_OPCODE;
     return ztSTATUS_OK;
 }
+
+// ---------------------------------------------------------------- what is refused
 
 // JMP_ANY does not: it names an instruction by its index.
 bool namesLabel(uint32_t opcode) {
@@ -259,6 +269,8 @@ void noteOperands(ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
 
 }  // namespace tzc::sl
 
+// ---------------------------------------------------------------- temps and slots
+
 void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
     const uint32_t temp = index & ztSL_NUMBER_MASK;
     if (temp >= kFirstSpecialRegister && shader->flags & ztSHADER_FLAG_HW_REGISTERS) return;
@@ -295,6 +307,8 @@ uint32_t ztSHADER_NextInstruction(ztSHADER* shader) {
     shader->instructionState = ztBUILD_NOTHING;
     return ++shader->lastInstruction;
 }
+
+// ---------------------------------------------------------------- opcodes
 
 ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, uint32_t condition,
                                             uint32_t temp, uint32_t enable, uint32_t indexMode,
@@ -397,6 +411,8 @@ ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     return openConditional(shader, opcode, condition, ztSL_FLOAT, ztSL_ENABLE_NONE, target, srcLoc);
 }
+
+// ---------------------------------------------------------------- sources
 
 ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,
                                    uint32_t swizzle, uint32_t indexMode, uint32_t indexReg,
@@ -561,6 +577,8 @@ ztSTATUS ztSHADER_AddSourceConstantFormatted(ztSHADER* shader, const void* value
 ztSTATUS ztSHADER_AddSourceConstant(ztSHADER* shader, float value) {
     return ztSHADER_AddSourceConstantFormatted(shader, &value, ztSL_FLOAT);
 }
+
+// ---------------------------------------------------------------- rounding and the like
 
 ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;

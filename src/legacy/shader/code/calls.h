@@ -44,12 +44,24 @@ inline bool isVisionFunction(const ztSHADER* shader, const ztFUNCTION* function)
 
 extern "C" {
 
+// Searches that are known outside. New code takes findCallee(), or CodeOwners for many
+// instructions:
+//
+//                                              finds by               among
+//     CodeOwners::at                           any instruction        functions and kernels
+//     CodeOwners::calleeOf, findCallee         the first one, label   functions and kernels
+//     ztSHADER_FindFunctionByCodeIndex         any instruction        functions and kernels
+//     _ztSHADER_FindCallee                     the first one, label   functions and kernels
+//     ztSHADER_GetFunctionByHeadIndex          the first one, label   functions
+//     _ztSHADER_FindFunctionByHeadIndex        the first one          functions
+//     ztSHADER_GetKernelFunctionByHeadIndex    the first one          kernels
+
 // These two give a position among the functions or the kernels, or kNoPosition. The first writes
 // `isKernel` only when it is one; the second takes null for it.
 uint32_t ztSHADER_FindFunctionByCodeIndex(const ztSHADER* shader, uint32_t index,
                                           uint32_t* isKernel);
 uint32_t _ztSHADER_FindCallee(const ztSHADER* shader, uint32_t target, uint32_t* isKernel);
-// Finds a function by its first instruction alone; gives 1 or 0.
+// Gives 1 or 0.
 uint32_t _ztSHADER_FindFunctionByHeadIndex(const ztSHADER* shader, uint32_t index,
                                            ztFUNCTION** function);
 

@@ -45,6 +45,7 @@ uint32_t movedEnd(Gaps gaps, uint32_t start, uint32_t end) {
     return end > start ? movedIndex(gaps, end - 1) + 1 : landing(gaps, start, kCallsEnter);
 }
 
+// Moves functions and kernels, and fills `routineEnd` of the gaps at their starts.
 void moveRoutines(ztSHADER* shader, std::span<Gap> gaps) {
     for (ztFUNCTION* routine : routinesOf(shader)) {
         // One without code lies nowhere, but for the one that is being built.
@@ -60,6 +61,14 @@ void moveRoutines(ztSHADER* shader, std::span<Gap> gaps) {
     }
 }
 
+// ---- targets
+
+// In code that is not packed yet, the target of a jump is the index of an instruction or the id of
+// a label. Nothing in the instruction tells the two apart, but the label has a list of its users.
+// So moveTargets() first moves all targets as if they were indexes, and then the users of each
+// label get its id back.
+
+// Users that name the label no longer must leave its list before.
 void dropStaleUsers(const ztSHADER* shader, ztLABEL* label) {
     for (ztLABEL_USER** link = &label->users; ztLABEL_USER* user = *link;) {
         if (usesLabel(shader, label, user)) {
@@ -71,26 +80,23 @@ void dropStaleUsers(const ztSHADER* shader, ztLABEL* label) {
     }
 }
 
-// A label goes where its users would; the first one speaks for all. Only now do they get the
-// label's id back, for which moveTargets() has written a moved index.
+// A label goes where its users would; the first one speaks for all.
 void moveLabel(const ztSHADER* shader, Gaps gaps, ztLABEL* label) {
-    if (label->defined != ztLABEL_UNDEFINED) {
-        const ztLABEL_USER* user = label->users;
-        const bool isCalled = label->function || isFunctionLabel(label->id) ||
-                              (user && shader->code[user->index].opcode == ztSL_CALL);
-        label->defined = movedTarget(gaps, isCalled ? ztSL_CALL : ztSL_JMP,
-                                     user ? user->index : label->defined, label->defined);
-    }
+    if (label->defined == ztLABEL_UNDEFINED) return;
+    const ztLABEL_USER* user = label->users;
+    const bool isCalled = label->function || isFunctionLabel(label->id) ||
+                          (user && shader->code[user->index].opcode == ztSL_CALL);
+    label->defined = movedTarget(gaps, isCalled ? ztSL_CALL : ztSL_JMP,
+                                 user ? user->index : label->defined, label->defined);
+}
+
+void restoreLabelId(const ztSHADER* shader, Gaps gaps, const ztLABEL* label) {
     for (ztLABEL_USER* user : Chain(label->users)) {
         shader->code[user->index].target.index = label->id;
         user->index = movedIndex(gaps, user->index);
     }
 }
 
-// In code that is not packed yet, a target is the index of an instruction or the id of a label, and
-// nothing tells the two apart but the label's list of users. So all are moved as if they were
-// indexes, and moveLabel() puts the ids back. Users that name the label no longer must leave the
-// list before.
 void moveTargets(ztSHADER* shader, Gaps gaps) {
     forEachLabel(shader, [&](ztLABEL* label) { dropStaleUsers(shader, label); });
     for (uint32_t index = 0; index < shader->lastInstruction; ++index) {
@@ -98,7 +104,10 @@ void moveTargets(ztSHADER* shader, Gaps gaps) {
         if (roleOf(inst) == Role::Jump && inst.target.index <= shader->lastInstruction)
             inst.target.index = movedTarget(gaps, inst.opcode, index, inst.target.index);
     }
-    forEachLabel(shader, [&](ztLABEL* label) { moveLabel(shader, gaps, label); });
+    forEachLabel(shader, [&](ztLABEL* label) {
+        moveLabel(shader, gaps, label);
+        restoreLabelId(shader, gaps, label);
+    });
 }
 
 void moveInstructions(ztSHADER* shader, Gaps gaps) {
@@ -135,9 +144,9 @@ ztSTATUS openGaps(ztSHADER* shader, std::span<Gap> gaps) {
     if (count > shader->codeCount)
         TZC_TRY(resizeArray(shader->code, shader->codeCount, shader->codeCount, count));
     if (!added) return ztSTATUS_OK;
-    moveRoutines(shader, gaps);
+    moveRoutines(shader, gaps);  // also notes in `routineEnd` which jumps stay in their function
     moveTargets(shader, gaps);
-    moveInstructions(shader, gaps);
+    moveInstructions(shader, gaps);  // until now all go by the old places
     shader->lastInstruction = static_cast<uint32_t>(count);
     return ztSTATUS_OK;
 }

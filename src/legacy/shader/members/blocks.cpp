@@ -65,9 +65,19 @@ void visitMembers(Members<ztUNIFORM> all, int32_t first, Visit& visit) {
     }
 }
 
-// The children of an array of structures are its elements. Of one inside another structure the
-// first stands for all, and of one at the top all are listed: of `s[2] { q[3] { b } }` these are
-// s[0].q[0].b and s[1].q[0].b. Either is a ztVARIABLE_TOP_LEVEL_STRUCT.
+// Visits the members of a storage block. Of an array of structures at the top all elements count,
+// and of one further down the first stands for all. So of `s[2] { q[3] { b } }` this visits
+// s[0].q[0].b and s[1].q[0].b:
+//
+//     s                     an array of structures, whose children are its elements
+//         s[0]              a structure
+//             q             an array of structures
+//                 q[0]      a structure
+//                     b     a member
+//                 q[1], q[2]
+//         s[1]
+//
+// Both kinds of array have the category ztVARIABLE_TOP_LEVEL_STRUCT.
 template <class Visit>
 void visitMembers(Members<ztVARIABLE> all, int32_t first, Visit& visit, bool isTopLevel = true) {
     for (ztVARIABLE* variable : Siblings(all, first)) {

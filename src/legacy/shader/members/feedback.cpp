@@ -66,8 +66,13 @@ void captureElement(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, int32_t eleme
     varying.element = element;
 }
 
-// Whether the name is that of the output, or of its element; the varying then takes it. `own` is
-// what the output is called, which may have more behind the name: "v" finds "v[0]" and "v.x" too.
+// Whether the application's name means the output, which the varying then takes. `own` is what the
+// output is called:
+//
+//     name    own           captured
+//     v       v or v[0]     all of it
+//     v       v.x           all of it: the first member stands for its structure
+//     v[2]    v             the element, if it is that of this record
 bool captures(ztFEEDBACK_VARYING& varying, ztOUTPUT* output, string_view name, string_view own) {
     const string_view rest = from(own, name.size());
     if (own.starts_with(name) && (rest.empty() || rest[0] == '.' || rest[0] == '[')) {

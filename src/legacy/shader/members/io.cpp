@@ -29,8 +29,8 @@ ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* n
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the type %u of '%s' is no ztTYPE", type,
                           name);
     const int32_t id = std::is_same_v<Record, ztATTRIBUTE> ? sl::builtinId(name) : ztBUILTIN_NONE;
-    const auto isNamedSo = [id, name = std::string_view(name)](const Record* other) {
-        return id ? sl::isBuiltin(other, id) : !name.empty() && sl::nameOf(other) == name;
+    const auto isNamedSo = [&](const Record* other) {
+        return id ? sl::isBuiltin(other, id) : *name && sl::nameOf(other) == name;
     };
     if (!records.find(isNamedSo)) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an %s '%s' already",

@@ -41,6 +41,21 @@ void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
         uniform->usedArraySize = std::max(uniform->usedArraySize, reached);
 }
 
+// The last leaf that an index into the uniform can reach. Both searches give the uniform itself for
+// what has no leaves, such as the address of a block.
+int32_t lastLeafOf(const ztSHADER* shader, int32_t position) {
+    int32_t last = position;
+    (void)ztSHADER_GetUniformIndexingRange(shader, position, /*row=*/0, &last, nullptr, nullptr);
+    return std::max(position, last);
+}
+
+// The leaf so many registers behind the start of the uniform. `row` becomes the row in that leaf.
+int32_t leafAt(const ztSHADER* shader, int32_t position, int32_t& row) {
+    int32_t leaf = position;
+    (void)ztSHADER_GetUniformIndexingRange(shader, position, row, nullptr, &leaf, &row);
+    return std::max(position, leaf);
+}
+
 void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
@@ -53,10 +68,9 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
     int32_t last = first;
     int32_t row = source.offset();
     if (source.isIndexed())
-        (void)ztSHADER_GetUniformIndexingRange(shader, first, 0, &last, nullptr, nullptr);
+        last = lastLeafOf(shader, first);
     else if (source.offset() >= sl::registerCountOf(shader->uniforms[first]))
-        (void)ztSHADER_GetUniformIndexingRange(shader, first, row, nullptr, &last, &row);
-    last = std::max(first, last);  // it is 0 for what has no leaves, as the address of a block
+        last = leafAt(shader, first, row);
 
     for (int32_t position = first; position <= last; ++position) {
         ztUNIFORM* uniform = shader->uniforms[position];

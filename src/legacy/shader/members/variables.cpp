@@ -34,13 +34,16 @@ const ztVARIABLE* outermostArray(const ztSHADER* shader, const ztVARIABLE* varia
     return start;
 }
 
-// Visits the tree in order from `from` on, which is null once it is reached.
+// Visits the tree of `root` in order, from one of its variables on.
 template <class Visit>
-void walk(const ztSHADER* shader, const ztVARIABLE* variable, const ztVARIABLE*& from,
-          Visit visit) {
-    if (variable == from) from = nullptr;
-    if (!from) visit(variable);
-    for (const ztVARIABLE* child : childrenOf(shader, variable)) walk(shader, child, from, visit);
+void walkFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from, Visit visit) {
+    bool hasBegun = false;
+    const auto walk = [&](const auto& self, const ztVARIABLE* variable) -> void {
+        hasBegun |= variable == from;
+        if (hasBegun) visit(variable);
+        for (const ztVARIABLE* child : childrenOf(shader, variable)) self(self, child);
+    };
+    walk(walk, root);
 }
 
 // Makes an array of arrays one array of all their elements. Only a variable may be unsized, as a
@@ -62,14 +65,14 @@ namespace tzc::sl {
 
 uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output) {
     const ztOUTPUT* first = outputsOf(shader).at(int64_t{output->index} - output->arrayIndex);
-    if (output->tempIndex == ztNO_TEMP || !first || first->tempIndex != output->tempIndex)
-        return output->tempIndex;
+    const bool namesFirstTemp = first && first->tempIndex == output->tempIndex;
+    if (output->tempIndex == ztNO_TEMP || !namesFirstTemp) return output->tempIndex;
     return output->tempIndex + output->arrayIndex * std::max(typeInfoOf(output).rows, 1u);
 }
 
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from) {
     TempRange range;
-    walk(shader, root, from, [&](const ztVARIABLE* leaf) { range.include(tempRangeOf(leaf)); });
+    walkFrom(shader, root, from, [&](const ztVARIABLE* leaf) { range.include(tempRangeOf(leaf)); });
     return range;
 }
 
@@ -199,7 +202,7 @@ ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIA
 ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t,
                                        uint32_t base, uint32_t* types) {
     if (!shader || !variable || !types) return ztSTATUS_INVALID_ARGUMENT;
-    walk(shader, outermostArray(shader, variable), variable, [&](const ztVARIABLE* leaf) {
+    walkFrom(shader, outermostArray(shader, variable), variable, [&](const ztVARIABLE* leaf) {
         const sl::TempRange range = sl::tempRangeOf(leaf);
         for (uint32_t temp = std::max(range.first, base); temp < range.end; ++temp)
             types[temp - base] = sl::typeInfoOf(leaf).rowType;

@@ -14,6 +14,7 @@
 #include "legacy/shader/code/insert.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/merge/lead_calls.h"
 #include "legacy/shader/temps.h"
 
 using namespace tzc;
@@ -81,18 +82,11 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
     return ztSTATUS_OK;
 }
 
-// Where the temps of an argument go. The shader's own calls of a function that it only declared
-// have passed it in `from`, and are led to `to`.
-struct ArgumentMove {
-    uint32_t from, to, count;
-    uint8_t qualifier;
-};
-using ArgumentMoves = sl::Scratch<ArgumentMove>;
-
 // The copy gets a block of temps like that of the original, and a block for all arguments when they
-// do not lie in there.
+// do not lie in there. `moves` says where each argument goes, from the temps that its record names
+// until now: those of the shader's own declaration, or in a new record those of the library.
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
-                   ztFUNCTION* copy, ArgumentMoves& moves) {
+                   ztFUNCTION* copy, sl::ArgumentMoves& moves) {
     if (copy->argumentCount != original->argumentCount)
         return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
                           "'%s' has %u arguments where it is declared, and %u with its code",
@@ -121,7 +115,7 @@ ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* 
     return ztSTATUS_OK;
 }
 
-void moveArguments(ztSHADER* shader, ztFUNCTION* copy, const ArgumentMoves& moves) {
+void moveArguments(ztSHADER* shader, ztFUNCTION* copy, const sl::ArgumentMoves& moves) {
     const ztVARIABLE* previous = nullptr;
     for (uint32_t i = 0; i < copy->argumentCount; ++i) {
         ztFUNCTION_ARGUMENT& argument = copy->arguments[i];
@@ -130,58 +124,6 @@ void moveArguments(ztSHADER* shader, ztFUNCTION* copy, const ArgumentMoves& move
         previous = variable;
         argument.temp = moves[i].to;
     }
-}
-
-// The window of a call is the straight code around it, in which the caller writes the arguments and
-// reads the results.
-bool endsWindow(const ztSL_INSTRUCTION& inst) {
-    return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET;
-}
-
-bool isWritten(std::span<const ztSL_INSTRUCTION> code, uint32_t temp, uint32_t components) {
-    return std::ranges::any_of(code, [=](const ztSL_INSTRUCTION& inst) {
-        return std::ranges::any_of(sl::tempsOf(inst), [=](const sl::TempUse& use) {
-            return use.isWritten() && use.temp == temp && use.components & components;
-        });
-    });
-}
-
-// Before a call, what is written goes in, and is read there as well. Behind it, what is read came
-// out, until something else is written there.
-ztSTATUS renameAtCall(std::span<ztSL_INSTRUCTION> window, const ArgumentMoves& moves,
-                      bool isBefore) {
-    for (size_t index = 0; index < window.size(); ++index) {
-        const std::span earlier = window.first(index);
-        TZC_TRY(sl::renumberTemps(window[index], [&](const sl::TempUse& use) {
-            for (const ArgumentMove& move : moves) {
-                if (use.temp - move.from >= move.count ||
-                    move.qualifier == (isBefore ? ztARGUMENT_OUT : ztARGUMENT_IN))
-                    continue;
-                const uint32_t moved = use.temp - move.from + move.to;
-                if (isBefore ? use.isWritten() || isWritten(earlier, moved, use.components)
-                             : use.isRead() && !isWritten(earlier, use.temp, use.components))
-                    return moved;
-            }
-            return use.temp;
-        }));
-    }
-    return ztSTATUS_OK;
-}
-
-ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const ArgumentMoves& moves) {
-    const std::span code = codeOf(shader);
-    for (size_t call = 0; call < code.size(); ++call) {
-        if (code[call].opcode != ztSL_CALL || code[call].target.index != copy->label) continue;
-        code[call].target.index = copy->codeStart;
-        size_t start = call, end = call + 1;
-        while (start && !endsWindow(code[start - 1])) --start;
-        // The jump that ends the window may test a result.
-        while (end < code.size() && !endsWindow(code[end++])) {
-        }
-        TZC_TRY(renameAtCall(code.subspan(start, call - start), moves, true));
-        TZC_TRY(renameAtCall(code.subspan(call + 1, end - call - 1), moves, false));
-    }
-    return ztSTATUS_OK;
 }
 
 ztSTATUS takeRoom(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* copy) {
@@ -239,33 +181,6 @@ ztSTATUS copyVariables(const CopyContext& context) {
         const sl::TempRange range = sl::indexingRangeOf(context.library, variable);
         enter(context.map, range.first, range.first + shift, range.size());
     }
-    return ztSTATUS_OK;
-}
-
-// An offset runs on through the leaves of a structure, so they are all copied, in their order.
-ztSTATUS copyUniformTree(const CopyContext& context, int32_t position) {
-    const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
-    ztUNIFORM* copy;
-    TZC_TRY(ztSHADER_CopyUniformMapped(context, position, &copy));
-    for (int32_t child = uniforms.at(position)->firstChild; uniforms.at(child);
-         child = uniforms.at(child)->nextSibling)
-        TZC_TRY(copyUniformTree(context, child));
-    return ztSTATUS_OK;
-}
-
-ztSTATUS _ztLIB_MapUniform(const CopyContext& context, sl::Source& source) {
-    const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
-    const int32_t position = sl::uniformPosition(context.library, source.number());
-    if (position == -1 || source.number() >= context.map->uniformCount)
-        return ztSTATUS_INVALID_DATA;
-    if (context.map->uniforms[source.number()] == sl::kUnmappedUniform) {
-        int32_t root = position;
-        while (uniforms.at(uniforms.at(root)->parent)) root = uniforms.at(root)->parent;
-        TZC_TRY(copyUniformTree(context, root));
-    }
-    ztUNIFORM* copy;
-    TZC_TRY(ztSHADER_CopyUniformMapped(context, position, &copy));
-    source.setNumber(copy->index);
     return ztSTATUS_OK;
 }
 
@@ -461,57 +376,6 @@ uint32_t ztSHADER_RemapFunctionTemp(const CopyContext& context, uint32_t temp) {
     if (offset >= context.original->tempCount) return temp;
     enter(context.map, temp, context.copy->firstTemp + offset, 1);
     return context.copy->firstTemp + offset;
-}
-
-ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position, ztUNIFORM** out) {
-    ztSHADER* shader = context.shader;
-    const ztUNIFORM* uniform = uniformsOf(context.library).at(position);
-    if (!uniform || uniform->index >= context.map->uniformCount) return ztSTATUS_INVALID_DATA;
-    uint16_t& mapped = context.map->uniforms[uniform->index];
-    if (mapped != sl::kUnmappedUniform && (*out = sl::uniformByNumber(shader, mapped)))
-        return ztSTATUS_OK;
-
-    // A uniform is declared behind its parent and its previous sibling, so these come first.
-    const auto copyLink = [&](int16_t& link) {
-        ztUNIFORM* linked;
-        if (link == -1) return ztSTATUS_OK;
-        TZC_TRY(ztSHADER_CopyUniformMapped(context, link, &linked));
-        link = static_cast<int16_t>(sl::uniformPosition(shader, linked->index));
-        return ztSTATUS_OK;
-    };
-    // It lies in the library's constant memory, which will follow that of the kernel program.
-    const bool liesInMemory = context.rules.movesConstants && shader->type == ztSHADER_TYPE_CL &&
-                              uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->offset >= 0;
-    if (sl::isConstantVector(uniform) && !liesInMemory) {
-        TZC_TRY(ztSHADER_AddConstVectorUniform(shader, uniform->type, uniform->initializer, out));
-    } else {
-        int16_t parent = uniform->parent;
-        int16_t previous = uniform->prevSibling;
-        TZC_TRY(copyLink(parent));
-        TZC_TRY(copyLink(previous));
-        const auto dimensionCount = static_cast<size_t>(std::max(uniform->arrayDimCount, 0));
-        TZC_TRY(sl::declareUniform(shader, uniform->name,
-                                   {.type = uniform->type,
-                                    .typeNameIndex = static_cast<uint16_t>(uniform->type),
-                                    .precision = uniform->precision,
-                                    .arrayLengths = {uniform->arrayLengths, dimensionCount},
-                                    .category = uniform->category,
-                                    .location = uniform->location,
-                                    .binding = uniform->bindingPoint,
-                                    .offset = uniform->offset,
-                                    .parent = parent,
-                                    .prevSibling = previous,
-                                    .imageFormat = sl::imageFormatOf(uniform)},
-                                   out));
-        sl::dataFormatOf(*out) = sl::dataFormatOf(uniform);
-    }
-    if (liesInMemory) {
-        (*out)->offset += shader->constantMemorySize;
-        (*out)->flags |= ztUNIFORM_FLAG_INITIALIZED;
-        shader->flags |= ztSHADER_FLAG_LIBRARY_CONSTANTS;
-    }
-    mapped = (*out)->index;
-    return ztSTATUS_OK;
 }
 
 ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader) {

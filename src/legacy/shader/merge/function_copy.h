@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "tzc/legacy/shader.h"
+#include "legacy/shader/operand.h"
 
 // What a shader has taken from one library so far, so that later copies share it.
 struct ztLIB_LINK_MAP {
@@ -71,6 +71,8 @@ ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char*
 
 // The shader's temp for one of the library. One outside the function's range stays what it is.
 uint32_t ztSHADER_RemapFunctionTemp(const tzc::sl::CopyContext& context, uint32_t temp);
+// These two are in uniform_copy.cpp. The first lets a source of the library name the shader's copy.
+ztSTATUS _ztLIB_MapUniform(const tzc::sl::CopyContext& context, tzc::sl::Source& source);
 // The shader's copy of the library's uniform at that position; its parent and its earlier siblings
 // come first.
 ztSTATUS ztSHADER_CopyUniformMapped(const tzc::sl::CopyContext& context, int32_t position,

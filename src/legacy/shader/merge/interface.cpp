@@ -1,13 +1,21 @@
-// The records of an object are taken in their order: one that the shader has too, its twin, becomes
-// that, and any other is copied. Then the common temps, which belong to no function, follow their
-// records, and those without a record get new numbers.
+// The records of an object are taken in their order. One that the shader has too, its twin, becomes
+// that, and any other is copied. `Places` and the link map say what each has become:
+//
+//     object                  shader
+//     0  uniform tint         3  uniform tint       its twin
+//     1  uniform light        8  uniform light      a copy, behind all others
+//     0  variable sum = t2    5  variable sum = t7  its twin, so t2 becomes t7
+//
+// Then the common temps, which belong to no function, follow their records, and those without a
+// record get new numbers.
 #include "legacy/shader/merge/interface.h"
 
 #include <utility>
 
-#include "legacy/shader/code/calls.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/merge/array_lengths.h"
+#include "legacy/shader/merge/shared_variables.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
@@ -48,89 +56,6 @@ ztSTATUS complain(const char* what, const char* name) {
     return ztSTATUS_INVALID_DATA;
 }
 
-const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
-    return storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
-        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
-    });
-}
-
-bool readsAddress(const Source& source, const ztSTORAGE_BLOCK* block) {
-    return source.isUniform() && source.number() == static_cast<uint32_t>(block->uniformIndex);
-}
-bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
-    return inst.opcode == ztSL_MOV && readsAddress(sourceOf(inst, 0), block);
-}
-
-// Front ends for older chips give an output without a location the number of its record.
-bool isNumbered(const ztSHADER* shader, const ztOUTPUT* output) {
-    return output->location == output->index && ztSHADER_GetOutputDefaultLocation(shader) != -1;
-}
-
-// An array that is declared without a size has in each object the one that this needs.
-bool isLonger(const ztVARIABLE* one, const ztVARIABLE* other) {
-    return one->category == ztVARIABLE_NORMAL && one->type == other->type &&
-           one->arrayDimCount == 1 && other->arrayDimCount == 1 &&
-           one->arrayLength > other->arrayLength;
-}
-// Of the first elements. Members of a block are paired by their order, and stay as they are.
-bool isLonger(const ztOUTPUT* one, const ztOUTPUT* other) {
-    return !one->arrayIndex && !other->arrayIndex && one->declaredType == other->declaredType &&
-           one->flags & other->flags & ztOUTPUT_FLAG_ARRAY && other->ioBlockIndex == -1 &&
-           one->arrayLength > other->arrayLength;
-}
-
-// Moves some temps in a row, with the code and the records that name them.
-ztSTATUS moveTemps(ztSHADER* shader, uint32_t first, uint32_t count, uint32_t to) {
-    const auto moved = [&](uint32_t temp) {
-        return temp - first < count ? temp - first + to : temp;
-    };
-    for (ztOUTPUT* output : outputsOf(shader)) output->tempIndex = moved(output->tempIndex);
-    for (ztVARIABLE* variable : variablesOf(shader))
-        if (hasTemps(variable)) variable->tempIndex = moved(variable->tempIndex);
-    for (ztSL_INSTRUCTION& inst : codeOf(shader))
-        TZC_TRY(renumberTemps(inst, [&](const TempUse& use) { return moved(use.temp); }));
-    return ztSTATUS_OK;
-}
-
-// The elements of an output have their records in a row, and their temps. So a longer array begins
-// anew behind all others.
-ztSTATUS lengthenOutput(ztSHADER* shader, uint32_t start, uint32_t length) {
-    const ztOUTPUT* array = shader->outputs[start];
-    const uint32_t oldLength = array->arrayLength, rows = std::max(typeInfoOf(array).rows, 1u);
-    const uint32_t temps = ztSHADER_NewTempRegs(shader, length * rows, array->type);
-    // The first element comes last, for the others may name its temp.
-    for (uint32_t element = oldLength; element-- > 0;)
-        TZC_TRY(moveTemps(shader, firstTempOf(shader, shader->outputs[start + element]), rows,
-                          temps + element * rows));
-    TZC_TRY(makeRoom(shader->outputs, shader->outputArraySize, shader->outputCount, length));
-    const uint32_t newStart = shader->outputCount;
-    const int32_t location = isNumbered(shader, array) ? newStart : array->location;
-    TZC_TRY(ztSHADER_AddOutputLocations(shader, location, length));
-    for (uint32_t element = 0; element < length; ++element) {
-        ztOUTPUT* output;
-        if (element < oldLength)
-            output = std::exchange(shader->outputs[start + element], nullptr);
-        else
-            TZC_TRY(cloneRecord(shader->outputs[newStart], &output));
-        output->index = newStart + element;
-        output->arrayIndex = element;
-        output->arrayLength = length;
-        output->tempIndex = temps + element * rows;
-        if (location != -1) output->location = location + element;
-        shader->outputs[shader->outputCount++] = output;
-    }
-    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
-        for (const uint32_t which : {0, 1}) {
-            Source source = sourceOf(inst, which);
-            const uint32_t element = source.number() - start;
-            if (source.kind != ztSL_KIND_OUTPUT || element >= oldLength) continue;
-            source.setNumber(newStart + element);
-            setSource(inst, which, source);
-        }
-    }
-    return ztSTATUS_OK;
-}
-
 // The shader's own may be longer, since lengthenArrays has seen to it that none of its is shorter.
 bool areAlike(const ztVARIABLE* one, const ztVARIABLE* own) {
     return !hasTypeId(one) || isLonger(own, one) ||
@@ -159,7 +84,7 @@ class Joiner {
         finishCounters();
         TZC_TRY(variables_.grow(from_->variableCount));
         for (uint32_t i = 0; i < from_->variableCount; ++i) TZC_TRY(joinVariable(i));
-        if (movedVariable_) TZC_TRY(checkSharedAddress());
+        TZC_TRY(checkMovedVariable());
         numberCommonTemps();
         finishBlocks();
         to_->flags |= from_->flags & kInheritedFlags;
@@ -229,75 +154,6 @@ class Joiner {
             TZC_TRY(cloneRecord(block, &all[count]));
             all[count]->index = static_cast<int16_t>(count);
             ++count;
-        }
-        return ztSTATUS_OK;
-    }
-
-    // ---- shared variables
-
-    // Whether each object has put variables of its own into the block. One without records of its
-    // variables is the same memory for all.
-    static bool placesVariables(const auto*) { return false; }
-    static bool placesVariables(const ztSTORAGE_BLOCK* block) {
-        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES &&
-               block->description.firstMember != -1;
-    }
-
-    // Two objects may have different ones in their one block. Those that are new lie behind the
-    // others, and the code that finds them from the block's address follows:
-    //
-    //     shader       a at 0, b at 16
-    //     object       b at 0, c at 16              ADD t, address, 16      the address of c
-    //     together     a at 0, b at 16, c at 32     ADD t, address, 32
-    //
-    // This places a variable, or a member where its parent has gone. checkSharedAddress() and
-    // handOnSharedAddress() see to the code.
-    void placeShared(const ztVARIABLE* variable, ztVARIABLE* copy) {
-        constexpr int32_t kAlignment = 16;
-        const Members<ztVARIABLE> theirs = variablesOf(from_);
-        if (const ztVARIABLE* parent = variablesOf(to_).at(copy->parent)) {
-            copy->memoryOffset += parent->memoryOffset - theirs.at(variable->parent)->memoryOffset;
-            return;
-        }
-        // Siblings are taken to lie in their order, so each ends where the next one begins.
-        const ztVARIABLE* next = theirs.at(variable->nextSibling);
-        const ztSTORAGE_BLOCK* block = storageBlocksOf(from_).at(variable->ownerBlock);
-        const int32_t end = next ? next->memoryOffset : static_cast<int32_t>(block->byteSize);
-        ztSTORAGE_BLOCK* own = to_->storageBlocks[copy->ownerBlock];
-        copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
-        own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
-    }
-    void appendMember(ztSTORAGE_BLOCK* block, ztVARIABLE* copy, int16_t position) {
-        copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
-        int16_t& first = block->description.firstMember;
-        for (const ztVARIABLE* member : Siblings(variablesOf(to_), first))
-            copy->prevSibling = static_cast<int16_t>(member->index);
-        if (first == -1) first = position;
-        linkIntoTree(variablesOf(to_), copy, position);
-    }
-    // Code names no shared variable: it takes the address of their memory, and adds the offset of
-    // one. Where one MOV takes it outside all functions, handOnSharedAddress() will correct the
-    // offsets that are added there. Any other use of the address would go on to the old place, so
-    // this refuses to move a variable if there is one.
-    ztSTATUS checkSharedAddress() const {
-        const ztSTORAGE_BLOCK* block = sharedBlockOf(from_);
-        const std::span code = codeOf(from_);
-        CodeOwners owners;
-        TZC_TRY(owners.build(from_));
-        uint32_t taken = 0;
-        while (taken < code.size() && (owners.at(taken) || !takesAddress(code[taken], block)))
-            ++taken;
-        const uint32_t address = taken < code.size() ? code[taken].target.index : ztNO_TEMP;
-        for (uint32_t index = 0; index < code.size(); ++index) {
-            if (index == taken) continue;
-            const Source offset = sourceOf(code[index], 1);
-            const bool isOffset =
-                code[index].opcode == ztSL_ADD && !owners.at(index) && offset.isConstant();
-            bool isOtherUse =
-                readsAddress(sourceOf(code[index], 0), block) || readsAddress(offset, block);
-            for (const TempUse& use : tempsOf(code[index]))
-                isOtherUse |= use.temp == address && use.isRead() && !isOffset;
-            if (isOtherUse) return complain("shared variable", movedVariable_->name);
         }
         return ztSTATUS_OK;
     }
@@ -474,26 +330,33 @@ class Joiner {
                    other->blockIndex == block && nameOf(other) == nameOf(uniform);
         });
         Place& place = uniforms_[position];
-        if (own) {
-            if (hasTypeId(uniform) && uniform->type != own->type)
-                return complain("uniform", uniform->name);
-            lengthen(own, uniform->arrayLength);
-            own->flags |= uniform->flags;
-            if (own->location == -1) own->location = uniform->location;
-            if (own->bindingPoint == -1) own->bindingPoint = uniform->bindingPoint;
-            place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
-        } else {
-            TZC_TRY(makeRoom(to_->uniforms, to_->uniformArraySize, to_->uniformCount));
-            TZC_TRY(cloneRecord(uniform, &own));
-            place = {static_cast<int16_t>(to_->uniformCount), true, true};
-            own->index = to_->maxKernelFunctionArgs + to_->uniformCount;
-            to_->uniforms[to_->uniformCount++] = own;
-            own->blockIndex = block;
-            own->addressChainNext = nullptr;
-            if (isSampler(own)) numberSampler(own);
-            hang(uniformsOf(to_), own, uniforms_, place.position);
-        }
+        TZC_TRY(own ? joinTwin(uniform, own, place) : copyUniform(uniform, block, place, &own));
         map_->uniforms[uniform->index] = own->index;
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS joinTwin(const ztUNIFORM* uniform, ztUNIFORM* own, Place& place) {
+        if (hasTypeId(uniform) && uniform->type != own->type)
+            return complain("uniform", uniform->name);
+        lengthen(own, uniform->arrayLength);
+        own->flags |= uniform->flags;
+        if (own->location == -1) own->location = uniform->location;
+        if (own->bindingPoint == -1) own->bindingPoint = uniform->bindingPoint;
+        place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS copyUniform(const ztUNIFORM* uniform, int16_t block, Place& place, ztUNIFORM** out) {
+        TZC_TRY(makeRoom(to_->uniforms, to_->uniformArraySize, to_->uniformCount));
+        TZC_TRY(cloneRecord(uniform, out));
+        ztUNIFORM* copy = *out;
+        place = {static_cast<int16_t>(to_->uniformCount), true, true};
+        copy->index = to_->maxKernelFunctionArgs + to_->uniformCount;
+        to_->uniforms[to_->uniformCount++] = copy;
+        copy->blockIndex = block;
+        copy->addressChainNext = nullptr;
+        if (isSampler(copy)) numberSampler(copy);
+        hang(uniformsOf(to_), copy, uniforms_, place.position);
         return ztSTATUS_OK;
     }
 
@@ -519,8 +382,6 @@ class Joiner {
         });
     }
 
-    // A variable becomes its twin, or is copied. One that is shared then lies behind those that the
-    // shader's block has already.
     ztSTATUS joinVariable(uint32_t position) {
         const ztVARIABLE* variable = from_->variables[position];
         if (!variable) return ztSTATUS_OK;
@@ -532,30 +393,44 @@ class Joiner {
                       block = storageBlocks_.of(variable->ownerBlock);
         const bool isShared =
             block != -1 && placesVariables(storageBlocksOf(from_).at(variable->ownerBlock));
-        Place& place = variables_[position];
         ztVARIABLE* own = findTwin(variable, parent, block);
-        if (own) {
-            if (!areAlike(variable, own)) return complain("variable", variable->name);
-            place = {static_cast<int16_t>(own->index), true, false};
-            if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
-            if (hasTemps(variable))
-                mapTemps(variable->tempIndex, own->tempIndex, registerCountOf(variable));
-            return ztSTATUS_OK;
-        }
+        return own ? joinTwin(variable, own, isShared, variables_[position])
+                   : copyVariable(variable, parent, block, isShared, variables_[position]);
+    }
+
+    ztSTATUS joinTwin(const ztVARIABLE* variable, ztVARIABLE* own, bool isShared, Place& place) {
+        if (!areAlike(variable, own)) return complain("variable", variable->name);
+        place = {static_cast<int16_t>(own->index), true, false};
+        if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
+        if (hasTemps(variable))
+            mapTemps(variable->tempIndex, own->tempIndex, registerCountOf(variable));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS copyVariable(const ztVARIABLE* variable, int16_t parent, int16_t block, bool isShared,
+                          Place& place) {
         TZC_TRY(ztSHADER_CopyVariable(to_, variable, &place.position));
         place.isKnown = place.isNew = true;
-        own = to_->variables[place.position];
-        own->ownerBlock = block;
+        ztVARIABLE* copy = to_->variables[place.position];
+        copy->ownerBlock = block;
         const bool joinsOthers = isShared && !storageBlocks_[variable->ownerBlock].isNew;
         if (joinsOthers && parent == -1)
-            appendMember(to_->storageBlocks[block], own, place.position);
+            appendShared(to_, copy, place.position);
         else
-            hang(variablesOf(to_), own, variables_, place.position);
+            hang(variablesOf(to_), copy, variables_, place.position);
         if (joinsOthers) {
-            placeShared(variable, own);
+            placeShared(to_, from_, variable, copy);
             movedVariable_ = variable;
         }
         return ztSTATUS_OK;
+    }
+
+    // The code must follow a shared variable that has moved.
+    ztSTATUS checkMovedVariable() const {
+        if (!movedVariable_) return ztSTATUS_OK;
+        bool canFollow;
+        TZC_TRY(canFollowShared(from_, &canFollow));
+        return canFollow ? ztSTATUS_OK : complain("shared variable", movedVariable_->name);
     }
 
     // ---- temps
@@ -580,68 +455,13 @@ class Joiner {
     ztLIB_LINK_MAP* map_;
     Scratch<bool> isCommon_;  // by temp of the object: it belongs to no function
     Places ioBlocks_, uniformBlocks_, storageBlocks_, attributes_, outputs_, uniforms_, variables_;
-    const ztVARIABLE* movedVariable_ = nullptr;  // a shared one that lies elsewhere than it did
+    const ztVARIABLE* movedVariable_ = nullptr;  // a shared one with another offset here
 };
 
 }  // namespace
 
-ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object) {
-    for (ztVARIABLE* own : variablesOf(shader)) {
-        const ztVARIABLE* twin = variablesOf(object).find([&](const ztVARIABLE* other) {
-            return isGlobal(own) && isGlobal(other) && haveOneName(own, other) &&
-                   isLonger(other, own);
-        });
-        if (!twin) continue;
-        const uint32_t oldCount = registerCountOf(own);
-        own->arrayLength = own->arrayLengths[0] = twin->arrayLength;
-        const uint32_t temps = ztSHADER_NewTempRegs(shader, registerCountOf(own), own->type);
-        TZC_TRY(moveTemps(shader, own->tempIndex, oldCount, temps));
-    }
-    for (uint32_t i = 0, count = shader->outputCount; i < count; ++i) {
-        const ztOUTPUT* own = shader->outputs[i];
-        const ztOUTPUT* twin = !own ? nullptr : outputsOf(object).find([&](const ztOUTPUT* other) {
-            return haveOneName(own, other) && isLonger(other, own);
-        });
-        if (twin) TZC_TRY(lengthenOutput(shader, i, twin->arrayLength));
-    }
-    return ztSTATUS_OK;
-}
-
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map) {
     return Joiner(shader, object, map).run();
-}
-
-void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
-                         std::span<ztSL_INSTRUCTION> initializers) {
-    const ztSTORAGE_BLOCK *shared = sharedBlockOf(shader), *theirs = sharedBlockOf(object);
-    if (!shared || !theirs) return;
-    // An offset may also lead into a variable.
-    const auto placeOf = [&](uint32_t offset) {
-        const ztVARIABLE* holder = nullptr;
-        for (const ztVARIABLE* variable :
-             Siblings(variablesOf(object), theirs->description.firstMember))
-            if (static_cast<uint32_t>(variable->memoryOffset) <= offset &&
-                (!holder || holder->memoryOffset < variable->memoryOffset))
-                holder = variable;
-        const ztVARIABLE* twin = !holder ? nullptr : variablesOf(shader).find([&](auto* other) {
-            return other->ownerBlock == shared->index && other->parent == -1 &&
-                   nameOf(other) == nameOf(holder);
-        });
-        return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
-    };
-    const auto takes = [&](const ztSL_INSTRUCTION& inst) { return takesAddress(inst, shared); };
-    const auto first = std::ranges::find_if(initializers, takes);
-    if (first == initializers.end()) return;
-    const Source address = targetOf(*first).read();
-    for (ztSL_INSTRUCTION& inst : initializers) {
-        const Source source = sourceOf(inst, 0), offset = sourceOf(inst, 1);
-        if (inst.opcode == ztSL_ADD && source.isTemp() && source.number() == address.number() &&
-            offset.isConstant())
-            setSource(inst, 1, constant(placeOf(offset.bits())));
-    }
-    const auto end = codeOf(shader).end();
-    const auto next = std::find_if(initializers.end(), end, takes);
-    if (next != end) setSource(*next, 0, address);
 }
 
 }  // namespace tzc::sl

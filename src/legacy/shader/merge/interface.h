@@ -14,24 +14,8 @@ inline bool isGlobal(const ztVARIABLE* variable) {
            !(variable->flags & (ztVARIABLE_FLAG_LOCAL | ztVARIABLE_FLAG_STATIC));
 }
 
-// An array without a size has as many elements as the object needs that uses most of it. To be
-// called for all objects before the first is joined, as an array may move.
-ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object);
-
 // Adds what an object declares outside its functions, and notes in the map what it has become. What
-// both declare under one name is one thing.
+// both declare under one name is one thing. Arrays must have their lengths (array_lengths.h).
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
-
-// Code takes the address of the shared memory S once, and adds the offsets of variables. The linker
-// gives each work group its part of S where main first does so, and that is now in the initializers
-// which the object has just brought to the start of main. So these hand the address on, and add the
-// offsets that the object's variables have in the shader:
-//
-//     MOV  t, S                 MOV  t, S       the object's
-//     ADD  c, t, 16             ADD  c, t, 32
-//     MOV  a, S          ->     MOV  a, t       the shader's own
-//     ADD  b, a, 16             ADD  b, a, 16
-void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
-                         std::span<ztSL_INSTRUCTION> initializers);
 
 }  // namespace tzc::sl

@@ -1,10 +1,13 @@
-// Joining the shaders of one stage: each function that a shader only declares is copied in from the
-// one that defines it.
+// Joining the shaders of one stage, its objects, into the one with main: first what they declare
+// outside their functions, and then each function that it only declares, from the object that
+// defines it.
 #include "config/gates.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/merge/array_lengths.h"
 #include "legacy/shader/merge/interface.h"
+#include "legacy/shader/merge/shared_variables.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
@@ -111,6 +114,25 @@ void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
         }
 }
 
+// Brings in what the other objects declare outside their functions, and the code that gives their
+// variables their first values.
+ztSTATUS joinObjects(ztSHADER* shader, Shaders shaders) {
+    // Before the first object is joined, since a longer array gets other temps.
+    for (const ztSHADER* object : shaders) TZC_TRY(sl::lengthenArrays(shader, object));
+    for (ztSHADER* object : shaders) {
+        if (object == shader) continue;
+        if (sl::hasLabels(object)) TZC_TRY(ztSHADER_Pack(object));
+        ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
+        if (!map) return ztSTATUS_FAILED;
+        TZC_TRY(sl::joinInterface(shader, object, map));
+        std::span<ztSL_INSTRUCTION> initializers;
+        TZC_TRY(sl::copyInitializers(shader, object, &initializers));
+        sl::handOnSharedAddress(shader, object, initializers);
+    }
+    return ztSTATUS_OK;
+}
+
+// Finds the functions that a shader only declares, and copies them in.
 class Resolver {
   public:
     // What the shaders define now counts; copies that they get on the way do not.
@@ -131,17 +153,7 @@ class Resolver {
             if (function->flags & ztFUNCTION_FLAG_EXTERN)
                 TZC_TRY(findDefiner(shader, function, &definer));
 
-        for (const ztSHADER* object : shaders) TZC_TRY(sl::lengthenArrays(shader, object));
-        for (ztSHADER* object : shaders) {
-            if (object == shader) continue;
-            if (sl::hasLabels(object)) TZC_TRY(ztSHADER_Pack(object));
-            ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
-            if (!map) return ztSTATUS_FAILED;
-            TZC_TRY(sl::joinInterface(shader, object, map));
-            std::span<ztSL_INSTRUCTION> initializers;
-            TZC_TRY(sl::copyInitializers(shader, object, &initializers));
-            sl::handOnSharedAddress(shader, object, initializers);
-        }
+        TZC_TRY(joinObjects(shader, shaders));
 
         // A copy may bring further declarations with it.
         for (uint32_t i = 0; i < shader->functionCount; ++i) {

@@ -1,0 +1,112 @@
+#include "legacy/shader/merge/shared_variables.h"
+
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/temps.h"
+
+namespace tzc::sl {
+
+namespace {
+
+const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
+    return storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
+        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
+    });
+}
+
+bool readsAddress(const Source& source, const ztSTORAGE_BLOCK* block) {
+    return source.isUniform() && source.number() == static_cast<uint32_t>(block->uniformIndex);
+}
+bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
+    return inst.opcode == ztSL_MOV && readsAddress(sourceOf(inst, 0), block);
+}
+
+// Where in the shader's memory lies what lies at this offset in the object's. It may be a part of a
+// variable.
+uint32_t newOffset(const ztSHADER* shader, const ztSHADER* object, uint32_t offset) {
+    const ztVARIABLE* holder = nullptr;
+    for (const ztVARIABLE* variable :
+         Siblings(variablesOf(object), sharedBlockOf(object)->description.firstMember))
+        if (static_cast<uint32_t>(variable->memoryOffset) <= offset &&
+            (!holder || holder->memoryOffset < variable->memoryOffset))
+            holder = variable;
+    if (!holder) return offset;
+    const int32_t block = sharedBlockOf(shader)->index;
+    const ztVARIABLE* twin = variablesOf(shader).find([&](const ztVARIABLE* other) {
+        return other->ownerBlock == block && other->parent == -1 && nameOf(other) == nameOf(holder);
+    });
+    return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
+}
+
+}  // namespace
+
+void appendShared(ztSHADER* shader, ztVARIABLE* copy, int16_t position) {
+    copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
+    int16_t& first = shader->storageBlocks[copy->ownerBlock]->description.firstMember;
+    for (const ztVARIABLE* member : Siblings(variablesOf(shader), first))
+        copy->prevSibling = static_cast<int16_t>(member->index);
+    if (first == -1) first = position;
+    linkIntoTree(variablesOf(shader), copy, position);
+}
+
+void placeShared(ztSHADER* shader, const ztSHADER* object, const ztVARIABLE* variable,
+                 ztVARIABLE* copy) {
+    constexpr int32_t kAlignment = 16;
+    const Members<ztVARIABLE> theirs = variablesOf(object);
+    if (const ztVARIABLE* parent = variablesOf(shader).at(copy->parent)) {
+        copy->memoryOffset += parent->memoryOffset - theirs.at(variable->parent)->memoryOffset;
+        return;
+    }
+    // Siblings are taken to lie in their order, so each ends where the next one begins.
+    const ztVARIABLE* next = theirs.at(variable->nextSibling);
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(object).at(variable->ownerBlock);
+    const int32_t end = next ? next->memoryOffset : static_cast<int32_t>(block->byteSize);
+    ztSTORAGE_BLOCK* own = shader->storageBlocks[copy->ownerBlock];
+    copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
+    own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
+}
+
+ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow) {
+    const ztSTORAGE_BLOCK* block = sharedBlockOf(object);
+    const std::span code = codeOf(object);
+    CodeOwners owners;
+    TZC_TRY(owners.build(object));
+    uint32_t taken = 0;
+    while (taken < code.size() && (owners.at(taken) || !takesAddress(code[taken], block))) ++taken;
+    const uint32_t address = taken < code.size() ? code[taken].target.index : ztNO_TEMP;
+    *canFollow = true;
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        if (index == taken) continue;
+        const Source offset = sourceOf(code[index], 1);
+        const bool isOffset =
+            code[index].opcode == ztSL_ADD && !owners.at(index) && offset.isConstant();
+        bool isOtherUse =
+            readsAddress(sourceOf(code[index], 0), block) || readsAddress(offset, block);
+        for (const TempUse& use : tempsOf(code[index]))
+            isOtherUse |= use.temp == address && use.isRead() && !isOffset;
+        *canFollow &= !isOtherUse;
+    }
+    return ztSTATUS_OK;
+}
+
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
+                         std::span<ztSL_INSTRUCTION> initializers) {
+    const ztSTORAGE_BLOCK* shared = sharedBlockOf(shader);
+    if (!shared || !sharedBlockOf(object)) return;
+    const auto takes = [&](const ztSL_INSTRUCTION& inst) { return takesAddress(inst, shared); };
+    const auto first = std::ranges::find_if(initializers, takes);
+    if (first == initializers.end()) return;
+    const Source address = targetOf(*first).read();
+    for (ztSL_INSTRUCTION& inst : initializers) {
+        const Source source = sourceOf(inst, 0), offset = sourceOf(inst, 1);
+        if (inst.opcode == ztSL_ADD && source.isTemp() && source.number() == address.number() &&
+            offset.isConstant())
+            setSource(inst, 1, constant(newOffset(shader, object, offset.bits())));
+    }
+    const auto end = codeOf(shader).end();
+    const auto next = std::find_if(initializers.end(), end, takes);
+    if (next != end) setSource(*next, 0, address);
+}
+
+}  // namespace tzc::sl

@@ -1,0 +1,52 @@
+// The shared variables of a compute shader when its objects are merged. They lie in one block, into
+// which each object may have put variables of its own. Those that are new come to lie behind the
+// others:
+//
+//     shader       a at 0, b at 16
+//     object       b at 0, c at 16
+//     together     a at 0, b at 16, c at 32
+//
+// Code names no shared variable: it takes the address S of their memory once, and adds the offset
+// of one. So the object's code must follow the variables that have moved. In this order:
+//
+// 1. appendShared() and placeShared() give a copied variable its place in the block.
+// 2. canFollowShared() says whether the code only adds to S.
+// 3. handOnSharedAddress() corrects what it adds, once the code has been copied.
+#pragma once
+
+#include "legacy/shader/views.h"
+
+namespace tzc::sl {
+
+// Whether each object has put variables of its own into the block. One without records of its
+// variables is the same memory for all.
+inline bool placesVariables(const ztSTORAGE_BLOCK* block) {
+    return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES &&
+           block->description.firstMember != -1;
+}
+inline bool placesVariables(const auto*) {  // any other kind of block
+    return false;
+}
+
+// Makes the variable at `position` the last member of its block.
+void appendShared(ztSHADER* shader, ztVARIABLE* copy, int16_t position);
+// Gives the copy of an object's variable its offset; a member goes where its parent has gone.
+void placeShared(ztSHADER* shader, const ztSHADER* object, const ztVARIABLE* variable,
+                 ztVARIABLE* copy);
+
+// Whether the code takes the address once, outside all functions, and does no more there than add
+// offsets to it. Any other use would go on to the old places.
+ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow);
+
+// The linker gives each work group its part of the memory where main first takes S. That is now in
+// the initializers which the object has just brought to the start of main. So these hand the
+// address on, and add the offsets that the object's variables have in the shader:
+//
+//     MOV  t, S                 MOV  t, S       the object's
+//     ADD  c, t, 16             ADD  c, t, 32
+//     MOV  a, S          ->     MOV  a, t       the shader's own
+//     ADD  b, a, 16             ADD  b, a, 16
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,
+                         std::span<ztSL_INSTRUCTION> initializers);
+
+}  // namespace tzc::sl
