@@ -82,7 +82,7 @@ class PhiReplacer {
         : function_(function), regions_(regions) {}
 
     TZC_ERR run() {
-        if (!findRegions()) return TZC_OK;
+        findRegions();
         Region* here = nullptr;
         for (NUR_Inst* inst : instsOf(function_)) {
             if (Region* begun = regionBegunBy(inst)) {
@@ -103,7 +103,7 @@ class PhiReplacer {
                                                              : nullptr;
     }
 
-    bool findRegions() {
+    void findRegions() {
         Region* region = nullptr;
         uint32_t place = 0;
         for (NUR_Inst* inst : instsOf(function_)) {
@@ -116,7 +116,6 @@ class PhiReplacer {
             region->hasEarlyJump |= isConditionalJump(region->last) && !isJump(inst);
             region->last = inst;
         }
-        return region;
     }
 
     Region* regionOf(const NUR_Label* label) {
@@ -251,9 +250,8 @@ TZC_ERR replacePhis(NUR_Shader* shader) {
     TZC_PMP scratch;
     TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 4096, 8, TZC_PMP_POOLED);
     for (NUR_Function* function : functionsOf(shader)) {
-        const uint32_t labelCount = endId(function->labelTable);
+        const uint32_t labelCount = std::max(endId(function->labelTable), 1u);
         if (err) break;
-        if (!labelCount) continue;
         auto* regions = allocArray<Region>(&scratch.mm, labelCount);
         err = regions ? PhiReplacer(function, {regions, labelCount}).run() : TZC_ERR_OUT_OF_MEMORY;
     }

@@ -9,6 +9,8 @@
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
 #include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -37,12 +39,31 @@ CompileSession::~CompileSession() {
     tzcPM_FinalizePassMemory(&memory_);
 }
 
+// Whether it does something, once its shader has reached the level. One that does nothing may still
+// name that level for the others.
+static bool linksSomething(const TZC_LIB_LINK_ENTRY& link) {
+    const bool needsLibrary = link.point.kind <= TZC_LIB_LINK_TEXEL_FETCH;
+    return link.pointCount && (link.library || !needsLibrary);
+}
+
+static void warnOfIdleLibraries(std::span<const TZC_LIB_LINK_ENTRY> links,
+                                const NUR_Shader* shader) {
+    if (links.empty() || (std::ranges::any_of(links, linksSomething) &&
+                          std::ranges::any_of(links, &TZC_LIB_LINK_ENTRY::linkLevel)))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                         "the request has libraries for the %s stage, and links none: an entry "
+                         "needs a linkLevel, the pointCount 1 and a library",
+                         stageName(shader));
+}
+
 TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
     if (!request->libraryLinks) return TZC_OK;
     TZC_TRY(checkList(request->libraryLinks->entries, request->libraryLinks->count, "libraries"));
     const std::span links(request->libraryLinks->entries, request->libraryLinks->count);
     uint32_t level = std::max(request->shader->level, leastLevel);
     for (const TZC_LIB_LINK_ENTRY& link : links) level = std::max(level, link.linkLevel);
+    warnOfIdleLibraries(links, request->shader);
 
     TZC_COMPILE_PARAM forLibrary = *request;
     forLibrary.compileFlags &= ~(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN);
@@ -105,6 +126,21 @@ static bool mayCapture(const NUR_Symbol* symbol) {
     return symbol->kind == NUR_SYM_IOBLOCK || symbol->kind == NUR_SYM_VIRREG;
 }
 
+// An output has registers of its own, from the first of which on so many are captured. Those of a
+// legacy shader have been counted by its link.
+static TZC_ERR checkPart(const NUR_Symbol* output, const NUR_FeedbackRegInfo* part) {
+    const NUR_Shader* shader = shaderOf(output);
+    if (!part || output->kind != NUR_SYM_VARIABLE || shader->clientKind != NUR_CLIENT_VK)
+        return TZC_OK;
+    const uint32_t count = NUR_Symbol_GetVirRegCount(shader, output),
+                   wanted = static_cast<uint32_t>(part->itemCount);
+    if (wanted - 1 < count) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "transform feedback captures %d registers of the output '%s' of the %s "
+                      "stage, which has %u: the itemCount of its regInfos says so",
+                      part->itemCount, nameOf(output), stageName(shader), count);
+}
+
 TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
     const NUR_IdList* captured = shader->transformFeedback.varyings;
     const NUR_ValueList* parts = shader->transformFeedback.regInfos;
@@ -116,13 +152,14 @@ TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
                           "regInfos",
                           stageName(shader));
     }
-    for (const uint32_t id : captured ? idsOf(*captured) : std::span<uint32_t>()) {
-        const NUR_Symbol* output = symbolAt(shader, id);
-        if (output && mayCapture(output)) continue;
-        return TZC_REFUSE(TZC_ERR_OUTPUT_NOT_FOUND,
-                          "transform feedback captures the symbol %u, which is no output of the %s "
-                          "stage",
-                          id, stageName(shader));
+    for (uint32_t i = 0; captured && i < captured->count; ++i) {
+        const NUR_Symbol* output = symbolAt(shader, captured->ids[i]);
+        if (!output || !mayCapture(output))
+            return TZC_REFUSE(TZC_ERR_OUTPUT_NOT_FOUND,
+                              "transform feedback captures the symbol %u, which is no output of "
+                              "the %s stage",
+                              captured->ids[i], stageName(shader));
+        TZC_TRY(checkPart(output, NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, i)));
     }
     return TZC_OK;
 }

@@ -260,6 +260,14 @@ TZC_ERR tzc::checkPatchSize(const NUR_Shader* control, uint32_t most) {
     return TZC_OK;
 }
 
+void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {
+    if (evaluation->clientKind != NUR_CLIENT_VK || evaluation->layout.tess.inputVertexCount) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the tessellation evaluation stage does not know how many vertices a "
+                         "patch has: its control stage belongs into the same request, or "
+                         "nurShaderSetInputVertexCount says it");
+}
+
 TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
     if (!geometry) return TZC_OK;
     constexpr struct {

@@ -18,6 +18,9 @@ bool asksForVertexCount(NUR_Shader* shader);
 TZC_ERR checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Warns of such a number, once the code is lowered and it is final.
 TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most);
+// Warns if an evaluation stage that is compiled without its control stage does not know how large a
+// patch is.
+void warnOfUnknownPatch(const NUR_Shader* evaluation);
 // Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.

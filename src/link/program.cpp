@@ -263,6 +263,9 @@ TZC_ERR ProgramLinker::shareLibraries(uint32_t slot, Stage* stage) {
     share.entries = allocArray<TZC_LIB_LINK_ENTRY>(context_.mm, table->count);
     if (!share.entries) return TZC_ERR_OUT_OF_MEMORY;
     for (const TZC_PROGRAM_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count)) {
+        if (!entry.stageMask && stage->request.shader == shaders_[0])  // once
+            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                                 "the request has a library for no stage: its stageMask is 0");
         libraryLevel_ = std::max(libraryLevel_, entry.entry.linkLevel);
         if (entry.stageMask >> slot & 1) share.entries[share.count++] = entry.entry;
     }
@@ -324,6 +327,8 @@ TZC_ERR ProgramLinker::connectStages() {
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
+    } else if (evaluation) {
+        warnOfUnknownPatch(evaluation);
     }
     // Of stages that are compiled apart, only these two know each other.
     if (!isGraphics())

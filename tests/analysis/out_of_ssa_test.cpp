@@ -315,6 +315,21 @@ TEST(OutOfSsa, RefusesPhisThatCannotBeMeant) {
     }
 }
 
+TEST(OutOfSsa, RefusesAPhiInAFunctionWithoutLabels) {
+    const ShaderPtr shader =
+        readShader("VK:vertex\nint global i;\nfunction @main(void)() {\nRET\n}\n");
+    NUR_Function* main = shader->mainFunction;
+    NUR_Inst* phi;
+    ASSERT_EQ(NUR_Function_AddInstructionBefore(main, NUR_OP_SPV_PHI, NUR_TYPE_INT, firstInst(main),
+                                                1, &phi),
+              TZC_OK);
+    NUR_Operand_SetSymbol(phi->dest, main, findSymbol(shader.get(), "i")->id);
+    ASSERT_EQ(NUR_Function_AddPhiOperandArrayForInst(main, phi, 2), TZC_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), TZC_ERR_INVALID_DATA);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has no value for one of its labels"));
+}
+
 // They run, but hardly do what somebody wanted.
 TEST(OutOfSsa, WarnsOfPhisThatMayNotBeMeant) {
     for (const auto& [phi, warning] :

@@ -76,7 +76,9 @@ struct Kernel {
         for (const char* name : {"scale", "unread", "results"}) {
             findSymbol(shader.get(), name)->uniform->bindingKey = number++;
         }
-        findSymbol(shader.get(), "results")->addressSpace = NUR_ADDRSPACE_GLOBAL;
+        NUR_Symbol* results = findSymbol(shader.get(), "results");
+        results->addressSpace = NUR_ADDRSPACE_GLOBAL;
+        results->uniform->isPointer = 1;
         NUR_ValueList* properties = &info.properties;
         const NUR_KernelProperty groupSize = {1, 3, {4, 1, 1}};
         EXPECT_EQ(NUR_ValueList_Init(&shader->pool.mm, 1, sizeof groupSize, &properties), TZC_OK);
@@ -240,6 +242,30 @@ TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
     }
 }
 
+TEST(Kernel, PointersThatAreNotMarkedAreNoticed) {
+    const struct {
+        uint32_t isPointer, addressSpace;
+        const char* warning;
+    } rows[] = {
+        {1, NUR_ADDRSPACE_GLOBAL, "^$"},
+        {1, NUR_ADDRSPACE_NONE, "'results' has isPointer .*, and no addressSpace"},
+        {0, NUR_ADDRSPACE_GLOBAL, "'results' has an addressSpace, and no isPointer"},
+        {0, NUR_ADDRSPACE_NONE, "takes its argument 'results' for an address"},
+    };
+    for (const auto& [isPointer, addressSpace, warning] : rows) {
+        Kernel kernel("full", kTurning);
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        NUR_Symbol* results = findSymbol(kernel.shader.get(), "results");
+        results->uniform->isPointer = isPointer;
+        results->addressSpace = addressSpace;
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_LE(std::ranges::count(console, '\n'), 1) << console;
+    }
+}
+
 TEST(Kernel, AsksForTheBufferOfPrintf) {
     Kernel kernel("full");
     NUR_Symbol* buffer = findSymbol(kernel.shader.get(), "results");
@@ -345,6 +371,15 @@ TEST(Kernel, MistakesAreNamed) {
          "video-memory functions"},
         {[](Kernel& k) { k.context.allocateVideoMemory = [](auto...) { return ztSTATUS{1}; }; },
          ztSTATUS_OUT_OF_MEMORY, "allocateVideoMemory returns 1, and no address"},
+        {[](Kernel& k) { memset(&k.info, 0x11, sizeof k.info); }, ztSTATUS_INVALID_DATA,
+         "list of properties that is none"},
+        {[](Kernel& k) {
+             const auto results = findSymbol(k.shader.get(), "results");
+             k.shader->clientKind = NUR_CLIENT_VK;
+             results->uniform->isPointer = 1;
+             results->typeId = NUR_TYPE_FLOAT;
+         },
+         ztSTATUS_INVALID_DATA, "'results' is a pointer of the type float"},
         // The driver chooses its size.
         {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 0, 0, 0); }, ztSTATUS_OK, ""},
     };

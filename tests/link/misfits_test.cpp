@@ -1,5 +1,5 @@
 // Programs that must not link. Memory that stays behind is found by the sanitizer.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "bed/nur/passes.h"
 #include "bed/refusal.h"
@@ -526,6 +526,64 @@ TEST(Misfits, FeedbackListsThatAreNone) {
               "");
 }
 
+TEST(Misfits, PartsOfOutputsToCapture) {
+    for (const auto& [count, status] : {std::pair{1, ztSTATUS_OK},
+                                        {2, ztSTATUS_OK},
+                                        {0, ztSTATUS_INVALID_DATA},
+                                        {3, ztSTATUS_INVALID_DATA}}) {
+        LinkRequest request(useChip("full"), {vertexText("vec4[2] out layout(location=1) v;",
+                                                         "MOV v[0], place\nMOV v[1], place"),
+                                              fragmentText()});
+        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+        NUR_TransformFeedbackInfo& feedback = vertex->transformFeedback;
+        ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, &feedback.varyings), TZC_OK);
+        ASSERT_EQ(NUR_IdList_Add(feedback.varyings, findSymbol(vertex, "v")->id), TZC_OK);
+        const NUR_FeedbackRegInfo part = {.itemCount = count};
+        ASSERT_EQ(NUR_ValueList_Init(&vertex->pool.mm, 1, sizeof part, &feedback.regInfos), TZC_OK);
+        ASSERT_EQ(NUR_ValueList_Add(feedback.regInfos, &part), TZC_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << count;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                "registers of the output 'v' .*, which has 2"),
+                  "");
+    }
+}
+
+// All zero, or not filled whole: each means something, but not what somebody wanted.
+TEST(Misfits, LibrariesThatDoNothing) {
+    const ShaderPtr library = readShader("VK:library\nfunction @f(void)() { RET }");
+    const auto entry = [&](uint32_t level, uint32_t pointCount, uint32_t kind, bool hasLibrary) {
+        return TZC_PROGRAM_LIB_LINK_ENTRY{{.linkLevel = level,
+                                           .library = hasLibrary ? library.get() : nullptr,
+                                           .pointCount = pointCount,
+                                           .point = {.kind = kind}},
+                                          1 << TZC_PEP_STAGE_FRAGMENT};
+    };
+    const struct {
+        TZC_PROGRAM_LIB_LINK_ENTRY entry;
+        const char* words;
+        ztSTATUS status = ztSTATUS_OK;
+    } rows[] = {
+        {entry(2, 1, TZC_LIB_LINK_INTRINSICS, true), "^$"},
+        {entry(2, 1, TZC_LIB_LINK_FACE_TRUE, false), "^$"},
+        {entry(2, 1, TZC_LIB_LINK_INTRINSICS, false), "for the fragment stage, and links none"},
+        {entry(2, 0, TZC_LIB_LINK_INTRINSICS, true), "for the fragment stage, and links none"},
+        {entry(0, 1, TZC_LIB_LINK_INTRINSICS, true), "for the fragment stage, and links none"},
+        {{}, "a library for no stage"},
+        {entry(2, 1, 99, true), "link point of the kind 99", ztSTATUS_INVALID_ARGUMENT},
+    };
+    for (auto [entry, words, status] : rows) {
+        TZC_PROGRAM_LIB_LINK_TABLE table = {1, &entry};
+        LinkRequest request(useChip("full"), {vertexText(), fragmentText()});
+        request.param.libraryLinks = &table;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << words;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::ContainsRegex(words));
+        EXPECT_LE(std::ranges::count(console, '\n'), 1) << console;
+    }
+}
+
 TEST(Misfits, ListsOfOutputsToCapture) {
     enum Stage {
         kVertex,
@@ -1004,6 +1062,72 @@ TEST(Misfits, StagesThatTheDriverJoins) {
     EXPECT_NE(
         joinedReport(compute, TZC_PEP_STAGE_COMPUTE, kFragment, ztSTATUS_FAILED).find("place 0"),
         std::string::npos);
+}
+
+TEST(Misfits, TessellationThatIsCompiledApart) {
+    const std::string control = R"(VK:TC
+        input_vertices 3
+        output_vertices #
+        float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;
+        function @main(void)() {
+            MOV gl_TessLevelOuter[0], 1.0
+            MOV gl_TessLevelOuter[1], 1.0
+            MOV gl_TessLevelOuter[2], 1.0
+            MOV gl_TessLevelInner[0], 1.0
+        })";
+    const auto withVertices = [&](char count) {
+        std::string text = control;
+        text[text.find('#')] = count;
+        return text;
+    };
+    const std::string evaluation =
+        stageText("VK:TE\ntess triangles", "vec4 out gl_Position;", "MOV gl_Position, 1.0");
+    const auto compile = [](LinkRequest& request) {
+        request.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcLinkProgram(&request.param, &request.pep, nullptr), ztSTATUS_OK);
+        return hepTestTakeConsole();
+    };
+    LinkRequest threes(useChip("full"), {withVertices('3'), evaluation}),
+        fours(useChip("full"), {withVertices('4'), evaluation}),
+        lone(useChip("full"), {evaluation});
+    EXPECT_EQ(compile(threes), "");
+    EXPECT_EQ(compile(fours), "");
+    EXPECT_THAT(compile(lone), testing::HasSubstr("how many vertices a patch has"));
+    LinkRequest told(useChip("full"), {evaluation});
+    nurShaderSetInputVertexCount(told.param.shaders[TZC_PEP_STAGE_TESS_EVALUATION], 4);
+    EXPECT_EQ(compile(told), "");
+    for (LinkRequest* other : {&threes, &fours, &lone, &told}) {
+        const bool isForFours = other == &fours || other == &told;
+        const ztSTATUS status = isForFours ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
+        TZC_HW_LINK_REQUEST stages = {&threes.context,
+                                      {&threes.pep.stages[TZC_PEP_STAGE_TESS_CONTROL],
+                                       &other->pep.stages[TZC_PEP_STAGE_TESS_EVALUATION]}};
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        (void)tzcInitializeHwPipelineShadersStates(&threes.context, &states);
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&stages, &states, 0), status);
+        EXPECT_EQ(hepTestTakeConsole().find("patches of 3 vertices") != std::string::npos,
+                  status != ztSTATUS_OK);
+        (void)tzcFinalizeHwPipelineShadersStates(&threes.context, &states);
+    }
+}
+
+// Without a neighbour, the stage has a fixed place for each.
+TEST(Misfits, MoreDistancesThanStagesCompiledApartHaveRoomFor) {
+    for (const char* count : {"8", "9"}) {
+        const ztSTATUS status = *count == '8' ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
+        LinkRequest request(useChip("full"),
+                            {vertexText("float[" + std::string(count) + "] out gl_ClipDistance;",
+                                        "MOV gl_ClipDistance[0], 1.0")});
+        request.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("has 9 elements, and may have 8") != std::string::npos,
+                  status != ztSTATUS_OK)
+            << console;
+    }
 }
 
 // The application binds only one of them.

@@ -40,7 +40,7 @@ static inline void nurShaderSetWorkGroupSize(NUR_Shader* shader, uint32_t x, uin
 }
 
 /* Of tessellation control: how many vertices the patches of the pipeline have, for which its code
- * is made. */
+ * is made. Of an evaluation stage without its control stage: how many the patches that it gets. */
 static inline void nurShaderSetInputVertexCount(NUR_Shader* shader, uint32_t count) {
     shader->layout.tess.inputVertexCount = count;
 }

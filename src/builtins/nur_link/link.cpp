@@ -56,7 +56,10 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         const FunctionName formed =
             rules.nameFor ? rules.nameFor(context, request) : FunctionName();
         const char* name = rules.nameFor ? formed.text : context.entry->point.name;
-        if (!name) return TZC_ERR_INVALID_ARGUMENT;
+        if (!name)
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "the request has a library, and no name of a function for its link "
+                              "point");
         NUR_Shader* library;
         NUR_Function* function;
         TZC_ERR err = getLibraryWith(name, context, &library);
@@ -98,7 +101,10 @@ TZC_ERR linkPoint(const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
             isChanged = true;
             return tzcLinkSetResourceValue(&point, context.shader);
         default:
-            return TZC_ERR_INVALID_ARGUMENT;
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "the request has a library for a link point of the kind %u, which "
+                              "there is not",
+                              point.kind);
     }
 }
 

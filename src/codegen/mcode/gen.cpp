@@ -36,6 +36,9 @@ static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
                          nameOf(inst), stageName(ctx->shader),
                          isFunction ? ": a built-in library has it, which needs the privateData of "
                                       "tzcCreatePrivateData"
+                         : inst->opcode == NUR_OP_EMIT
+                             ? ": a compile makes it of EMIT0, and for a second one tzcCopyShader "
+                               "must copy the shader before the first"
                          : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
                                       : "");
     }

@@ -73,14 +73,23 @@ void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) 
 
 // Nothing but an evaluation stage takes what a control stage makes.
 ztSTATUS checkPatches(const TZC_HW_LINK_REQUEST& request) {
-    const auto has = [&](uint32_t stage) {
-        return std::ranges::any_of(request.stages,
-                                   [=](const Sep* sep) { return sep && stageOf(*sep) == stage; });
-    };
-    if (!has(TZC_SEP_STAGE_HS) || has(TZC_SEP_STAGE_DS)) return ztSTATUS_OK;
+    const Sep *control = nullptr, *evaluation = nullptr;
+    for (const Sep* sep : request.stages) {
+        if (sep && stageOf(*sep) == TZC_SEP_STAGE_HS) control = sep;
+        if (sep && stageOf(*sep) == TZC_SEP_STAGE_DS) evaluation = sep;
+    }
+    if (!control) return ztSTATUS_OK;
+    if (!evaluation)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the pipeline has a tessellation control stage, and no evaluation stage "
+                          "behind it");
+    const uint32_t given = hintOf(*control, TZC_HINT_outputCtrlPointCount),
+                   taken = hintOf(*evaluation, TZC_HINT_inputCtrlPointCount);
+    if (!taken || taken == given) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                      "the pipeline has a tessellation control stage, and no evaluation stage "
-                      "behind it");
+                      "the tessellation control stage gives patches of %u vertices, and the "
+                      "evaluation stage was compiled for %u",
+                      given, taken);
 }
 
 ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {

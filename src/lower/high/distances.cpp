@@ -20,7 +20,15 @@ bool isCullDistance(uint32_t nameId) {
 TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
     constexpr uint32_t kMaxDistances = 2 * NUR_CHANNEL_COUNT;
     NUR_Shader* shader = shaderOf(distances);
-    if (outerLengthOf(distances) > kMaxDistances) return TZC_OK;  // no language has so many
+    if (outerLengthOf(distances) > kMaxDistances) {
+        // Without these locations, only a neighbour that is linked with the stage finds them.
+        if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,
+                          "'%s' of the %s stage has %u elements, and may have %u where stages are "
+                          "compiled apart",
+                          nameOf(distances), stageName(shader), outerLengthOf(distances),
+                          kMaxDistances);
+    }
     TZC_TRY(separateDistances(distances, producer));
     uint32_t count = 0;
     for (const uint32_t id : fieldsOf(typeAt(shader, distances->typeId))) {
@@ -69,6 +77,7 @@ TZC_ERR separateDistances(NUR_Symbol* array, const char* producer) {
         TZC_TRY(NUR_Shader_AddFieldSymbol(shader, nameId, typeAt(shader, elementId),
                                           typeAt(shader, structId), NUR_STORAGE_NONE, &fieldId));
         TZC_TRY(NUR_Type_AddField(shader, typeAt(shader, structId), fieldId));
+        symbolAt(shader, fieldId)->fieldInfo->regOffset = static_cast<uint16_t>(i);
     }
     array->typeId = structId;
     return TZC_OK;
@@ -91,6 +100,7 @@ TZC_ERR giveOwnBlockType(NUR_Symbol* input) {
                                           typeAt(shader, ownId), NUR_STORAGE_NONE, &copyId));
         TZC_TRY(NUR_Type_AddField(shader, typeAt(shader, ownId), copyId));
         NUR_Symbol* copy = symbolAt(shader, copyId);
+        copy->fieldInfo->regOffset = field->fieldInfo->regOffset;
         copy->precision = field->precision;
         copy->flags = field->flags;
         copy->flags2 = field->flags2;

@@ -29,6 +29,8 @@ struct Flattening {
     // The members of a storage block only describe its memory: they get no registers, and one
     // element stands for all of an array.
     bool isInMemory = false;
+    // Whether code finds the members by the registers that the front end has counted.
+    bool countsRegisters = false;
 
     uint32_t firstLeafId = NUR_NONE;  // the result
 };

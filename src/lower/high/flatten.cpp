@@ -114,10 +114,28 @@ TZC_ERR _tzcHLEXPAND_AddFlatSymbol(Flattening& leaves, const FlatMember& member)
     return leaves.isInMemory ? TZC_OK : addRegistersOf(shader, leaf);
 }
 
+// By this number code leads to the member. Where it is that of another one, the two are mixed up.
+void warnOfRegister(const Flattening& leaves, const FlatMember& parent, const NUR_Symbol* field,
+                    uint32_t reg) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the member '%s' of '%s' in the %s stage begins at register %u, and "
+                         "NUR_Symbol_SetFieldOffsets has said %u",
+                         nameOf(field), textAt(leaves.shader, parent.nameId),
+                         stageName(leaves.shader), reg, uint32_t{field->fieldInfo->regOffset});
+}
+
 TZC_ERR _tzcHLEXPAND_FlattenStruct(Flattening& leaves, const FlatMember& parent) {
     NUR_Shader* shader = leaves.shader;
-    for (uint32_t id : fieldsOf(typeAt(shader, parent.typeId))) {
+    const NUR_Type* type = typeAt(shader, parent.typeId);
+    const uint32_t first = shader->nextVirReg;
+    if (type->flags & NUR_TYPEFLAG_UNION) leaves.countsRegisters = false;
+    for (uint32_t id : fieldsOf(type)) {
         const NUR_Symbol* field = symbolAt(shader, id);
+        const uint32_t reg = shader->nextVirReg - first;
+        if (leaves.countsRegisters && reg != field->fieldInfo->regOffset) {
+            leaves.countsRegisters = false;  // one mistake often moves all members behind it
+            warnOfRegister(leaves, parent, field, reg);
+        }
         int32_t ownLocation;  // lives until the leaves of the member are made
         FlatMember member = wholeOf(field, &ownLocation);
         TZC_TRY(addFormattedString(shader, &member.nameId, "%s.%s", textAt(shader, parent.nameId),
@@ -253,7 +271,8 @@ TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable) {
         .shader = shader,
         .function = variable->flags & NUR_SYMFLAG_LOCAL ? variable->ownerFunction : nullptr,
         .storageClass = variable->storageClass,
-        .flags = variable->flags};
+        .flags = variable->flags,
+        .countsRegisters = true};
     int32_t location;
     variable->firstVirReg = shader->nextVirReg;
     TZC_TRY(flatten(leaves, wholeOf(variable, &location)));

@@ -7,6 +7,7 @@
 #include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
+#include "tzc/nur/setters.h"
 
 using namespace tzc;
 
@@ -108,8 +109,20 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
     return refuseIndex(inst, symbol, ", which is no array");
 }
 
+// Whether the variable stands for one texture, as nurSymbolSetSampledImage has been told. Its slot
+// is the only one, whatever array the variable may be.
+bool isOneTexture(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_VARIABLE && symbol->flags & NUR_SYMFLAG_NO_VIRREG &&
+           symbol->imageId != NUR_NONE && symbol->imageIndex != NUR_ELEMENT_BY_REGISTER &&
+           (symbol->samplerId == NUR_NONE || symbol->samplerIndex != NUR_ELEMENT_BY_REGISTER);
+}
+
 TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
     const NUR_Symbol* symbol = operand->symbol;
+    if ((operand->indexMode || constantOffsetOf(operand)) && isOneTexture(symbol))
+        return refuseIndex(inst, symbol,
+                           ", which stands for one texture: nurSymbolSetSampledImage takes "
+                           "NUR_ELEMENT_BY_REGISTER for several");
     if (operand->isImmediateIndex) {
         // Arrays of vertices may be declared without their length.
         const bool isKnown = symbol->kind != NUR_SYM_VIRREG &&

@@ -40,6 +40,8 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
         return TZC_OK;
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
+    if ((isMatrix(a) || isMatrix(b)) && !isMatrix(&typeInfo(inst->dest->typeId)))
+        return refuseMatrices(inst, sourcesOf(inst));
     return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
@@ -194,7 +196,15 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_KILL:
             for (const NUR_Operand* source : sourcesOf(inst)) warnOfSwizzle(inst, source);
             warnOfUnreadSource(inst);
-            return TZC_OK;
+            return refuseMatrices(inst, sourcesOf(inst));
+        case NUR_OP_ALL:
+        case NUR_OP_ANY:
+        case NUR_OP_FWIDTH:
+        case NUR_OP_JMPC:
+        case NUR_OP_JMP_ANY:
+        case NUR_OP_LENGTH:
+        case NUR_OP_NORM:
+            return refuseMatrices(inst, sourcesOf(inst));
         case NUR_OP_STORE_ATTR:
         case NUR_OP_LOAD_ATTR:
         case NUR_OP_LOAD_ATTR_O:
@@ -225,6 +235,18 @@ TZC_ERR misfits::refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                              const NUR_BuiltinTypeInfo& b) {
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage mixes the types %s and %s",
                       nameOf(inst), stageName(functionOf(inst)->shader), a.name, b.name);
+}
+
+TZC_ERR misfits::refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sources) {
+    for (const NUR_Operand* source : sources) {
+        const NUR_BuiltinTypeInfo* type = source ? valueTypeOf(source) : nullptr;
+        if (isMatrix(type))
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage takes a %s, and is only for scalars and vectors, "
+                              "such as its columns",
+                              nameOf(inst), stageName(functionOf(inst)->shader), type->name);
+    }
+    return TZC_OK;
 }
 
 TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout) {

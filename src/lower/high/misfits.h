@@ -29,6 +29,10 @@ inline bool areAlike(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b)
     return (a.componentTypeId == NUR_TYPE_HALF) == (b.componentTypeId == NUR_TYPE_HALF);
 }
 
+inline bool isMatrix(const NUR_BuiltinTypeInfo* type) {
+    return type && type->kind == NUR_TYPEKIND_MATRIX;
+}
+
 inline bool readsOneChannel(const NUR_Operand* source) {
     return source->swizzle % NUR_SWIZZLE_YYYY == 0;  // XXXX, YYYY, ZZZZ and WWWW
 }
@@ -49,6 +53,8 @@ inline const NUR_Symbol* blockIn(const NUR_Operand* operand) {
 TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol);
 TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                     const NUR_BuiltinTypeInfo& b);
+// Of an operation on scalars and vectors, which would read only some columns of a matrix.
+TZC_ERR refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sources);
 
 // ---- misfits_values.cpp
 
@@ -83,11 +89,15 @@ void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 // may be meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
+// A vector that goes whole into a shorter variable, and its last components nowhere.
+void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
+                      const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type);
 
 // ---- misfits_products.cpp
 
-// Only products take a matrix and a vector; a scalar goes with everything.
-bool haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b);
+// Whether the result may be made of the source. Only products take a matrix and a vector; a scalar
+// goes into everything, and nothing but a matrix comes of a matrix.
+bool fitsShape(const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& source);
 // Of a MUL or a DOT.
 TZC_ERR checkProduct(const NUR_Inst* inst);
 // Of DP2 to DP4, which say themselves how many components they read.
@@ -97,6 +107,8 @@ TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // ---- misfits_calls.cpp
 
 TZC_ERR checkIntrinsic(const NUR_Inst* inst);
+// Whether each register of a value has the same in both types. A matrix may stand for an array.
+bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB);
 
 // ---- misfits_vertices.cpp
 

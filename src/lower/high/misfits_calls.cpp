@@ -19,6 +19,17 @@ bool worksByComponents(uint32_t function) {
            (function >= NUR_INTRIN_RADIANS && function <= NUR_INTRIN_ATAN2);
 }
 
+// Whether its result is as long as those of its arguments that are vectors.
+bool keepsLength(uint32_t function) {
+    return worksByComponents(function) ||
+           (function >= NUR_INTRIN_NORMALIZE && function <= NUR_INTRIN_REFRACT);
+}
+
+bool takesMatrices(uint32_t function) {
+    return (function >= NUR_INTRIN_DETERMINANT && function <= NUR_INTRIN_MATRIX_COMP_MULT) ||
+           (function >= NUR_INTRIN_TRANSPOSE && function <= NUR_INTRIN_OUTER_PRODUCT);
+}
+
 // The arguments of a function of GLSL, or 0 for one that is not known here.
 uint32_t argumentCountOf(uint32_t function) {
     switch (function) {
@@ -77,6 +88,14 @@ TZC_ERR checkFunctionNumber(const NUR_Inst* inst) {
                       nameOf(inst), stageName(functionOf(inst)->shader), function);
 }
 
+TZC_ERR checkDistance(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
+    const NUR_BuiltinTypeInfo *a = args.size() == 2 ? valueTypeOf(args[0]) : nullptr,
+                              *b = a ? valueTypeOf(args[1]) : nullptr;
+    const bool areVectors = b && a->kind == NUR_TYPEKIND_VECTOR && b->kind == NUR_TYPEKIND_VECTOR;
+    return areVectors && a->componentCount != b->componentCount ? refuseTypes(inst, *a, *b)
+                                                                : TZC_OK;
+}
+
 // ---- the shader's own functions
 
 // A scalar goes to all components of a parameter, but does not take more than one back.
@@ -85,29 +104,6 @@ bool fills(const NUR_Symbol* parameter, const NUR_BuiltinTypeInfo& type,
     if (given.kind == NUR_TYPEKIND_SCALAR && parameter->storageClass == NUR_STORAGE_INPARM)
         return true;
     return given.componentCount >= type.componentCount;
-}
-
-// Whether each register of a value has the same in both types. A matrix may stand for an array.
-bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB) {
-    if (idA == idB) return true;
-    const NUR_Type *a = typeAt(shader, idA), *b = typeAt(shader, idB);
-    if (isBuiltinType(idA) && isBuiltinType(idB)) {
-        const NUR_BuiltinTypeInfo &infoA = builtinType(idA), &infoB = builtinType(idB);
-        return areAlike(infoA, infoB) && infoA.componentCount == infoB.componentCount &&
-               infoA.regCount == infoB.regCount;
-    }
-    if (!a || !b) return false;
-    if (a->kind != b->kind)
-        return NUR_Type_GetDataRegCount(shader, a, false) ==
-               NUR_Type_GetDataRegCount(shader, b, false);
-    if (a->kind == NUR_TYPEKIND_ARRAY)
-        return arrayLengthOf(a) == arrayLengthOf(b) &&
-               haveSameRegisters(shader, a->baseTypeId, b->baseTypeId);
-    return a->kind != NUR_TYPEKIND_STRUCT ||
-           std::ranges::equal(fieldsOf(a), fieldsOf(b), [shader](uint32_t x, uint32_t y) {
-               return haveSameRegisters(shader, symbolAt(shader, x)->typeId,
-                                        symbolAt(shader, y)->typeId);
-           });
 }
 
 // Of an array or a struct, which goes to the parameter register by register.
@@ -134,6 +130,28 @@ void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
 
 }  // namespace
 
+bool misfits::haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB) {
+    if (idA == idB) return true;
+    const NUR_Type *a = typeAt(shader, idA), *b = typeAt(shader, idB);
+    if (isBuiltinType(idA) && isBuiltinType(idB)) {
+        const NUR_BuiltinTypeInfo &infoA = builtinType(idA), &infoB = builtinType(idB);
+        return areAlike(infoA, infoB) && infoA.componentCount == infoB.componentCount &&
+               infoA.regCount == infoB.regCount;
+    }
+    if (!a || !b) return false;
+    if (a->kind != b->kind)
+        return NUR_Type_GetDataRegCount(shader, a, false) ==
+               NUR_Type_GetDataRegCount(shader, b, false);
+    if (a->kind == NUR_TYPEKIND_ARRAY)
+        return arrayLengthOf(a) == arrayLengthOf(b) &&
+               haveSameRegisters(shader, a->baseTypeId, b->baseTypeId);
+    return a->kind != NUR_TYPEKIND_STRUCT ||
+           std::ranges::equal(fieldsOf(a), fieldsOf(b), [shader](uint32_t x, uint32_t y) {
+               return haveSameRegisters(shader, symbolAt(shader, x)->typeId,
+                                        symbolAt(shader, y)->typeId);
+           });
+}
+
 // An OpenCL kernel has its arguments elsewhere, and vectors of its own.
 TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
@@ -148,11 +166,14 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
         return checkImageFunction(inst);
     if (function >= NUR_INTRIN_IMAGE_QUERY_FORMAT && function <= NUR_INTRIN_IMAGE_QUERY_TYPE)
         return checkQuery(inst);
+    const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
+    if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));
     if (!result || !argumentCountOf(function)) return TZC_OK;
     TZC_TRY(checkNumbers(inst, *result, numbersOfFunction(function)));
-    for (const NUR_Operand* argument : argsOf(inst->src[1]->parameters)) {
+    if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));
+    for (const NUR_Operand* argument : args) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
-        if (worksByComponents(function)) {
+        if (keepsLength(function)) {
             TZC_TRY(checkValue(inst, argument, Numbers::kFloatsOrIntegers, *result));
         } else if (type && holdsFloats(type) != holdsFloats(result)) {
             return refuseTypes(inst, *result, *type);
@@ -187,7 +208,7 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
         return refuseSymbol(parm, "takes a value, where LOAD must get it, from", block);
     const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
     if (!given) return TZC_OK;
-    if (areAlike(*given, type) && haveOneShape(*given, type) && fills(parameter, type, *given)) {
+    if (areAlike(*given, type) && fitsShape(type, *given) && fills(parameter, type, *given)) {
         if (given->componentCount < type.componentCount) warnOfOneNumber(parm, parameter, type);
         if (given->componentCount > type.componentCount && isReadWhole(argument, *given)) {
             tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),

@@ -28,13 +28,14 @@ const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
     return typeInfo(typeInfo(inst->src[2]->typeId).componentTypeId);
 }
 
+bool isPushed(const NUR_Symbol* block) {
+    return block->kind == NUR_SYM_UBO && block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
+}
+
 // The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
 // own, which goes by the resource layout, and what is no struct may stand for any buffer.
 uint32_t sizeOf(const NUR_Symbol* block) {
-    if (block->kind == NUR_SYM_UBO) {
-        const NUR_UniformBlock* record = block->uniformBlock;
-        return record->flags & NUR_BLOCK_PUSH_CONSTANT ? 0 : record->dataSize;
-    }
+    if (block->kind == NUR_SYM_UBO) return isPushed(block) ? 0 : block->uniformBlock->dataSize;
     const bool isFixed =
         block->storageBlock->flags & NUR_BLOCK_SHARED ||
         (holdsStructs(shaderOf(block), block->typeId) && !goesOnBehindMembers(block));
@@ -68,8 +69,8 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
                          static_cast<uint32_t>(end), nameOf(block), size);
 }
 
-// The chip reads whole components. Blocks begin aligned, so the constant offset alone decides. In a
-// kernel the pointer itself may be unaligned.
+// The chip reads whole components. Blocks begin aligned, but for push constants, which begin at the
+// byte that they say. In a kernel the pointer itself may be unaligned.
 TZC_ERR checkAlignment(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     const NUR_Operand* offset = inst->src[1];
@@ -77,12 +78,14 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
         return TZC_OK;
     const NUR_BuiltinTypeInfo& type = accessedType(inst);
     const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
-    if (!size || offset->immediate % size == 0) return TZC_OK;
+    const uint32_t start = isPushed(block) ? block->offset : 0;
+    if (!size || (start + offset->immediate) % size == 0) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage has the offset %u into '%s', which a %s needs to be a "
-                      "multiple of %u",
+                      "multiple of %u%s",
                       NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset->immediate,
-                      nameOf(block), type.name, size);
+                      nameOf(block), type.name, size,
+                      start % size ? ", and the block does not begin at one" : "");
 }
 
 // Which number is less depends on the sign, which only the type of the result tells.
@@ -120,6 +123,23 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
         if (type) warnOfOtherSign(inst, result, inst->src[i]);
     }
     return TZC_OK;
+}
+
+// A cast may make an address of a number, but far more often the front end has not said that the
+// kernel's argument is a pointer. The first access says it for all.
+void warnOfUnmarkedPointer(const NUR_Inst* inst) {
+    const NUR_Symbol* argument = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    const bool isUnmarked =
+        argument && !argument->uniform->isPointer && argument->addressSpace == NUR_ADDRSPACE_NONE;
+    if (!isUnmarked || !isOpenClKernel(shaderOf(argument))) return;
+    for (const NUR_Inst* before = inst->prev; before; before = before->prev)
+        if (takesAddress(before->opcode) &&
+            symbolOfKinds(before->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM) == argument)
+            return;  // said before
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the kernel takes its argument '%s' for an address, and isPointer "
+                         "of its uniform is 0",
+                         NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
 // Those for spilled registers and for the chip's own memory, which know no addresses of blocks.
@@ -175,6 +195,7 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     }
     TZC_TRY(checkAlignment(inst));
     warnOfQualifier(inst);
+    warnOfUnmarkedPointer(inst);
     if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
         warnOfAccessBehind(inst);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
@@ -182,5 +203,6 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
     if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
+    if (stored && type) warnOfLongVector(inst, inst->src[2], *stored, *type);
     return checkComponents(inst, inst->src[2], inst->dest->swizzle);
 }

@@ -32,10 +32,11 @@ void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
 
 }  // namespace
 
-bool misfits::haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
-    if (a.kind != NUR_TYPEKIND_MATRIX && b.kind != NUR_TYPEKIND_MATRIX) return true;
-    if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
-    return a.kind == b.kind && a.regCount == b.regCount && a.componentCount == b.componentCount;
+bool misfits::fitsShape(const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& source) {
+    if (!isMatrix(&result) && !isMatrix(&source)) return true;
+    return source.kind == NUR_TYPEKIND_SCALAR ||
+           (result.kind == source.kind && result.regCount == source.regCount &&
+            result.componentCount == source.componentCount);
 }
 
 TZC_ERR misfits::checkProduct(const NUR_Inst* inst) {
@@ -46,9 +47,13 @@ TZC_ERR misfits::checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo &result = typeInfo(inst->dest->typeId),
                               &larger = a->kind == NUR_TYPEKIND_SCALAR ? *b : *a;
     const bool hasScalar = a->kind == NUR_TYPEKIND_SCALAR || b->kind == NUR_TYPEKIND_SCALAR;
-    const bool isOfMatrix = hasScalar && larger.kind == NUR_TYPEKIND_MATRIX;
-    if (isOfMatrix && (result.kind != NUR_TYPEKIND_MATRIX || !haveOneShape(result, larger)))
+    if (hasScalar && isMatrix(&larger) && !fitsShape(result, larger))
         return refuseTypes(inst, result, larger);
+    // It has a column for each of b, as long as those of a.
+    const bool isOfMatrices = isMatrix(a) && isMatrix(b);
+    if (isOfMatrices && (!isMatrix(&result) || result.regCount != b->regCount ||
+                         result.componentCount != a->componentCount))
+        return refuseTypes(inst, result, *b);
     if (inst->opcode == NUR_OP_MUL) warnOfShortProduct(inst, *a, *b);
     return TZC_OK;
 }

@@ -42,8 +42,8 @@ constexpr auto kNumbers = [] {
     return numbers;
 }();
 
-bool isMatrix(const NUR_Operand* operand) {
-    return typeInfo(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+bool holdsMatrix(const NUR_Operand* operand) {
+    return isMatrix(&typeInfo(operand->typeId));
 }
 
 // The channels of the result that the source is read for. In a product with a matrix, or one that
@@ -52,7 +52,7 @@ uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     if (inst->opcode == NUR_OP_MUL) {
         const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
         if (type.kind == NUR_TYPEKIND_VECTOR &&
-            (isMatrix(inst->dest) || isMatrix(inst->src[0]) || isMatrix(inst->src[1])))
+            (holdsMatrix(inst->dest) || holdsMatrix(inst->src[0]) || holdsMatrix(inst->src[1])))
             return leadingChannels(type.componentCount);
     }
     return inst->dest->swizzle;
@@ -70,24 +70,6 @@ TZC_ERR checkResultModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
     if (!modifier || modifier == (holdsFloats(&result) ? NUR_DSTMOD_SAT : NUR_DSTMOD_INT_SAT))
         return TZC_OK;
     return refuseModifier(inst, "result", modifier);
-}
-
-// A vector goes whole into a shorter variable, and its last components nowhere.
-void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
-                      const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
-    const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
-    if (!isLonger || !isReadWhole(source, type)) return;
-    const uint32_t written = inst->dest->swizzle;
-    const bool isVariableFull = written == leadingChannels(result.componentCount) &&
-                                componentsOf(inst->dest) <= result.componentCount;
-    // Else the last components count all the same.
-    const bool isReadByComponents =
-        inst->opcode != NUR_OP_LENGTH && channelsReadFor(inst, source) == written;
-    if (!isVariableFull || !isReadByComponents) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
-                         stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
-                         type.name);
 }
 
 // Behind the address of a storage block stands how many bytes are bound. Code wants that for the
@@ -159,6 +141,14 @@ void warnOfBits(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                          bits);
 }
 
+// The copy keeps the bits of each register, which are another number in another type.
+void warnOfOtherParts(const NUR_Inst* copy, const NUR_Symbol* source) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage copies the bits of '%s' to an array or a struct of "
+                         "another type or length",
+                         nameOf(copy), stageName(functionOf(copy)->shader), nameOf(source));
+}
+
 // Only a copy makes a whole array or struct at once, and takes as many registers from the source.
 // Behind a shorter one lie other variables.
 TZC_ERR checkWhole(const NUR_Inst* inst) {
@@ -179,8 +169,11 @@ TZC_ERR checkWhole(const NUR_Inst* inst) {
     };
     if (source->typeId == inst->dest->typeId) return TZC_OK;
     const uint32_t count = registersOf(source->typeId);  // 0 for types that do not tell
-    if (!count || count >= registersOf(inst->dest->typeId)) return TZC_OK;
-    return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
+    if (count && count < registersOf(inst->dest->typeId))
+        return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
+    if (!haveSameRegisters(shader, inst->src[0]->typeId, inst->dest->typeId))
+        warnOfOtherParts(inst, source);
+    return TZC_OK;
 }
 
 }  // namespace
@@ -237,6 +230,23 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                          type.name);
 }
 
+void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
+                               const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
+    const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
+    if (!isLonger || !isReadWhole(source, type)) return;
+    const uint32_t written = inst->dest->swizzle;
+    const bool isVariableFull = written == leadingChannels(result.componentCount) &&
+                                componentsOf(inst->dest) <= result.componentCount;
+    // Else the last components count all the same.
+    const bool isReadByComponents =
+        inst->opcode != NUR_OP_LENGTH && channelsReadFor(inst, source) == written;
+    if (!isVariableFull || !isReadByComponents) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
+                         stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
+                         type.name);
+}
+
 TZC_ERR misfits::checkNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
                               Numbers numbers) {
     if (numbers == Numbers::kFloats && !holdsFloats(&result))
@@ -267,7 +277,7 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
     // A copy may keep the bits, but those of a float are no truth value.
     const bool isTruth = inst->opcode == NUR_OP_MOV && result.flags & NUR_BUILTIN_BOOL;
     const bool isOfKind = (numbers == Numbers::kAny && !isTruth) || areAlike(result, *type);
-    if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(result, *type)))
+    if (!isOfKind || (inst->opcode != NUR_OP_MUL && !fitsShape(result, *type)))
         return refuseTypes(inst, result, *type);
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)

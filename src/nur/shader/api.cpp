@@ -6,6 +6,7 @@
 #include "nur/copy/copy.h"
 #include "nur/views.h"
 #include "support/destroyed.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/legacy/shader.h"
 #include "tzc/nur/dump.h"
@@ -138,7 +139,14 @@ ztSTATUS tzcSaveShaderToBinary(const NUR_Shader* shader, void** bufferInOut, uin
     if (!bufferInOut || !sizeInOut) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkGiven(shader));
     if (*bufferInOut) {
-        return tzcERR_ErrToStatus(tzcNUR_SaveShaderToBuffer(shader, *bufferInOut, *sizeInOut));
+        const TZC_ERR err = tzcNUR_SaveShaderToBuffer(shader, *bufferInOut, *sizeInOut);
+        return tzcERR_ErrToStatus(
+            err != TZC_ERR_TOO_SHORT
+                ? err
+                : TZC_REFUSE(err,
+                             "the saved shader does not fit into a buffer of %u bytes: "
+                             "tzcQueryShaderBinarySize says how large it is",
+                             *sizeInOut));
     }
     TZC_NUR_SHADER_IO io;
     (void)tzcNUR_InitShaderIO(&io);

@@ -21,14 +21,20 @@ uint32_t argumentNumberOf(const NUR_Symbol* symbol) {
 }
 
 // Each has the slot of its type.
-void copyProperties(const NUR_KernelInfo& kernel, Kep* kep) {
-    const auto* properties = static_cast<const NUR_KernelProperty*>(kernel.properties.elements);
-    for (const NUR_KernelProperty& property : std::span(properties, kernel.properties.count)) {
+TZC_ERR copyProperties(const NUR_ValueList& list, Kep* kep) {
+    const auto* properties = static_cast<const NUR_KernelProperty*>(list.elements);
+    if (list.count && (!properties || list.elementSize != sizeof *properties)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the kernelInfo has a list of properties that is none: it must be all "
+                          "zero but for what its front end knows");
+    }
+    for (const NUR_KernelProperty& property : std::span(properties, list.count)) {
         if (property.type >= std::size(kep->properties)) continue;
         TZC_KEP_PROPERTY& copy = kep->properties[property.type];
         copy = {property.type, std::min<uint32_t>(property.valueCount, std::size(copy.values))};
         std::copy_n(property.values, copy.countOfValues, copy.values);
     }
+    return TZC_OK;
 }
 
 TZC_ERR copyConstantMemory(const NUR_Shader* shader, Kep* kep) {
@@ -66,6 +72,24 @@ void warnOfLostArgument(const NUR_Symbol* symbol) {
                          nameOf(symbol));
 }
 
+// The driver goes by what the front end says of a pointer. A legacy kernel has a record of its own.
+TZC_ERR checkPointer(const NUR_Symbol* argument) {
+    if (shaderOf(argument)->clientKind != NUR_CLIENT_VK || argument->kind != NUR_SYM_UNIFORM)
+        return TZC_OK;
+    const bool isPointer = argument->uniform->isPointer,
+               hasSpace = argument->addressSpace != NUR_ADDRSPACE_NONE;
+    if (isPointer != hasSpace) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the kernel's argument '%s' has %s", nameOf(argument),
+                             isPointer ? "isPointer in its uniform, and no addressSpace"
+                                       : "an addressSpace, and no isPointer in its uniform");
+    }
+    if (!isPointer || !(typeFlagsOf(argument->typeId) & NUR_BUILTIN_FLOAT)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the kernel's argument '%s' is a pointer of the type %s, and must be uint",
+                      nameOf(argument), typeInfo(argument->typeId).name);
+}
+
 // Further uniforms of one argument are the compiler's variants of it.
 TZC_ERR checkVariant(const NUR_Symbol* symbol, const TZC_KEP_ARGUMENT& argument) {
     if (!isDeclared(symbol) || !std::strcmp(nameOf(symbol), argument.name)) return TZC_OK;
@@ -81,6 +105,7 @@ TZC_ERR tzcKEP_AddArgument(const NUR_Symbol* symbol, NUR_Shader* shader, Kep* ke
     }
     TZC_KEP_ARGUMENT& argument = kep->arguments[number];
     if (argument.name) return checkVariant(symbol, argument);
+    TZC_TRY(checkPointer(symbol));
     argument = {
         .number = number,
         .isImage = isImage(symbol),
@@ -165,7 +190,7 @@ TZC_ERR TZC_KEPGEN_Perform(TZC_PASS_WORKER* worker) {
                           "the shader has no kernelFunction, or that has no kernelInfo");
     }
 
-    copyProperties(*kernel->kernelInfo, kep);
+    TZC_TRY(copyProperties(kernel->kernelInfo->properties, kep));
     kep->privateMemorySize = shader->privateMemorySize;
     TZC_TRY(copyConstantMemory(shader, kep));
     for (uint32_t id : idsOf(shader->uniforms))

@@ -500,6 +500,30 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"TEXLD_U w, samples, i.xy", "TEXLD_U .* no sample, which NUR_Operand_SetTexldFetchMS"},
         {"TEXLD_U w, samples, i.xy, [fetchms, 1]"},
         {"TEXLDL w, tex, v.xy", "TEXLDL .* no level"},
+        {"INTRINSIC m, abs, [m]", "abs .* takes a mat3, and is only for scalars and vectors"},
+        {"INTRINSIC w, mix, [a, a, m]", "mix .* takes a mat3"},
+        {"INTRINSIC m, select, [m, m, m]", "select .* takes a mat3"},
+        {"INTRINSIC w.x, length, [m]", "length .* takes a mat3"},
+        {"INTRINSIC m, transpose, [m]"},
+        {"LENGTH w.x, m", "LENGTH .* takes a mat3"},
+        {"ANY truth, m", "ANY .* takes a mat3"},
+        {"COMPARE.eq truth, m, m", "COMPARE .* takes a mat3"},
+        {"SET.lt truth, m, 1.0", "SET .* takes a mat3"},
+        {"COMPARE.eq truth, m[1].x, m[0].x"},
+        {"KILL.lt m, m", "KILL .* takes a mat3"},
+        {"JMPC.ne end, m, m\nLABEL end:", "JMPC .* takes a mat3"},
+        {"CMOV.lt m, a.x, 0.0, m"},
+        {"MOV w.x, m", "MOV .* float and mat3"},
+        {"MUL w, m, m", "MUL .* vec4 and mat3"},
+        {"MUL m, o, m", "MUL .* mat3 and mat3"},
+        {"MUL o, o, m"},
+        {"INTRINSIC w.x, distance, [v, v]"},
+        {"INTRINSIC w.x, distance, [a, v]", "distance .* vec4 and vec3"},
+        {"INTRINSIC w.x, distance, [a, 0.0]"},
+        {"TEXLD w, both[k.x], v.xy", "index of 'both', which stands for one texture"},
+        {"TEXLD w, both[1], v.xy", "index of 'both', which stands for one texture"},
+        {"TEXLD w, both, v.xy"},
+        {"TEXLD w, any[k.x], v.xy"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -518,6 +542,11 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             vec4[3] global more;
             vec2[3] global pairs;
             sampler_2d_ms uniform layout(set=0 binding=2) samples;
+            image_2d[2] uniform layout(set=0 binding=3) images;
+            sampler uniform layout(set=0 binding=4) smp;
+            sampler2D[2] global sampled(images, smp) both;
+            sampler2D[2] global sampled(images[], smp) any;
+            bool global truth;
             ivec4 global k;)",
                                                    code));
         hepTestCaptureConsole();
@@ -663,7 +692,10 @@ TEST(Expand, WarnsOfAVectorThatIsTooShort) {
                                         {"MOV w, b", true},
                                         {"MUL w, a, b.yxxx", false},
                                         {"MUL w, a, vec4 b.xyyy", false},
-                                        {"INTRINSIC w, max, [a, b]", true}}) {
+                                        {"INTRINSIC w, max, [a, b]", true},
+                                        {"INTRINSIC w, normalize, [b]", true},
+                                        {"INTRINSIC w, refract, [a, a, b.x]", false},
+                                        {"INTRINSIC w, faceforward, [a, b, a]", true}}) {
         const ShaderPtr shader = readShader(inMain(
             "vec4 in layout(location=0) a; vec2 in layout(location=1) b; vec4 global w;", code));
         hepTestCaptureConsole();
@@ -688,7 +720,7 @@ TEST(Expand, AConstantIndexBehindTheEndGivesTheLastElement) {
           {"MOV two, vec4[2] many[#]", 6, 4, "many"},
           {"TEXLD w, maps[#], vec2(0.5, 0.5)", 2, 1, "maps"},
           {"LOAD w, blocks[#], 0u", 4, 1, "blocks"}}) {
-        const auto expandedWith = [code](int element) {
+        const auto expandedWith = [code = code](int element) {
             std::string text = code;
             const ShaderPtr shader =
                 readShader(inMain(R"(
@@ -812,18 +844,64 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"CALL @f", "calls 'f', which has no code"},
           {"CALL @g", "^$"},
           {"MUL w, tall, w", "MUL .* than the 3 of a mat4X3 and a vec4"},
+          {"MOV list, swapped", "copies the bits of 'swapped' to an array or a struct"},
+          {"MOV list, same", "^$"},
+          {"STORE x, data, 0u, w", "STORE .* makes a float of 'w', a vec4"},
+          {"STORE x, data, 0u, w.x", "^$"},
+          {"INTRINSIC x, normalize, [w]", "normalize .* makes a float of 'w', a vec4"},
           {"MUL w.xyz, tall, w", "^$"},
           {"MUL w, w.xyz, tall", "^$"}}) {
         const ShaderPtr shader = readShader(inMain(R"(
             struct Empty { }
             struct Empty uniform layout(std140 set=0 binding=0) empty;
-            vec4 global w; mat4X3 global tall;
+            struct Data { vec4 a; }
+            struct Data buffer layout(std430 set=0 binding=1) data;
+            struct List { float f; ivec2 i; }
+            struct Swapped { ivec2 i; float f; }
+            struct Same { float g; ivec2 j; }
+            struct List global list; struct Swapped global swapped; struct Same global same;
+            vec4 global w; mat4X3 global tall; float global x;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
         EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
+}
+
+TEST(Expand, WarnsOfMembersThatShareARegister) {
+    for (const uint32_t reg : {0, 1}) {
+        const ShaderPtr shader = readShader(inMain(
+            "struct Pair { vec4 a; vec4 b; } struct Pair[2] global pairs;", "MOV vec4 pairs, 1.0"));
+        const NUR_Type* type =
+            typeInsideArrays(shader.get(), findSymbol(shader.get(), "pairs")->typeId);
+        NUR_Symbol_SetFieldOffsets(symbolAt(shader.get(), fieldsOf(type)[1]), 16, reg);
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "");
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), reg ? 0 : 1) << console;
+        EXPECT_THAT(console, testing::ContainsRegex(
+                                 reg ? "^$" : "'b' of 'pairs.0.' .* begins at register 1"));
+    }
+}
+
+// They begin where the block does, which need not be a multiple of anything.
+TEST(Expand, RefusesPushConstantsThatTheChipCannotRead) {
+    for (const auto& [start, offset, reason] :
+         {std::tuple{0u, "0u", "^$"},
+          {2u, "2u", "^$"},
+          {2u, "0u", "offset 0 into 'data', .* the block does not begin at one"},
+          {4u, "2u", "offset 2 into 'data', .* a multiple of 4\n"}}) {
+        const ShaderPtr shader = readShader(inMain(
+            "struct Data { vec4 a; vec4 b; } struct Data push_constant data; float global x;",
+            "LOAD x, data, " + std::string(offset)));
+        nurSymbolSetOffset(findSymbol(shader.get(), "data"), start);
+        hepTestCaptureConsole();
+        const bool isRight = Compiler(shader.get()).compileTo(2).empty();
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(isRight, console.find("Error") == std::string::npos);
+        EXPECT_THAT(console, testing::ContainsRegex(reason)) << start << offset;
     }
 }
 
