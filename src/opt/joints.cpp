@@ -76,63 +76,21 @@ class WritesByReg {
     Vector<Write> writes_;
 };
 
-// Follows one register at a time through the shader, with the definitions that reach each place.
-class Joiner {
+// Sets of definitions, by number. One that is too large has forgotten which they are.
+class DefSets {
   public:
-    Joiner(NUR_Shader* shader, const ShaderFlow& flow, TZC_MM* mm)
-        : shader_(shader), flow_(flow), defs_(mm), places_(mm) {}
-
-    TZC_ERR run(const WritesByReg& writes) {
-        TZC_TRY(places_.resize(flow_.size()));
-        findLoops();
-        for (uint32_t reg = 0; reg < writes.regCount(); ++reg) {
-            if (writes.of(reg).size() <= kMany) continue;
-            const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader_, reg);
-            if (!symbol) continue;
-            const Dest place(symbol);
-            if (isPrivate(&place.operand()) && hasPlainType(&place.operand()))
-                TZC_TRY(join(symbol, writes.of(reg)));
-        }
-        return TZC_OK;
-    }
-    bool isChanged() const { return isChanged_; }
-
-  private:
-    // Numbers of definitions, in ascending order. Which ones no longer counts when they are too
-    // many.
-    //
-    //     i                      write i, or the joint right behind it
-    //     writeCount + stretch   the joint at the start of that stretch
     struct Set {
-        uint32_t first;
+        uint32_t first;  // in defs_, where they lie in ascending order
         uint32_t count;
 
         bool isTooLarge() const { return count > kMany; }
         bool operator==(const Set&) const = default;
     };
-    struct Value4 {
-        Set channels[NUR_CHANNEL_COUNT];
-    };
-    // What is known of a stretch.
-    struct Place {
-        Value4 end;           // what reaches its end
-        uint32_t firstWrite;  // its own; NUR_NONE when it has none
-        uint8_t joined;       // the channels that get a joint at its start; once found, they stay
-    };
 
-    // Marks by `joined`, which join() clears, the stretches that it has come to.
-    void findLoops() {
-        for (const uint32_t stretch : flow_.order()) {
-            places_[stretch].joined = 1;
-            for (const uint32_t before : flow_.predecessors(stretch))
-                hasLoops_ |= !places_[before].joined || before == stretch;
-        }
-    }
+    explicit DefSets(TZC_MM* mm) : defs_(mm) {}
 
-    std::span<const uint32_t> defsIn(const Set& set) const {
-        return {defs_.data() + set.first, set.count};
-    }
-    TZC_ERR makeSet(uint32_t def, Set& set) {
+    void clear() { defs_.clear(); }
+    TZC_ERR make(uint32_t def, Set& set) {
         set = {defs_.size(), 1};
         return defs_.push(def);
     }
@@ -155,78 +113,144 @@ class Joiner {
         for (const uint32_t def : std::span(merged, count)) TZC_TRY(defs_.push(def));
         return TZC_OK;
     }
-    // The channels that a joint should take. Those that would soon need one come along.
-    static uint32_t crowded(const Value4& value) {
+
+  private:
+    std::span<const uint32_t> defsIn(const Set& set) const {
+        return {defs_.data() + set.first, set.count};
+    }
+
+    Vector<uint32_t> defs_;
+};
+
+// Follows one register at a time through the shader, with the definitions that reach each place:
+//
+//     1. pass() goes through each stretch, and marks where too many have come together. From there
+//        on it counts with a joint.
+//     2. In a second round it also knows what comes back from the ends of loops. What only a third
+//        would find in nested loops is missed, and costs no more than longer chains.
+//     3. putJoints() writes those that are marked.
+class Joiner {
+  public:
+    Joiner(NUR_Shader* shader, const ShaderFlow& flow, TZC_MM* mm)
+        : shader_(shader), flow_(flow), sets_(mm), states_(mm) {}
+
+    TZC_ERR run(const WritesByReg& writes) {
+        TZC_TRY(states_.resize(flow_.size()));
+        findLoops();
+        for (uint32_t reg = 0; reg < writes.regCount(); ++reg) {
+            if (writes.of(reg).size() <= kMany) continue;
+            const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader_, reg);
+            if (!symbol) continue;
+            const Dest place(symbol);
+            if (isPrivate(&place.operand()) && hasPlainType(&place.operand()))
+                TZC_TRY(join(symbol, writes.of(reg)));
+        }
+        return TZC_OK;
+    }
+    bool isChanged() const { return isChanged_; }
+
+  private:
+    // The definitions that reach a place, by channel. They have these numbers:
+    //
+    //     i                      write i, or the joint right behind it
+    //     writeCount + stretch   the joint at the start of that stretch
+    struct Reaching {
+        DefSets::Set channels[NUR_CHANNEL_COUNT];
+    };
+    struct StretchState {
+        Reaching atEnd;
+        uint32_t firstWrite;  // its own; NUR_NONE when it has none
+        uint8_t joined;       // the channels that get a joint at its start; once found, they stay
+    };
+
+    // Marks by `joined`, which join() clears, the stretches that it has come to.
+    void findLoops() {
+        for (const uint32_t stretch : flow_.order()) {
+            states_[stretch].joined = 1;
+            for (const uint32_t before : flow_.predecessors(stretch))
+                hasLoops_ |= !states_[before].joined || before == stretch;
+        }
+    }
+
+    // The channels that should get a joint. Those that would soon need one come along.
+    static uint32_t crowded(const Reaching& reaching) {
         uint32_t channels = 0, largest = 0;
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-            const uint32_t count = value.channels[channel].count;
+            const uint32_t count = reaching.channels[channel].count;
             largest = std::max(largest, count);
             channels |= uint32_t{count > kMany / 2} << channel;
         }
         return largest > kMany ? channels : 0;
     }
 
-    TZC_ERR replace(uint32_t channels, uint32_t def, Value4& value) {
+    // Behind the joint, only that reaches on.
+    TZC_ERR passJoint(uint32_t channels, uint32_t def, Reaching& reaching) {
         for (const uint32_t channel : Channels(channels))
-            TZC_TRY(makeSet(def, value.channels[channel]));
+            TZC_TRY(sets_.make(def, reaching.channels[channel]));
         return TZC_OK;
     }
 
-    TZC_ERR atStart(uint32_t stretch, Value4* value) {
-        const auto before = flow_.predecessors(stretch);
-        *value = before.empty() ? Value4{} : places_[before[0]].end;
-        for (const uint32_t other : before.subspan(before.empty() ? 0 : 1)) {
-            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
-                TZC_TRY(add(places_[other].end.channels[channel], value->channels[channel]));
+    TZC_ERR passWrite(const Write& write, uint32_t def, Reaching& reaching) {
+        for (const uint32_t channel : Channels(write.channels)) {
+            DefSets::Set own, &set = reaching.channels[channel];
+            TZC_TRY(sets_.make(def, own));
+            if (write.kills) set = {};
+            TZC_TRY(sets_.add(own, set));
         }
         return TZC_OK;
     }
 
-    // Finds the places where too many definitions of the register have come together, and puts
-    // joints there. The second round knows what comes back from the ends of loops. What only a
-    // third would find in nested loops is missed, and costs no more than longer chains.
-    TZC_ERR join(const NUR_Symbol* reg, std::span<Write> writes) {
-        defs_.clear();
-        std::ranges::fill(places_, Place{.firstWrite = NUR_NONE});
+    TZC_ERR findAtStart(uint32_t stretch, Reaching* reaching) {
+        const auto before = flow_.predecessors(stretch);
+        *reaching = before.empty() ? Reaching{} : states_[before[0]].atEnd;
+        for (const uint32_t other : before.subspan(before.empty() ? 0 : 1)) {
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+                TZC_TRY(
+                    sets_.add(states_[other].atEnd.channels[channel], reaching->channels[channel]));
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR pass(uint32_t stretch, std::span<Write> writes) {
+        StretchState& state = states_[stretch];
         const auto writeCount = static_cast<uint32_t>(writes.size());
-        for (uint32_t i = writeCount; i-- > 0;) places_[writes[i].stretch].firstWrite = i;
+        const auto isInStretch = [&](uint32_t write) {
+            return write < writeCount && writes[write].stretch == stretch;
+        };
+        // One that an earlier run has put there does the work.
+        const auto isJointAt = [&](uint32_t write) {
+            return isInStretch(write) && isJoint(writes[write].inst);
+        };
+        Reaching reaching;
+        TZC_TRY(findAtStart(stretch, &reaching));
+        uint32_t next = std::min(state.firstWrite, writeCount);
+        const auto code = flow_.code(stretch);
+        if (code.begin() != code.end() && !isJointAt(next)) state.joined |= crowded(reaching);
+        TZC_TRY(passJoint(state.joined, writeCount + stretch, reaching));
+        for (; isInStretch(next); ++next) {
+            Write& write = writes[next];
+            TZC_TRY(passWrite(write, next, reaching));
+            if (!isJointAt(next + 1)) write.joined |= crowded(reaching);
+            TZC_TRY(passJoint(write.joined, next, reaching));
+        }
+        state.atEnd = reaching;
+        return TZC_OK;
+    }
+
+    TZC_ERR join(const NUR_Symbol* reg, std::span<Write> writes) {
+        sets_.clear();
+        std::ranges::fill(states_, StretchState{.firstWrite = NUR_NONE});
+        for (auto i = static_cast<uint32_t>(writes.size()); i-- > 0;)
+            states_[writes[i].stretch].firstWrite = i;
         for (uint32_t round = 0; round < (hasLoops_ ? 2u : 1u); ++round) {
-            for (const uint32_t stretch : flow_.order()) {
-                Value4 value;
-                TZC_TRY(atStart(stretch, &value));
-                Place& place = places_[stretch];
-                uint32_t write = std::min(place.firstWrite, writeCount);
-                const auto isInStretch = [&] {
-                    return write < writeCount && writes[write].stretch == stretch;
-                };
-                // One that an earlier run has put there does the work.
-                const auto isJointNext = [&] {
-                    return isInStretch() && isJoint(writes[write].inst);
-                };
-                const auto code = flow_.code(stretch);
-                if (code.begin() != code.end() && !isJointNext()) place.joined |= crowded(value);
-                TZC_TRY(replace(place.joined, writeCount + stretch, value));
-                while (isInStretch()) {
-                    const uint32_t number = write++;
-                    Write& own = writes[number];
-                    for (const uint32_t channel : Channels(own.channels)) {
-                        Set def, &set = value.channels[channel];
-                        TZC_TRY(makeSet(number, def));
-                        if (own.kills) set = {};
-                        TZC_TRY(add(def, set));
-                    }
-                    if (!isJointNext()) own.joined |= crowded(value);
-                    TZC_TRY(replace(own.joined, number, value));
-                }
-                place.end = value;
-            }
+            for (const uint32_t stretch : flow_.order()) TZC_TRY(pass(stretch, writes));
         }
         return putJoints(reg, writes);
     }
 
     TZC_ERR putJoints(const NUR_Symbol* reg, std::span<const Write> writes) {
         for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
-            const uint32_t joined = places_[stretch].joined;
+            const uint32_t joined = states_[stretch].joined;
             if (!joined) continue;
             NUR_Inst* first = *flow_.code(stretch).begin();
             const bool isLabel = first->opcode == NUR_OP_LABEL;
@@ -248,8 +272,8 @@ class Joiner {
 
     NUR_Shader* shader_;
     const ShaderFlow& flow_;
-    Vector<uint32_t> defs_;  // those in the sets
-    Vector<Place> places_;   // by stretch
+    DefSets sets_;
+    Vector<StretchState> states_;  // by stretch
     bool hasLoops_ = false;
     bool isChanged_ = false;
 };

@@ -70,8 +70,13 @@ class Chains {
             return true;
         });
     }
+    // Whether it does for any of them.
+    template <class Predicate>
+    bool anyUse(NUR_Inst* inst, Predicate holds) const {
+        return !allUses(inst, [&](Use use) { return !holds(use); });
+    }
     bool isUsed(NUR_Inst* inst) const {
-        return !allUses(inst, [](Use) { return false; });
+        return anyUse(inst, [](Use) { return true; });
     }
     // Whether every read of the result is by an operand that gets nothing from anywhere else.
     bool isOnlyDefOfItsUses(NUR_Inst* inst) const;
@@ -99,6 +104,7 @@ class Chains {
     // Links a source that has no usage with what `def` writes.
     TZC_ERR linkToDef(NUR_Inst* inst, NUR_Operand* source, NUR_Inst* def);
     // Links one channel of a source with the definitions that `model`, a source of `other`, gets.
+    // If that is the destination of `other`, links it with what `other` writes.
     TZC_ERR linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, NUR_Inst* other,
                      const NUR_Operand* model);
     // Unlinks a source from the definitions of these channels, or of those that it reads no more.

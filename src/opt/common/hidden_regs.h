@@ -24,15 +24,14 @@ class HiddenRegs {
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool hasAny() const { return hasAny_; }
-    // Two questions, whose answers differ for what only a debugger looks at: it must go on getting
-    // its values, but as nobody else changes it, passes may know them and use them elsewhere.
-    //
-    // Whether passes must not drop what the register, any of them, or the operand gets.
+    // Whether writes must stay, as somebody may read the place unseen, be it only a debugger. A
+    // place is a register, some of them, or an operand.
     template <class Place>
     bool has(const Place& place) const {
         return hasAny_ && isAny(place, kUnseen | kDebugged);
     }
-    // Whether nobody can tell what it has.
+    // Whether the value may change unseen. A debugger changes none. So behind `MOV t, 5`, where it
+    // looks at t, this is false: the move stays, but readers of t may read 5 instead.
     template <class Place>
     bool isUnseen(const Place& place) const {
         return hasAny_ && isAny(place, kUnseen);

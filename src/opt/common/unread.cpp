@@ -19,36 +19,64 @@ bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
            (!inst->isKept || isJoint(inst)) && isPrivate(inst->dest) && !hidden.has(inst->dest);
 }
 
-}  // namespace
+// How often registers are read. What an instruction reads of its own register does not count, if it
+// does no more than write that. So both of these go when nobody else reads i:
+//
+//     MOV  i, 0
+//     ADD  i, i, 1
+class ReadCounts {
+  public:
+    ReadCounts(TZC_MM* mm, const HiddenRegs& hidden) : hidden_(hidden), counts_(mm) {}
 
-// A register whose only readers change it, such as a counter, is as good as unread.
-TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC_DU_INFO* chains,
-                          bool (*isCleaned)(const NUR_Function*)) {
-    NUR_Shader* shader = shaderOf(worker);
-    Vector<uint32_t> reads(worker->mm);  // by register
-    TZC_TRY(reads.resize(NUR_Shader_GetVirRegCount(shader)));
-    const auto countReads = [&](NUR_Inst* inst, uint32_t change) {
+    TZC_ERR open(const NUR_Shader* shader) {
+        TZC_TRY(counts_.resize(NUR_Shader_GetVirRegCount(shader)));
+        for (NUR_Inst* inst : AllInsts(shader))
+            forEachRead(inst, [this](uint32_t reg) { ++counts_[reg]; });
+        return TZC_OK;
+    }
+    void remove(NUR_Inst* inst) {
+        forEachRead(inst, [this](uint32_t reg) { --counts_[reg]; });
+    }
+    // Whether the instruction only gives its register a value that nobody reads.
+    bool isNeedless(const NUR_Inst* inst) const {
+        const uint32_t reg = regOf(inst->dest);
+        return reg < counts_.size() && !counts_[reg] && onlyGivesValue(hidden_, inst);
+    }
+
+  private:
+    template <class Visit>
+    void forEachRead(NUR_Inst* inst, Visit visit) const {
         const uint32_t written = regOf(inst->dest);
         forEachSource(inst, [&](NUR_Operand* source) {
             const Regs regs = mayTouchArray(inst) ? regsRead(inst, source) : Regs{regOf(source), 1};
-            for (uint32_t reg = regs.first; reg < reads.size() && reg - regs.first < regs.count;
+            for (uint32_t reg = regs.first; reg < counts_.size() && reg - regs.first < regs.count;
                  ++reg)
-                if (reg != written || !onlyGivesValue(hidden, inst)) reads[reg] += change;
+                if (reg != written || !onlyGivesValue(hidden_, inst)) visit(reg);
         });
-    };
-    for (NUR_Inst* inst : AllInsts(shader)) countReads(inst, 1);
+    }
+
+    const HiddenRegs& hidden_;
+    Vector<uint32_t> counts_;
+};
+
+}  // namespace
+
+// From the end up, so that what feeds a removed instruction goes with it. An instruction further
+// down that only changes a register which has become unread goes in the next round.
+TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC_DU_INFO* chains,
+                          bool (*isCleaned)(const NUR_Function*)) {
+    const NUR_Shader* shader = shaderOf(worker);
+    ReadCounts reads(worker->mm, hidden);
+    TZC_TRY(reads.open(shader));
     uint32_t isBlockEmptied = 0;
-    // From the end up, so that what feeds a removed instruction goes with it. An instruction
-    // further down that only changes a register which has become unread goes in the next round.
     for (bool isDone = false; !isDone;) {
         isDone = true;
         for (const NUR_Function* function : functionsOf(shader)) {
             if (!isCleaned(function)) continue;
             for (NUR_Inst *inst = lastInst(function), *above; inst; inst = above) {
                 above = inst->prev;
-                const uint32_t reg = regOf(inst->dest);
-                if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
-                countReads(inst, UINT32_MAX);  // one less of each
+                if (!reads.isNeedless(inst)) continue;
+                reads.remove(inst);
                 TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
                 isDone = false;
             }

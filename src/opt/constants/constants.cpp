@@ -15,6 +15,7 @@
 
 #include "analysis/cfg.h"
 #include "opt/common/unread.h"
+#include "opt/constants/block_order.h"
 #include "opt/constants/state.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
@@ -52,30 +53,19 @@ struct TZC_CPF_BB_FLOW {
     TZC_BASIC_BLOCK* block;  // null until a way reaches it
     Facts in;
     Facts out;  // for the trace only
-    bool isWaiting;
 };
 
 struct Flow {
     explicit Flow(TZC_CPF& forCpf)
-        : cpf(forCpf),
-          blocks(cpf.mm),
-          facts(cpf.mm),
-          workList(cpf.mm),
-          heads(cpf.mm),
-          loopEnds(cpf.mm),
-          loopStarts(cpf.mm),
-          places(cpf.mm) {}
+        : cpf(forCpf), blocks(cpf.mm), facts(cpf.mm), order(cpf.mm), places(cpf.mm) {}
 
     std::span<Fact> factsOf(Facts run) const { return {facts.data() + run.first, run.count}; }
 
     TZC_CPF& cpf;
     Vector<TZC_CPF_BB_FLOW> blocks;  // by node id
     Vector<Fact> facts;
-    Vector<uint32_t> workList;    // a heap: loops settle before what follows them is looked at
-    Vector<uint32_t> heads;       // of loops, to look at again when their whole nest has been seen
-    Vector<uint32_t> loopEnds;    // by block: the last one of the nest that it is in
-    Vector<uint32_t> loopStarts;  // by block: the first one of that nest, or the block itself
-    Vector<Stretch> places;       // by register
+    BlockOrder order;
+    Vector<Stretch> places;  // by register
 };
 
 // ---- the trace
@@ -150,7 +140,7 @@ TZC_ERR saveConstants(Flow& flow, uint32_t id, Facts& run) {
     if (run.first > kMostFacts) return TZC_OK;
     for (const TZC_CPF_CONST_KEY key : flow.cpf.constants.keys()) {
         const Stretch& place = flow.places[key.reg];
-        if (place.first == place.last || place.last < flow.loopStarts[id]) continue;
+        if (place.first == place.last || place.last < flow.order.nestStart(id)) continue;
         if (const MaybeConstant constant = flow.cpf.constants.get(key))
             TZC_TRY(tzcCPF_SetConstValue(flow, run, key, *constant));
     }
@@ -164,21 +154,10 @@ TZC_ERR tzcCPF_LoadInValues(Flow& flow, uint32_t id) {
     return TZC_OK;
 }
 
-// Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
-// lower number is taken for the end of a loop, unless it leaves the function: the exit has a low
-// number too.
-bool turnsBack(uint32_t from, const TZC_BASIC_BLOCK* next) {
-    return next->node.id <= from && next->flowKind != TZC_FLOW_EXIT;
-}
-
-// The head of a loop, to which a later block leads back, waits for turnBack().
-TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id, uint32_t from) {
-    if (std::exchange(flow.blocks[id].isWaiting, true)) return TZC_OK;
-    flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);
-    if (turnsBack(from, flow.blocks[id].block)) return flow.heads.push(id);
-    TZC_TRY(flow.workList.push(id));
-    std::ranges::push_heap(flow.workList, std::greater());
-    return TZC_OK;
+TZC_ERR tzcCPF_AddToWorklist(Flow& flow, const TZC_BASIC_BLOCK* block, uint32_t from) {
+    const uint32_t id = block->node.id;
+    if (!flow.order.isWaiting(id)) flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);
+    return flow.order.add(block, from);
 }
 
 // One more way into the block, with what is constant now.
@@ -187,7 +166,7 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     TZC_CPF_BB_FLOW& state = flow.blocks[id];
     if (!std::exchange(state.block, block)) {
         TZC_TRY(saveConstants(flow, id, state.in));
-        return tzcCPF_AddToWorklist(flow, id, from);
+        return tzcCPF_AddToWorklist(flow, block, from);
     }
     tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
     const auto facts = flow.factsOf(state.in);
@@ -201,10 +180,11 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     const auto lostCount = static_cast<uint32_t>(facts.end() - lost);
     state.in.count -= lostCount;
     tzcCPF_DumpBBFlow(flow, "merge bb\n", id);
-    return lostCount ? tzcCPF_AddToWorklist(flow, id, from) : TZC_OK;
+    return lostCount ? tzcCPF_AddToWorklist(flow, block, from) : TZC_OK;
 }
 
-// A jump whose condition is decided goes one way only.
+// A jump that compares numbers goes one way only. What the analysis knows does not count here: it
+// may still lose that.
 bool isTaken(const TZC_BASIC_BLOCK* block, const TZC_CFG_EDGE* edge) {
     const NUR_Inst* last = block->last;
     if (!last || !isConditionalJump(last) || !tzcCFG_GetSecondSuccBB(block) ||
@@ -241,49 +221,6 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     return TZC_OK;
 }
 
-TZC_ERR findLoops(Flow& flow, const TZC_CFG* cfg) {
-    TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
-    TZC_TRY(flow.loopStarts.resize(flow.blocks.size()));
-    for (uint32_t id = 0; id < flow.loopStarts.size(); ++id) flow.loopStarts[id] = id;
-    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
-            if (!turnsBack(block->node.id, next)) continue;
-            uint32_t& end = flow.loopEnds[next->node.id];
-            end = std::max(end, block->node.id);
-            uint32_t& start = flow.loopStarts[block->node.id];
-            start = std::min(start, next->node.id);
-        }
-    }
-    uint32_t last = 0;
-    for (uint32_t& end : flow.loopEnds) end = last = std::max(last, end);
-    uint32_t first = UINT32_MAX;
-    for (uint32_t id = flow.loopStarts.size(); id-- > 0;)
-        first = flow.loopStarts[id] = std::min(first, flow.loopStarts[id]);
-    return TZC_OK;
-}
-
-// Hands the heads that wait to the work list, once all blocks of their loop nest have settled. If
-// inner loops settled first, they would be gone through again for each loop around them:
-//
-//     2: loop {
-//     3:     loop {      goes through 2 3 4 5, and again 2 3 4 5 if constants were lost,
-//     4:     }           not through 2 3 4 3 4 5 2 3 4 3 4 5
-//     5: }
-//
-// The first head speaks for all: while it waits, no block behind its nest is looked at, and so no
-// other nest.
-TZC_ERR turnBack(Flow& flow) {
-    if (flow.heads.empty() ||
-        (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))
-        return TZC_OK;
-    for (const uint32_t head : flow.heads) {
-        TZC_TRY(flow.workList.push(head));
-        std::ranges::push_heap(flow.workList, std::greater());
-    }
-    flow.heads.clear();
-    return TZC_OK;
-}
-
 TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.blocks.resize(tzcDG_GetNextNodeId(&cfg->graph)));
     // A function of one block has no other to hand its constants to.
@@ -292,16 +229,14 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
         return TZC_OK;
     TZC_TRY(findPlaces(flow, cfg));
     flow.cpf.constants.forgetAll();
-    TZC_TRY(findLoops(flow, cfg));
+    TZC_TRY(flow.order.open(cfg));
     TZC_TRY(reach(flow, entryBlock(cfg), 0));
-    TZC_TRY(turnBack(flow));  // the entry is block 0, which counts as the head of a loop
-    while (!flow.workList.empty()) {
-        std::ranges::pop_heap(flow.workList, std::greater());
-        const uint32_t id = flow.workList.pop();
-        flow.blocks[id].isWaiting = false;
+    for (;;) {
+        uint32_t id;
+        TZC_TRY(flow.order.takeNext(&id));
+        if (id == NUR_NONE) break;
         flow.cpf.trace.print(kTraceConstants, "Analyze BB[%d]", id);
         TZC_TRY(tzcCPF_AnalyzeBB(flow, flow.blocks[id].block));
-        TZC_TRY(turnBack(flow));
     }
     flow.cpf.trace.show(kTraceConstants,
                         "\n=== Control Flow Graph with constant data flow information ===\n");

@@ -8,15 +8,20 @@
 
 namespace tzc {
 
+// Whether the instruction takes values from the fragments beside its own.
+bool looksAtNeighbours(uint32_t opcode);
+// Whether threads must be together when they come to the instruction.
+bool isMeeting(const NUR_Shader* shader, const NUR_Inst* inst);
+
 class Meetings {
   public:
     explicit Meetings(TZC_PASS_WORKER* worker)
         : worker_(worker), isMeeting_(worker->mm), postDominators_(worker->mm) {}
 
     // Whether some threads may go straight to the goal, while others still come there over the
-    // skipped blocks. They part with that, and are sure to be together again only at the `end`,
-    // to which all ways from the skipped blocks lead. So nothing between the goal and the end may
-    // be a meeting:
+    // skipped blocks, which follow one another on one way. They part with that, and are sure to be
+    // together again only at the `end`, to which all ways from the skipped blocks lead. So nothing
+    // between the goal and the end may be a meeting:
     //
     //     JMPC.ne  met, a, 0       some will jump to `then` from here
     //     MOV      c, b
@@ -31,6 +36,7 @@ class Meetings {
 
   private:
     TZC_ERR find();
+    TZC_BASIC_BLOCK* endOf(std::span<TZC_BASIC_BLOCK* const> skipped) const;
 
     TZC_PASS_WORKER* worker_;
     bool areKnown_ = false;

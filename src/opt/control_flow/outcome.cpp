@@ -1,27 +1,33 @@
-// The search goes back from the test to where its value comes from. `asked` is the place that holds
-// the value there. Where it is negated, the test asks for the opposite of what the place holds.
-// From the bottom to the top:
+// The search goes back from the test to where its value comes from. `asked` is the place that has
+// the value there (tests.h). From the bottom to the top:
 //
 //                                asked, before the line
 //     JMPC.ne  met, a, 0
 //     ...
-//     LABEL    met               not a        the jump was taken, so a is true
-//     SET.eq   t, a, 0           not a
+//     LABEL    met               a, negated   the jump was taken, so a is true
+//     SET.eq   t, a, 0           a, negated
 //     MOV      c, t              t
 //     JMPC.ne  end, c, 0         c            so c is false, and the test is not taken
 //
-// The first of these that the search meets gives the outcome:
+// It ends in one of three ways:
 //
-//     a literal was written there           it is compared
-//     a comparison has made the value       the jump behind that, if it compares the same, tells it
-//     a test asked for the value of then    it told whether that is 0
+//   - A literal was written to the place. It is compared.
 //
-// An earlier test may also have asked for another place that held the same value. Here the second
-// one asks for c, which was a, and so did the first. That is what Facts are for:
+//   - An earlier test asked for the value, as above, and told whether it is 0. That test may have
+//     asked for another place that held the same value, which is what Facts are for. Here the
+//     second one asks for c, which was a, and so did the first:
 //
 //     MOV      c, a
 //     JMPC.eq  met, a, 0
-//     JMPC.eq  end, c, 0      is not taken
+//     JMPC.eq  end, c, 0         is not taken
+//
+//   - A comparison has made the value, and a jump behind it compares the same:
+//
+//     SET.lt   t, a, b
+//     JMPC.lt  met, a, b
+//     ...
+//     LABEL    met               the jump was taken, so t is true
+//     JMPC.ne  end, t, 0         is taken
 #include "opt/control_flow/outcome.h"
 
 #include <optional>
@@ -32,15 +38,15 @@
 namespace tzc {
 namespace {
 
-// What earlier tests have found out of values that were in some places. As the search goes back,
-// the places follow their values.
+// What tests on the way have told: whether some values are 0. As the search goes back, each fact
+// follows its value from place to place.
 class Facts {
   public:
     struct Fact {
-        Place place;
-        bool wasTrue;  // what the test asked for
+        Place place;   // where the tested value is to be found now
+        bool wasTrue;  // that value
 
-        // What is in the place now, which may be the opposite of that.
+        // Whether the place now holds anything but 0.
         bool isTrue() const { return wasTrue != place.isNegated; }
     };
 
@@ -50,15 +56,14 @@ class Facts {
     // A fact ends where its value was made.
     void goBackOver(NUR_Inst* inst, const HiddenRegs& hidden) {
         for (uint32_t i = 0; i < count_;) {
-            const NUR_Operand* literal = nullptr;
             Place& place = facts_[i].place;
-            if (goBack(inst, place, &literal) && !literal && !hidden.isUnseen(place.reg))
+            if (goBack(inst, place) && !place.literal && !hidden.isUnseen(place.reg))
                 ++i;
             else
                 facts_[i] = facts_[--count_];
         }
     }
-    // Of the value that is in the place now.
+    // Null when nothing is known of what the place holds.
     const Fact* find(const Place& place) const {
         for (const Fact& fact : std::span(facts_, count_)) {
             if (fact.place.isSameAs(place)) return &fact;
@@ -100,8 +105,8 @@ class OutcomeSearch {
     Answer goBackFrom(NUR_Inst* last);
     Answer enterBlockBefore();
     const TZC_BASIC_BLOCK* takeBlockBefore();
-    Verdict outcomeIfHolds(bool isTrue) const;
-    Verdict outcomeForLiteral(const NUR_Operand* literal) const;
+    Verdict outcomeIf(bool isTrue) const;
+    Verdict outcomeForLiteral() const;
     Verdict outcomeByComparison(NUR_Inst* writer) const;
 
     const NUR_Shader* shader_;
@@ -119,12 +124,11 @@ class OutcomeSearch {
 OutcomeSearch::Answer OutcomeSearch::goBackFrom(NUR_Inst* last) {
     for (NUR_Inst* inst = last; inst && inst->inBlock && inst->block == block_; inst = inst->prev) {
         if (++looked_ > kMostLookedAt) return Verdict::kUnknown;
-        const NUR_Operand* literal = nullptr;
-        if (!goBack(inst, asked_, &literal)) return outcomeByComparison(inst);
+        if (!goBack(inst, asked_)) return outcomeByComparison(inst);
         if (hidden_.isUnseen(asked_.reg)) return Verdict::kUnknown;
-        if (literal) return outcomeForLiteral(literal);
+        if (asked_.literal) return outcomeForLiteral();
         facts_.goBackOver(inst, hidden_);
-        if (const Facts::Fact* fact = facts_.find(asked_)) return outcomeIfHolds(fact->isTrue());
+        if (const Facts::Fact* fact = facts_.find(asked_)) return outcomeIf(fact->isTrue());
     }
     return std::nullopt;
 }
@@ -132,25 +136,24 @@ OutcomeSearch::Answer OutcomeSearch::goBackFrom(NUR_Inst* last) {
 // Goes to the end of the block before, and learns from the test there.
 OutcomeSearch::Answer OutcomeSearch::enterBlockBefore() {
     const TZC_BASIC_BLOCK* before = takeBlockBefore();
-    // One that jumps to the next block learns nothing from that.
-    if (!before || !before->last ||
-        (jumpTarget(before->last) &&
-         tzcCFG_GetJmpTargetBB(before) == tzcCFG_GetNextBBByInstOrder(before)))
+    if (!before || !before->last) return Verdict::kUnknown;
+    const NUR_Inst* jump = before->last;
+    // Where both ways lead to the same block, nobody can tell whether the jump was taken.
+    if (jumpTarget(jump) && tzcCFG_GetJmpTargetBB(before) == tzcCFG_GetNextBBByInstOrder(before))
         return Verdict::kUnknown;
     isTaken_ = tzcCFG_GetJmpTargetBB(before) == block_;
     block_ = before;
-    const NUR_Inst* jump = before->last;
-    if (!isTest(jump) || !asksForTruth(jump) || !(asked_.isTruth || asksForTruth(test_)) ||
-        hidden_.isUnseen(jump->src[0]))
+    const bool isTruthEnough = asked_.isTruth || asksForTruth(test_);
+    if (!isTruthEnough || !isTest(jump) || !asksForTruth(jump) || hidden_.isUnseen(jump->src[0]))
         return std::nullopt;
     const Facts::Fact fact = {placeTested(jump), isTaken_ != holdsForZero(jump)};
-    if (fact.place.isSameAs(asked_)) return outcomeIfHolds(fact.isTrue());
+    if (fact.place.isSameAs(asked_)) return outcomeIf(fact.isTrue());
     facts_.add(fact);
     return std::nullopt;
 }
 
-// On the way, and above its start as long as only one block leads to the next. Null where several
-// do.
+// The block before on the way. Above the way's start, it is the only one that leads to the block
+// where the search is; null when there are several.
 const TZC_BASIC_BLOCK* OutcomeSearch::takeBlockBefore() {
     if (!above_.empty()) {
         const TZC_BASIC_BLOCK* before = above_.back();
@@ -164,26 +167,26 @@ const TZC_BASIC_BLOCK* OutcomeSearch::takeBlockBefore() {
     return only;
 }
 
-// The outcome if the value in the place is true, or if it is false.
-Verdict OutcomeSearch::outcomeIfHolds(bool isTrue) const {
+// The outcome of the test if the place that is asked for holds anything but 0, or if it holds 0.
+Verdict OutcomeSearch::outcomeIf(bool isTrue) const {
     return outcomeFor(test_, isTrue != asked_.isNegated);
 }
 
-Verdict OutcomeSearch::outcomeForLiteral(const NUR_Operand* literal) const {
-    const uint32_t value = literalValues(shader_, literal)[asked_.channel];
-    return asked_.isTruth ? outcomeIfHolds(value) : outcomeFor(test_, value);
+Verdict OutcomeSearch::outcomeForLiteral() const {
+    const uint32_t value = literalValues(shader_, asked_.literal)[asked_.channel];
+    return asked_.isTruth ? outcomeIf(value) : outcomeFor(test_, value);
 }
 
-// The writer has made the value. Where that is a comparison, the jump at the end of its block may
-// compare the same, and then the way that was taken tells the result. The jump at the end of the
-// last block is the test itself.
+// The writer has made the value. If it is a comparison, the jump at the end of its block may
+// compare the same, and the way that was taken tells the result. But at the end of the last block
+// stands the test itself.
 Verdict OutcomeSearch::outcomeByComparison(NUR_Inst* writer) const {
     if (block_->last == test_ || block_->last->opcode != NUR_OP_JMPC) return Verdict::kUnknown;
     Place compared = asked_;
     NUR_Inst* comparison = comparisonBehind(writer, compared);
     if (!comparison) return Verdict::kUnknown;
     const Verdict verdict = outcomeLike(block_->last, isTaken_, comparison, compared.channel);
-    return verdict == Verdict::kUnknown ? verdict : outcomeIfHolds(verdict == Verdict::kTrue);
+    return verdict == Verdict::kUnknown ? verdict : outcomeIf(verdict == Verdict::kTrue);
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 // an unconditional one, jumps that always go or never, and what nobody reaches behind them. No
 // analysis is needed, since labels know their jumps. Before that, jumps are led past tests that
 // they decide (threading.cpp); after it, they make the comparisons themselves whose results they
-// ask for (tests.cpp).
+// ask for (decisions.cpp).
 //
 //     JMPC.lt  near, a, b          JMPC.ge  far, a, b
 //     JMP      far
@@ -15,7 +15,8 @@
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"
-#include "opt/control_flow/tests.h"
+#include "opt/control_flow/decisions.h"
+#include "opt/control_flow/threading.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/query.h"
@@ -41,8 +42,10 @@ struct Context {
     uint32_t opts;
     Trace trace;
     TZC_DU_INFO* chains;      // null when there are none
-    uint32_t isGraphSpoiled;  // by anything but the loss of a NOP that had company in its block
-    bool isWayLost;           // on which something written came to its readers
+    uint32_t isGraphSpoiled;  // blocks or edges have gone
+    // Among them one by which a value could come to a reader, had any thread taken it. So def-use
+    // information is out of date too.
+    bool isWayLost;
 };
 
 Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
@@ -51,7 +54,6 @@ Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
 }
 
 void tzcCFO_FinalizeContext(const Context& context, TZC_PASS_WORKER* worker) {
-    // Otherwise the chains stay: whatever is read still comes from the same writes.
     if (context.isGraphSpoiled)
         report(worker, context.isWayLost ? TZC_PASS_SPOILS_CFG : TZC_PASS_SPOILS_BLOCKS);
 }
@@ -261,7 +263,7 @@ TZC_ERR TZC_CFO_Perform(TZC_PASS_WORKER* worker) {
         if (firstInst(function)) TZC_TRY(tzcCFO_OptimizeFunction(context, function));
     }
     if (options->opts & TZC_CFO_OPT_THREADING)
-        TZC_TRY(Decider(worker, context.chains).run(&context.isGraphSpoiled));
+        TZC_TRY(letJumpsDecide(worker, context.chains, &context.isGraphSpoiled));
     tzcCFO_FinalizeContext(context, worker);
     announce("end for");
     trace.dump(kTraceOutput, "After Control Flow Optimizations.");

@@ -1,5 +1,12 @@
-// Where somebody still reads what ways skip: see threading.cpp. It is the liveness of the few
-// registers that skipped instructions write.
+// Where somebody still reads what the ways of threading.cpp would skip. Here c is live at `then`,
+// so no way may lead there that skips the MOV:
+//
+//     MOV      c, b
+//     JMPC.eq  else, c, 0
+//     LABEL    then
+//     ADD      x, c, 1
+//
+// It is the liveness of the few registers that skipped instructions write.
 #pragma once
 
 #include "opt/common/code.h"
@@ -12,9 +19,9 @@ class SkippedValues {
   public:
     explicit SkippedValues(TZC_MM* mm) : regs_(mm), lives_(mm), kills_(mm), open_(mm) {}
 
-    // First comes each instruction that may be skipped. It writes one register or none.
+    // To be called for each instruction that may be skipped. It writes one register or none.
     TZC_ERR add(NUR_Inst* inst);
-    // Then this finds where all their results are live.
+    // Finds where the results of all these are live.
     TZC_ERR find(const NUR_Shader* shader);
     // Whether somebody reads one of the channels at the start of the block or behind it, before it
     // is written again.

@@ -1,23 +1,27 @@
 // A *test* is a conditional jump that compares one channel of a register with a number. Here is
-// what it asks for, and where the value comes from that it asks for.
+// what it asks for, and where the value that it asks for comes from.
 #pragma once
 
-#include "analysis/def_use/upkeep.h"
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
-#include "opt/common/trace.h"
-#include "support/vector.h"
 
 namespace tzc {
 
 inline constexpr uint32_t kMostLookedAt = 64;  // instructions, for the outcome of a test
 
-// Where a value comes from: it is what a register's channel holds, or only says whether that is 0.
+// Where a value can be found. A truth value only says whether something is 0, and is found where
+// that lies:
+//
+//     the value is                                isTruth   isNegated
+//     what the channel holds
+//     1 when the channel is not 0, and else 0     true
+//     1 when the channel is 0, and else 0         true      true
 struct Place {
     uint32_t reg;
     uint32_t channel;
-    bool isTruth = false;    // the value is 1 when the channel is not 0, and else 0
-    bool isNegated = false;  // the other way round
+    bool isTruth = false;
+    bool isNegated = false;
+    const NUR_Operand* literal = nullptr;  // has the value instead of the register
 
     bool isSameAs(const Place& other) const { return reg == other.reg && channel == other.channel; }
     bool isWrittenBy(NUR_Inst* inst) const {
@@ -33,48 +37,36 @@ Verdict outcomeFor(const NUR_Inst* jump, uint32_t value);
 bool asksForTruth(const NUR_Inst* inst);
 bool holdsForZero(const NUR_Inst* inst);
 
-// Finds where the value of the place was before the instruction: there, elsewhere, or in a literal.
-// Behind `MOV x, y` that of x was in y. False when the instruction has computed it, or may have.
-bool goBack(NUR_Inst* inst, Place& place, const NUR_Operand** outLiteral);
+// Finds where a value was before the instruction, which behind it is in `place`. If that is x, the
+// place becomes
+//
+//     ADD     a, b, 1     x, as before
+//     MOV     x, y        y
+//     SET.ne  x, y, 0     y, isTruth
+//     SET.eq  x, y, 0     y, isTruth and isNegated, as it does for LOGICAL_NOT x, y
+//     MOV     x, 5        the literal
+//
+// False when the instruction has computed the value, as ADD x, y, 1 has, or when it may have.
+bool goBack(NUR_Inst* inst, Place& place);
 
-// The comparison whose outcome the instruction writes to the place, from the same stretch of code.
-// The place becomes that of the comparison.
+// Whether a search back through straight code ends at the instruction: control may come from
+// elsewhere, or it may change registers that it does not name. A jump on the way only leads away.
+bool endsWalkBack(const NUR_Inst* inst);
+
+// The comparison whose outcome the writer has put into the place: `SET.lt x, a, b`, or
+//
+//     COMPARE.lt      mask, a, b
+//     CSELECT.selmsb  x, mask, 1, 0
+//
+// The place becomes that of the comparison. Null when there is none in the same straight code.
 NUR_Inst* comparisonBehind(NUR_Inst* writer, Place& place);
 // Whether the comparison was true, by what a jump behind it did that compares the same values, by
-// the same condition or its opposite.
+// the same condition or its opposite. Where the jump is taken here, t is true:
+//
+//     SET.lt   t, a, b
+//     JMPC.lt  far, a, b
 Verdict outcomeLike(const NUR_Inst* jump, bool isTaken, NUR_Inst* comparison, uint32_t channel);
-
-// Whether threads wait for each other there, or read each other's values.
-bool isMeeting(const NUR_Shader* shader, const NUR_Inst* inst);
-bool looksAtNeighbours(uint32_t opcode);
-
-// Leads jumps past tests whose outcome is known on the way to them. Reports what it spoils.
-TZC_ERR threadJumps(TZC_PASS_WORKER* worker, const Trace& trace, uint32_t traceBits);
-
-// Lets jumps make the decisions themselves whose results they ask for. In `t = a < b; if (t) ...`
-// the jump compares a with b, and one that asks for a junction, `a && b` or `a || b`, becomes two.
-class Decider {
-  public:
-    Decider(TZC_PASS_WORKER* worker, TZC_DU_INFO* chains)
-        : worker_(worker), shader_(shaderOf(worker)), chains_(chains), reads_(worker->mm) {}
-
-    // *outSplit becomes 1 when there are more jumps than before.
-    TZC_ERR run(uint32_t* outSplit);
-
-  private:
-    TZC_ERR compare(NUR_Inst* jump) const;
-    TZC_ERR countReads();
-    bool isReadOnce(uint32_t reg) const { return reg < reads_.size() && reads_[reg] == 1; }
-    NUR_Inst* junctionFor(NUR_Inst* jump, Place& place) const;
-    bool isWorthSplitting(NUR_Inst* jump, NUR_Inst* junction, uint32_t channel) const;
-    TZC_ERR readTruth(NUR_Inst* jump, const NUR_Inst* junction, uint32_t index, uint32_t channel,
-                      bool isTrue) const;
-    TZC_ERR split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth = 0);
-
-    TZC_PASS_WORKER* worker_;
-    NUR_Shader* shader_;
-    TZC_DU_INFO* chains_;
-    Vector<uint32_t> reads_;  // by register; counted when they are first needed
-};
+// Whether the jump would read the same from this source of an instruction above it.
+bool isReadableAt(const NUR_Inst* jump, NUR_Inst* inst, NUR_Operand* source);
 
 }  // namespace tzc

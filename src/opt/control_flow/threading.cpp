@@ -17,10 +17,11 @@
 //     redirect()    lets the way lead to that goal
 //
 // All ways are judged in the graph as it was, and then all are taken. A thread that goes several
-// new ways would have come to the same place by the old ones. Nor does it miss a value there.
-// Suppose that it reads one that was written in a skipped block. By the old ways nothing writes it
-// again between there and the place. So it was live at the goal of the way that skips this block,
-// and that way was not allowed.
+// new ways would have come to the same place by the old ones. Nor does it miss a value there: what
+// it reads would have been live at the goal of the way that skips the write, and findGoal() would
+// not have allowed that one.
+#include "opt/control_flow/threading.h"
+
 #include "analysis/cfg.h"
 #include "opt/common/chains.h"
 #include "opt/control_flow/meetings.h"
@@ -45,12 +46,12 @@ bool isSkippable(const NUR_Inst* inst) {
            inst->opcode != NUR_OP_INTRINSIC && !looksAtNeighbours(inst->opcode);
 }
 
-// Whether a test behind the label may be decided by what happened in front of it.
-bool hangsOnThePast(NUR_Inst* test, const NUR_Inst* label) {
+// Whether what the test asks for was there at the label already. Then it may hang on the way to the
+// label.
+bool isMadeBefore(const NUR_Inst* label, NUR_Inst* test) {
     Place place = placeTested(test);
-    const NUR_Operand* literal = nullptr;
     for (NUR_Inst* inst = test->prev; inst != label; inst = inst->prev) {
-        if (!goBack(inst, place, &literal) || literal) return false;
+        if (!goBack(inst, place) || place.literal) return false;
     }
     return true;
 }
@@ -70,7 +71,7 @@ bool hasCandidates(const NUR_Function* function) {
         if (inst->opcode == NUR_OP_LABEL) {
             label = inst->dest->label->referrers ? inst : nullptr;
         } else if (label && isTest(inst)) {
-            if (!isHead(label) && hangsOnThePast(inst, label)) return true;
+            if (!isHead(label) && isMadeBefore(label, inst)) return true;
             label = nullptr;
         } else if (label && !isSkippable(inst)) {
             label = nullptr;

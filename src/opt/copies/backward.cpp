@@ -4,6 +4,7 @@
 //     ADD  t.x, a.x, b.x            ADD  v.x, a.x, b.x
 //     MUL  t.y, a.y, b.y            MUL  v.y, a.y, b.y
 //     MOV  v.xy, t.xy
+#include "opt/copies/channels.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
 
@@ -79,71 +80,6 @@ bool writesAnyRegister(NUR_Inst* def) {
            !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED);
 }
 
-constexpr uint32_t kFirstComplexTwice =
-    NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
-
-// Whether the instruction could write its result to other channels:
-//
-//     ADD t.x, a.y, b.y    MOV v.z, t.x        ADD v.z, a.y, b.y
-//     ADD t.xy, a, b       MOV v.zw, t.xyxy    ADD v.zw, a.xyxy, b.xyxy
-//
-// A vector, as in the second line, may only do so at the low level. The vectorizer runs before
-// that, and compares the lanes from which two results come.
-bool isFreeToMove(const TZC_CPP& cpp, const NUR_Inst* def) {
-    if (!hasPlainType(def->dest)) return false;
-    if (cpp.shader->level >= NUR_LEVEL_LOW && (isDotProduct(def->opcode) || worksByChannel(def)))
-        return true;
-    return channelCount(def->dest->swizzle) == 1 &&
-           (isPlainLoad(def->opcode) || worksByChannel(def)) &&
-           std::ranges::all_of(sourcesOf(def), [](const NUR_Operand* source) {
-               // xxxx, yyyy, zzzz or wwww
-               return source->swizzle == (source->swizzle & 3) * NUR_SWIZZLE_YYYY;
-           });
-}
-
-// For each channel that the move reads, the one that it writes it to. False if it reads one twice.
-bool findPlaces(const NUR_Inst* move, uint32_t* outPlaces) {
-    return NUR_Swizzle_Reverse(move->src[0]->swizzle, move->dest->swizzle, outPlaces);
-}
-
-// The channels of the move's destination that `def` would write; none when it cannot:
-//
-//     ADD  t.x     MOV  v.xy, t.xy     x: the move leaves all channels in their places
-//     ADD  t.x     MOV  v.z, t.x       z: a result that is free to move may go anywhere
-//     CMUL t.xy    MOV  v.zw, t.xy     zw: a complex result may go there as a whole
-uint32_t channelsInDest(const TZC_CPP& cpp, const NUR_Inst* def, const NUR_Inst* move) {
-    const uint32_t enable = move->dest->swizzle;
-    const uint32_t written = def->dest->swizzle;
-    const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
-    if (swizzle == NUR_SWIZZLE_XYZW) return written;
-    uint32_t places;
-    if (findPlaces(move, &places) && !(written & ~NUR_Swizzle_GetUsedChannels(enable, swizzle)) &&
-        isFreeToMove(cpp, def))
-        return NUR_Swizzle_GetUsedChannels(written, places);
-    const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
-    const bool movesUp =
-        enable == NUR_ENABLE_ZW && written == NUR_ENABLE_XY && swizzle == kFirstComplexTwice;
-    return isComplex && movesUp ? enable : 0;
-}
-
-// Each channel of the result comes from the lanes that it has come from, and a complex one in z and
-// w from those of x and y. A move that reads a channel twice has been left alone, since
-// channelsInDest() gives none for it.
-void moveSources(const TZC_CPP& cpp, NUR_Inst* def, const NUR_Inst* move) {
-    const uint32_t written = def->dest->swizzle;
-    uint32_t places;
-    (void)findPlaces(move, &places);
-    if (NUR_Swizzle_KeepEnabledChannels(written, places) == NUR_SWIZZLE_XYZW) return;
-    for (NUR_Operand* source : sourcesOf(def)) {
-        if (nurOpcodeIsComplex(def->opcode)) {
-            source->swizzle = NUR_Swizzle_Merge(kFirstComplexTwice, source->swizzle);
-            cpp.chains.dropUnreadChannels(def, source);
-        } else if (worksByChannel(def) && source->kind != NUR_OPND_IMMEDIATE) {
-            TZC_VEC_RemapSwizzle(source, written, places);
-        }
-    }
-}
-
 bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
     constexpr const char* kBetween = "[BW] ==> bail out because between def_inst and inst:\n";
     Regs regs = regsWritten(move);
@@ -152,7 +88,7 @@ bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
             return refuse(cpp, "[BW] ==> bail out because EMIT between def_inst and inst:\n");
         return refuse(cpp, kBetween, def, "[BW] this intruction re-def inst_dest:\n", writer);
     }
-    regs.channels = channelsInDest(cpp, def, move);
+    regs.channels = channelsInDest(cpp.shader, def, move);
     const NUR_Inst* reader = cpp.chains.readerBetween(def, move, regs);
     return !reader ||
            refuse(cpp, kBetween, def, "[BW] this intruction use of inst_dest:\n", reader);
@@ -205,7 +141,7 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
         return refuse(
             cpp, "[BW] ==> bail out because of its def instruction [not supported opcode]:\n", def);
     }
-    const uint32_t channels = channelsInDest(cpp, def, move);
+    const uint32_t channels = channelsInDest(cpp.shader, def, move);
     if (!channels) {
         return refuse(cpp,
                       "[BW] ==> bail out because inst_dest's enable dose not match with "
@@ -268,10 +204,10 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
     for (NUR_Inst* def : cpp.defs) {
         cpp.trace.show(kTraceBackward, "[BW] ==> changed def instrucion from:\n", def);
         NUR_Operand dest = *move->dest;
-        dest.swizzle = channelsInDest(cpp, def, move);
+        dest.swizzle = channelsInDest(cpp.shader, def, move);
         dest.typeId = def->dest->typeId;
         if (dest.swizzle != def->dest->swizzle) widenOperandType(&dest, dest.swizzle);
-        moveSources(cpp, def, move);
+        moveSources(cpp.chains, def, move);
         TZC_TRY(followTo(cpp, def, dest, move));
         inheritThreadMode(def, move, move->dest);
         cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;  // it has other readers now

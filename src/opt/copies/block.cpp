@@ -1,13 +1,16 @@
 // Simple copy propagation: a walk through a block remembers which channels are copies of others,
 // and lets their readers read the originals. The moves stay for dead code elimination to find.
 //
-// A move of the result just computed becomes that computation itself, and the earlier result then
-// counts as the copy. So nobody need read that any more, even where v has other writers, as a loop
-// counter has:
+//     MOV  v, t                 MOV  v, t
+//     MUL  x, v, 2              MUL  x, t, 2        v is the copy
+//
+// Where the instruction just before has computed t, it is the other way round. The move repeats the
+// computation, and t counts as the copy. So nobody need read t any more, even where v has other
+// writers, as a loop counter has:
 //
 //     ADD  t, a, b              ADD  t, a, b
 //     MOV  v, t                 ADD  v, a, b
-//     MUL  x, t, 2              MUL  x, v, 2
+//     MUL  x, t, 2              MUL  x, v, 2        t is the copy
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
 #include "opt/common/watchers.h"
@@ -33,8 +36,8 @@ enum : uint32_t {
 // What the channels of one register are copies of.
 struct TZC_SCPP_COPY {
     struct Channel {
-        NUR_Inst* inst;         // null when it is no copy
-        NUR_Operand* original;  // a source of `inst`, or its destination
+        NUR_Inst* inst;         // the move, or what it has become; null when it is no copy
+        NUR_Operand* original;  // the source of the move, or the destination of what it has become
     } channels[NUR_CHANNEL_COUNT];
     uint32_t swizzle = NUR_SWIZZLE_XYZW;  // for each channel, which one of the original it copies
 };
@@ -94,8 +97,8 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     nameSamePlace(source, original);
     source->swizzle = swizzle;
     for (const uint32_t channel : Channels(channels)) {
-        const auto [maker, operand] = copy->channels[channel];
-        TZC_TRY(scpp.chains.linkLike(inst, source, nurSwizzleChannel(copy->swizzle, channel), maker,
+        const auto [move, operand] = copy->channels[channel];
+        TZC_TRY(scpp.chains.linkLike(inst, source, nurSwizzleChannel(copy->swizzle, channel), move,
                                      operand));
     }
     scpp.isChanged = true;
@@ -135,7 +138,8 @@ void forgetOverwritten(TZC_SCPP& scpp, NUR_Inst* inst) {
 
 // ---- remembering
 
-// The channels that `copied` writes hold what `original`, an operand of `inst`, has by the swizzle.
+// The channels that `copied` writes are copies of those that the swizzle names of `original`, an
+// operand of `inst`.
 TZC_ERR remember(TZC_SCPP& scpp, const NUR_Operand* copied, NUR_Inst* inst, NUR_Operand* original,
                  uint32_t swizzle) {
     const uint32_t reg = regOf(copied);
@@ -188,6 +192,7 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
            });
 }
 
+// Makes the move compute what the instruction before it does, whose result becomes the copy.
 TZC_ERR repeatPrevious(TZC_SCPP& scpp, NUR_Inst* move) {
     NUR_Inst* previous = move->prev;
     forgetUsages(scpp.chains.du, move);

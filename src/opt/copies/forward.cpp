@@ -1,31 +1,17 @@
-// A source that only a move has written reads what the move has read, when that is still there.
+// A source that only a move has written reads what the move has read, when that is still there:
+//
+//     MOV  t, a.yx
+//     ADD  x, t, 1        becomes   ADD  x, a.yx, 1
+//
+// For a number or a constant the questions are in takesLiteral(), and for all else in
+// takesSymbol().
 #include "nur/code/data_types.h"
 #include "nur/constant/fold.h"
-#include "opt/copies/propagation.h"
+#include "opt/copies/forwarding.h"
 #include "opt/copies/sources.h"
 
 namespace tzc {
 namespace {
-
-// One source and the move, or COPY, that feeds it.
-struct Forwarding {
-    NUR_Inst* inst;
-    NUR_Operand* use;
-    uint32_t index;
-    NUR_Inst* move;
-    NUR_Operand* original;
-
-    bool isArrayBase() const { return inst->opcode == NUR_OP_LDARR && use == inst->src[0]; }
-    bool isArrayIndex() const {
-        return (inst->opcode == NUR_OP_LDARR && use == inst->src[1]) ||
-               (inst->opcode == NUR_OP_STARR && use == inst->src[0]);
-    }
-};
-
-template <class... Things>
-bool refuse(const TZC_CPP& cpp, const Things&... things) {
-    return cpp.trace.refuse(kTraceForward, things...);
-}
 
 bool isOutParameter(const NUR_Symbol* symbol) {
     return symbol && (symbol->storageClass == NUR_STORAGE_OUTPARM ||
@@ -116,83 +102,6 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     return TZC_OK;
 }
 
-// ---- whether the original is still there
-
-// The blocks that may run between two instructions; good until the next search.
-struct BlocksBetween {
-    const TZC_CPP* cpp;
-
-    bool has(const TZC_BASIC_BLOCK* block) const {
-        return cpp->visits[block->globalId] == cpp->search;
-    }
-};
-
-// Whether a call may run between the two instructions, which lie in different blocks. True as well
-// when some way to `inst` does not come through `move`: then the copy may be from an earlier call
-// of the function. If not, *outBetween has the blocks on the way.
-bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst,
-                           BlocksBetween* outBetween) {
-    *outBetween = {&cpp};
-    ++cpp.search;
-    cpp.pending.clear();
-    if (move->block->flowKind == TZC_FLOW_CALL) return true;
-    for (const TZC_BASIC_BLOCK* block = inst->block;; block = cpp.pending.pop()) {
-        if (block->flowKind == TZC_FLOW_CALL || block->flowKind == TZC_FLOW_ENTRY) return true;
-        for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
-            if (before != move->block &&
-                std::exchange(cpp.visits[before->globalId], cpp.search) != cpp.search) {
-                cpp.pending.pushReserved(before);
-            }
-        }
-        if (cpp.pending.empty()) return false;
-    }
-}
-
-// An instruction that writes the register between the move and its reader; null when there is none.
-// Only a MOV gets here, which reads one: a COPY is of a uniform, which nobody writes.
-NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs,
-                       const BlocksBetween& between) {
-    for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
-        NUR_Inst* writer = def->inst;
-        if (!nurEnableHas(regs.channels, def->channel) || !isRealInst(writer)) continue;
-        if (between.has(writer->block) || comesBefore(f.move, writer) ||
-            comesBefore(writer, f.inst)) {
-            return writer;
-        }
-    }
-    return nullptr;
-}
-
-bool isNeverWritten(const TZC_CPP& cpp, const Regs& regs) {
-    for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
-        if (isRealInst(def->inst)) return false;
-    }
-    return true;
-}
-
-bool isOriginalIntact(TZC_CPP& cpp, const Forwarding& f) {
-    const Regs regs = regsRead(f.move, f.original);
-    const bool isUnseen = cpp.chains.hidden.has(f.original) || hasRunTimeIndex(f.original);
-    if (!regs && !isUnseen) return true;
-    if (regs.overlaps(regsWritten(f.move)) || cpp.chains.isEmitted(regs)) return false;
-    if (isInSameBlock(f.move, f.inst)) {
-        const NUR_Inst* obstacle =
-            comesBefore(f.move, f.inst)
-                ? cpp.chains.changerBetween(f.move, f.inst, f.move, f.original)
-                : f.move;
-        return !obstacle ||
-               refuse(cpp, "[FW] ==> bail out because of redefine or call\n", obstacle);
-    }
-    if (!cpp.data.global || isUnseen)
-        return refuse(cpp, "[FW] ==> bail out because of not same BB\n");
-    if (isNeverWritten(cpp, regs)) return true;
-    BlocksBetween between;
-    if (TZC_CPP_HasCallOnPath(cpp, f.move, f.inst, &between))
-        return refuse(cpp, "[FW] ==> bail out because of call\n");
-    const NUR_Inst* writer = writerOnPath(cpp, f, regs, between);
-    return !writer || refuse(cpp, "[FW] ==> bail out because of redefine\n", writer);
-}
-
 // ---- symbols
 
 uint32_t builtinOf(const NUR_Shader* shader, uint32_t typeId) {
@@ -239,10 +148,10 @@ bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
         }
     }
     if (f.inst->opcode == NUR_OP_LDARR && namesInput(f.original)) {
-        return refuse(cpp, "[FW] ==> bail out because movSrc is input");
+        return refuseForward(cpp, "[FW] ==> bail out because movSrc is input");
     }
     if (f.isArrayIndex() && (f.original->symbol->kind != NUR_SYM_VIRREG || isIndexed(f.original))) {
-        return refuse(cpp, "[FW] ==> bail out because LDARR index has to be temp ");
+        return refuseForward(cpp, "[FW] ==> bail out because LDARR index has to be temp ");
     }
     return true;
 }
@@ -251,25 +160,27 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     NUR_Inst* move = f.move;
     const NUR_Operand* original = f.original;
     if (functionOf(move) != functionOf(f.inst)) {
-        return refuse(cpp, "[FW] ==> bail out: definition and user are not in same function");
+        return refuseForward(cpp,
+                             "[FW] ==> bail out: definition and user are not in same function");
     }
     if (reinterprets(move) && isHighp(move->dest) != isHighp(original) && !namesUniform(original)) {
-        return refuse(cpp, "[FW] ==> bail out because of bits that depend on the precision");
+        return refuseForward(cpp, "[FW] ==> bail out because of bits that depend on the precision");
     }
     if (differInPrecision(cpp, move)) {
-        return refuse(cpp, "[FW] ==> bail out: because of different precision in dual16 mode");
+        return refuseForward(cpp,
+                             "[FW] ==> bail out: because of different precision in dual16 mode");
     }
     // An array is read in place of its copy only where nothing can write to it.
     if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
-        return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
+        return refuseForward(cpp, "[FW] ==> bail out: copy's src is not uniform");
     }
     // Another invocation may have written such an output since.
     if (NUR_Operand_IsPerPatch(move->dest))
-        return refuse(cpp, "[FW] ==> bail out: mov's dest is per patch output");
+        return refuseForward(cpp, "[FW] ==> bail out: mov's dest is per patch output");
     if (!doTypesAgree(cpp.shader, f))
-        return refuse(cpp, "[FW] ==> bail out because of not same type");
+        return refuseForward(cpp, "[FW] ==> bail out because of not same type");
     if (move->dest->kind != NUR_OPND_SYMBOL || original->kind != NUR_OPND_SYMBOL) {
-        return refuse(cpp, "[FW] ==> bail out because of not symbol");
+        return refuseForward(cpp, "[FW] ==> bail out because of not symbol");
     }
     if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && hasRegNumber(original) &&
         (isOutParameter(original->symbol) ||
@@ -286,7 +197,7 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     // with a known value stays a uniform in this place (hwpass/immediates.cpp).
     if (f.inst->opcode == NUR_OP_SUBSAT && f.index == 1 && namesUniform(original)) return false;
     if (!areAllUsesReplaceable(cpp, move))
-        return refuse(cpp, "[FW] ==> bail out because one use could not be replaced\n");
+        return refuseForward(cpp, "[FW] ==> bail out because one use could not be replaced\n");
     if (!fitsArrayAccess(cpp, f) || !isOriginalIntact(cpp, f)) return false;
 
     NUR_Operand trial = *f.use;
@@ -294,7 +205,8 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     const bool takesImage =
         f.inst->opcode >= NUR_OP_VX_IMG_READ && f.inst->opcode <= NUR_OP_VX_IMG_STORE_3D;
     return takesImage || takesSwizzle(f.inst, trial.swizzle) ||
-           refuse(cpp, "[FW] ==> bail out because of VX instruction cannot swizzle source\n");
+           refuseForward(cpp,
+                         "[FW] ==> bail out because of VX instruction cannot swizzle source\n");
 }
 
 bool keepsSamplerType(const TZC_CPP& cpp, const Forwarding& f) {
@@ -319,16 +231,17 @@ TZC_ERR TZC_CPP_ReplaceSource(TZC_CPP& cpp, const Forwarding& f) {
 bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
     const NUR_Operand* original = f.original;
     if (isResultOfEarlyCall(cpp, original)) {
-        return refuse(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
+        return refuseForward(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
     }
     if (hasRunTimeIndex(original) &&
         !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
-        return refuse(cpp,
-                      "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "
-                      "for propagation");
+        return refuseForward(
+            cpp,
+            "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "
+            "for propagation");
     }
     if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
-        return refuse(cpp, "[FW] ==> bail out because of modifier");
+        return refuseForward(cpp, "[FW] ==> bail out because of modifier");
     constexpr uint32_t kBound = kHalfOfPair | NUR_OPNDFLAG_HAS_HW_REG;
     return copiesBits(f.move) && !(original->flags & kBound);
 }

@@ -11,9 +11,10 @@ inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
            swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
 }
 
-// Whether a move's channels hold what its source's do. That of a packed value counts components
-// where others count channels, and halves are not held as floats are. A kept move is there for its
-// own sake, so nobody may read past it.
+// Whether a move's channels hold the same bits as those of its source. They do not where only one
+// of the two is packed, for its channels hold several components each, or only one of them a half,
+// which is not held as a float is. A kept move is there for its own sake, so nobody may read past
+// it.
 inline bool copiesBits(const NUR_Inst* move) {
     const uint32_t to = move->dest->typeId;
     const uint32_t from = move->src[0]->typeId;
@@ -23,7 +24,7 @@ inline bool copiesBits(const NUR_Inst* move) {
 }
 
 // Whether it hands on a float's bits as an integer, or the other way. A float has other bits in
-// another precision, so that of its operands must stay.
+// another precision. So the precision of its operands must stay.
 inline bool reinterprets(const NUR_Inst* inst) {
     return (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_BITCAST) &&
            isFloat(inst->dest) != isFloat(inst->src[0]);

@@ -39,6 +39,8 @@ bool isNumber(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(operand);
 }
 
+// First count() notes how often each register is read and written. Then visit() goes down the code:
+// readOriginal() lets the ADD of the example read a, and writeDirectly() lets it write x.
 class Sweep {
   public:
     explicit Sweep(TZC_PASS_WORKER* worker)

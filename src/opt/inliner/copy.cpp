@@ -1,11 +1,14 @@
-// Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
-// local variables of its own, here called the *images* of the callee's, and the moves around the
-// call are redirected to these. What a debugger looks for stays in one place, and has no image.
+// Puts a copy of a function's code in the place of a call:
 //
 //     MOV   p, a          MOV   p1, a         f: MUL  r, p, 2
 //     CALL  f             MUL   r1, p1, 2        RET
 //     MOV   b, r       return:
 //                         MOV   b, r1
+//
+// Each copy has labels and local variables of its own, here called the *images* of the callee's. So
+// have most parameters, and the moves around the call are redirected to these images. But a copy
+// works on the parameter itself where all copies have to share it (parameters.cpp) or a debugger
+// looks for it, and on the argument where that is as good (arguments.cpp).
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
 #include "nur/shader/debugged.h"
@@ -13,110 +16,12 @@
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
 #include "opt/common/variables.h"
-#include "opt/inliner/inliner.h"
-#include "support/hash_table.h"
+#include "opt/inliner/site.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/query.h"
 
 namespace tzc {
 namespace {
-
-// The call that is being replaced by a copy of the callee.
-struct Site {
-    OwnRegs& ownRegs;
-    NUR_Shader* shader;
-    NUR_Function* caller;
-    NUR_Function* callee;
-    uint32_t runNumber;
-    Set<const NUR_Symbol*> shared;  // parameters that stay as they are
-    // By label (its id) or symbol of the callee, that of the copy.
-    Map<uint32_t, NUR_Label*> labels;
-    TZC_HASH_TABLE symbolTable;
-    uint32_t index;  // among the caller's copies of the callee
-    NUR_Inst* call;
-
-    HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
-        return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
-    }
-};
-
-// ---- parameters that are passed by reference
-
-// Whether the callee can work on `outer` itself in place of its parameter's register `reg`. It must
-// not change an argument that only goes in, nor may anything else in it reach that variable: no
-// operand of its own, no callee, no index that is known only at run time, and no EMIT an output.
-bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
-    const Regs argument = {regOf(outer), hasRegNumber(outer), NUR_ENABLE_XYZW};
-    bool canDo = true;
-    for (NUR_Inst* inst : instsOf(callee)) {
-        const uint32_t written = regOf(inst->dest);
-        canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber) &&
-                 !(isEmit(inst) && namesOutput(outer));
-        forEachOperand(inst, [&](NUR_Operand* operand) {
-            const Regs touched = operand->isDest ? regsWritten(inst) : regsRead(inst, operand);
-            canDo &= !hasRunTimeIndex(operand) && !touched.overlaps(argument);
-        });
-    }
-    return canDo;
-}
-
-// The one plain move, among those next to the call, that carries all of the register.
-NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput) {
-    NUR_Inst* move = NUR_Inst_FindCallParamInst(site.callee, site.call, isInput, reg, nullptr);
-    for (const NUR_Inst* inst = move; inst && inst != site.call;
-         inst = isInput ? inst->next : inst->prev) {
-        if (inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_NOP) return nullptr;
-    }
-    if (!move) return nullptr;
-    for (const NUR_Operand* operand : {move->dest, move->src[0]}) {
-        if (operand->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(operand) || isIndexed(operand))
-            return nullptr;
-    }
-    const uint32_t enable = move->dest->swizzle;
-    const uint32_t wanted = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
-    const bool isWhole = !wanted || enable == wanted;
-    const bool isInPlace =
-        NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle) == NUR_SWIZZLE_XYZW;
-    // A whole argument hides what was written before it, but a result may have several readers.
-    const bool isOnlyOne =
-        isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
-    return isWhole && isInPlace && isOnlyOne ? move : nullptr;
-}
-
-// Whether another of the moves around the call names the register: f(x, x).
-bool isPassedTwice(const Site& site, const NUR_Inst* move, uint32_t reg) {
-    for (const bool isBefore : {true, false}) {
-        const NUR_Inst* inst = site.call;
-        while ((inst = isBefore ? inst->prev : inst->next) &&
-               (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_NOP)) {
-            const bool isNamed = inst->opcode == NUR_OP_MOV &&
-                                 (regOf(inst->dest) == reg || regOf(inst->src[0]) == reg);
-            if (inst != move && isNamed) return true;
-        }
-    }
-    return false;
-}
-
-// Lets the copy work on the argument itself in place of the parameter, where that gives the same
-// result.
-TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
-    const bool isInput = parameter->storageClass == NUR_STORAGE_INPARM;
-    if (!(parameter->flags & NUR_SYMFLAG_PASS_BY_REF) || regCountOfVariable(parameter) != 1 ||
-        (!isInput && parameter->storageClass != NUR_STORAGE_OUTPARM)) {
-        return TZC_OK;
-    }
-    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, parameter->firstVirReg);
-    NUR_Inst* move = reg ? findArgumentMove(site, reg, isInput) : nullptr;
-    if (!move) return TZC_OK;
-    const NUR_Operand* outer = isInput ? move->src[0] : move->dest;
-    if (!canStandIn(site.callee, reg, outer) ||
-        (hasRegNumber(outer) && isPassedTwice(site, move, regOf(outer))))
-        return TZC_OK;
-    TZC_TRY(site.images().set(reg, outer->symbol));
-    TZC_TRY(site.images().set(parameter, outer->symbol));
-    *outIsDone = true;
-    return NUR_Function_ChangeInstToNop(site.caller, move);
-}
 
 // ---- variables
 
@@ -143,7 +48,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
     if (isParameter) variable = wholeOf(variable);
     if (isDebugged(site.shader, variable->firstVirReg)) return TZC_OK;
     bool isDone = site.images().contains(variable) || site.shared.contains(variable);
-    if (!isDone && isParameter) TZC_TRY(useDirectly(site, variable, &isDone));
+    if (!isDone && isParameter) TZC_TRY(useArgument(site, variable, &isDone));
     if (isDone) return TZC_OK;
 
     // Local, so that it begins anew with each call of the caller; main runs once.
@@ -295,7 +200,8 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
 }
 
 // Who reads a result of the call reads the copy's. All of them stand in the straight code behind
-// it, or the parameter would be shared and have no image.
+// it, or the parameter would be shared and have no image. NUR_Function_MapCallSiteParameters, which
+// redirects the arguments, would look for them up to the next call of the function.
 void redirectResults(Site& site) {
     for (const uint32_t id : idsOf(site.callee->parameters)) {
         const NUR_Symbol* parameter = NUR_Function_GetSymFromId(site.callee, id);

@@ -19,17 +19,16 @@ struct TZC_IL_CONTEXT {
     TZC_IL_PASS_DATA data;
     bool isChanged;
     bool hasFarNames;  // findFarNames() has found some, or was not asked
-    // Registers that only one function uses. Known once copies are made of what is called more than
-    // once.
-    OwnRegs ownRegs;
+    OwnRegs ownRegs;   // known once copies are made of what is called more than once
 };
 
 // An element of an array that is handed over register by register stands for that array.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
-// Whether a function names a parameter of one that it does not call. If none does, none will when
-// some are inlined.
+// Whether a function names a parameter of one that it does not call (parameters.cpp says why that
+// matters). If none does, none will when some are inlined.
 TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas);
-// Parameters, as wholeOf() gives them, that all copies of the callee in this caller have to share.
+// Lists the parameters, as wholeOf() gives them, that all copies of the callee in this caller have
+// to share.
 TZC_ERR findSharedParameters(const TZC_IL_CONTEXT& context, const NUR_Function* caller,
                              const NUR_Function* callee, Set<const NUR_Symbol*>& shared);
 

@@ -2,15 +2,19 @@
 // values in global variables, which all copies of the function would share: then later passes see
 // one register that is written again and again, and can neither pack what two copies compute nor
 // drop the moves around it.
+//
+// A register is the function's own when nobody else names it, and each read finds a write above it
+// that no thread has left out (gaps.h).
 #pragma once
 
 #include "opt/common/hidden_regs.h"
+#include "opt/inliner/gaps.h"
 
 namespace tzc {
 
 class OwnRegs {
   public:
-    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), gaps_(mm), jumpsDown_(mm) {}
+    explicit OwnRegs(TZC_MM* mm) : mm_(mm), regs_(mm), gaps_(mm) {}
 
     TZC_ERR find(NUR_Shader* shader);
     bool has(const NUR_Function* function, const NUR_Symbol* reg) const;
@@ -19,25 +23,21 @@ class OwnRegs {
 
   private:
     struct Reg {
-        const NUR_Function* function;           // the only one that names it
+        const NUR_Function* function;           // the last one so far that names it
         bool isShared;                          // by several functions, or by two runs of one
-        uint8_t written;                        // the channels with an id in writtenAt
-        uint32_t writtenAt[NUR_CHANNEL_COUNT];  // that of a write which all ways pass
-    };
-    // What a way down has left out: all between a jump and a label.
-    struct Gap {
-        uint32_t from;
-        uint32_t to;
+        uint8_t written;                        // the channels with a number in writtenAt
+        uint32_t writtenAt[NUR_CHANNEL_COUNT];  // that of a write which was in no gap then
     };
 
-    void look(const NUR_Function* function, const HiddenRegs& hidden, NUR_Inst* inst);
-    TZC_ERR passLabel(const NUR_Inst* label);
-    bool isInGap(uint32_t place) const;
+    Reg* recordOf(const NUR_Function* function, const HiddenRegs& hidden,
+                  const NUR_Operand* operand);
+    bool isWritten(const Reg& reg, uint32_t channel) const;
+    void noteRead(Reg& reg, uint32_t channels) const;
+    void noteWrite(Reg& reg, uint32_t channels, const NUR_Inst* inst) const;
 
     TZC_MM* mm_;
     Vector<Reg> regs_;
-    Vector<Gap> gaps_;       // at the place reached: from the top, and apart
-    Vector<Gap> jumpsDown_;  // those that may lead farther than the function has been so far
+    Gaps gaps_;  // where find() has come to
 };
 
 }  // namespace tzc

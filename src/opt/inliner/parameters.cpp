@@ -1,8 +1,15 @@
-// The copy of an inlined function can have parameters of its own only when each value that goes in
-// is written right before the call and each one that comes out is read right behind it. The
-// optimiser may have done away with such moves, as when one call's result is the next one's
-// argument; the copies then go on sharing the register, as the calls did. So they do when a
-// function below the callee names it, as those of a legacy kernel may name its arguments.
+// Which parameters the copies of an inlined function have to share.
+//
+// A copy can have a parameter of its own only when each value that goes in is written right before
+// the call, and each one that comes out is read right behind it. The optimiser may have done away
+// with such moves. When f has `inout p`, this is f(f(a)):
+//
+//     MOV   p, a
+//     CALL  f
+//     CALL  f               takes p as the first call has left it, so both copies must use one p
+//
+// Nor can it when the parameter has a *far name*: a function that the callee calls names it, as
+// those of a legacy kernel may name its arguments.
 #include <algorithm>
 
 #include "nur/symbol/reg_symbol.h"
@@ -26,7 +33,7 @@ class ParameterWalk {
     ParameterWalk(TZC_MM* mm, const NUR_Function* callee, Set<const NUR_Symbol*>& shared)
         : mm_(mm), callee_(callee), regs_(mm), shared_(shared) {}
 
-    TZC_ERR run(const NUR_Function* caller, bool looksBelow) {
+    TZC_ERR run(const NUR_Function* caller, bool hasFarNames) {
         for (const uint32_t id : idsOf(callee_->parameters))
             TZC_TRY(addRegs(NUR_Function_GetSymFromId(callee_, id)));
         if (regs_.empty()) return TZC_OK;
@@ -43,7 +50,7 @@ class ParameterWalk {
             }
         }
         leaveStraightCode();
-        if (looksBelow) TZC_TRY(lookBelow());
+        if (hasFarNames) TZC_TRY(lookBelow());
         for (const auto& [number, reg] : regs_) {
             if (reg.isShared) TZC_TRY(shared_.set(wholeOf(reg.parameter)));
         }
@@ -104,8 +111,8 @@ class ParameterWalk {
 
     void read(const NUR_Inst* inst, const NUR_Operand* source) {
         if (Reg* reg = find(inst, source)) {
-            // What redirects the readers of a result (NUR_Function_MapCallSiteParameters) does not
-            // look into the modifiers of a texture read.
+            // A texture read goes on reading the parameter, though redirectResults() could change
+            // that.
             reg->isShared |=
                 !reg->holdsResult || reg->written || nurOpcodeIsTextureSample(inst->opcode);
         }
@@ -138,6 +145,7 @@ class ParameterWalk {
         }
     }
 
+    // Looks for far names in all that the callee leads to.
     TZC_ERR lookBelow() {
         Set<const NUR_Function*> below(mm_);
         TZC_TRY(below.set(callee_));

@@ -56,8 +56,9 @@ TZC_ERR Plan::build() {
         const int64_t saved = isMain ? 0 : 1 + int64_t{function->parameters.count};
         const uint32_t index = rows_.size();
         TZC_TRY(indexes.set(node, index));
-        rows_.pushReserved(
-            {.node = node, .ownSize = std::max<int64_t>(instCountOf(function) - saved, 0)});
+        rows_.pushReserved({.node = node,
+                            .firstCall = calls_.size(),
+                            .ownSize = std::max<int64_t>(instCountOf(function) - saved, 0)});
         if (!isMain && function->flags & kForced) take(rows_.back());
         TZC_ERR err = TZC_OK;
         forEachCallOf(node, [&](const NUR_Inst* call) {
@@ -95,16 +96,15 @@ void Plan::take(Row& row) {
 //     f       5         5      2       2        0       1
 //     g       3         3      2       2        1       0
 void Plan::update() {
-    const Call* call = calls_.begin();
     for (Row& row : rows_) {
         row.size = row.ownSize;
         row.calls = row.depth = row.below = 0;
         row.rounds = 0;
-        for (; call != calls_.end() && &rows_[call->callee] == &row; ++call) {
-            const Row& caller = rows_[call->caller];
+        for (const Call& call : callsOf(row)) {
+            const Row& caller = rows_[call.caller];
             row.calls += caller.isTaken ? std::max<int64_t>(caller.calls, 1) : 1;
             row.calls = std::min(row.calls, kMany);
-            row.rounds += caller.rounds * call->rounds;
+            row.rounds += caller.rounds * call.rounds;
             row.depth = std::max(row.depth, caller.depth + !row.isTaken);
         }
         if (!row.calls) row.rounds = 1;
@@ -178,15 +178,14 @@ TZC_ERR Plan::keepShort(Vector<Row*>& candidates) const {
     Vector<Trial> trials(context_.mm);  // by row
     TZC_TRY(trials.reserve(rows_.size()));
     for (const Row& row : rows_) trials.pushReserved({workOf(row.node->function), false});
-    const Call* call = calls_.end();
     for (uint32_t index = rows_.size(); index--;) {
         const Row& callee = rows_[index];
         Trial& trial = trials[index];
         trial.isShort = mayTake(callee) && !isLong(callee.node->function, trial.work);
-        for (; call != calls_.begin() && call[-1].callee == index; --call) {
-            int64_t& callerWork = trials[call[-1].caller].work;
-            if (callee.isTaken || trial.isShort)
-                callerWork = std::min(callerWork + trial.work, kMany);
+        if (!callee.isTaken && !trial.isShort) continue;
+        for (const Call& call : callsOf(callee)) {
+            int64_t& callerWork = trials[call.caller].work;
+            callerWork = std::min(callerWork + trial.work, kMany);
         }
     }
     candidates.eraseIf([&](const Row* row) { return !trials[row - rows_.begin()].isShort; });
@@ -218,22 +217,27 @@ TZC_ERR Plan::fill(Limit limit) {
     return TZC_OK;
 }
 
-// One after the other, as long as there is room.
+// Takes one after the other, as long as there is room: always the one that saves the most rounds of
+// calls for each instruction that it adds. Beyond a soft limit only those go that save many.
 TZC_ERR Plan::takeBest(const Vector<Row*>& candidates, const Limit& limit) {
     TZC_TRY(guessRounds());
     update();
-    const int64_t softLimit = limit.isSoft ? length() / 4 * 5 : 0;
+    const int64_t softLimit =
+        limit.isSoft ? std::max(limit.instCount, length() / 4 * 5) : limit.instCount;
+    const auto limitFor = [&](const Row& row) {
+        return row.growth() > row.rounds * kInstsWorthARound ? limit.instCount : softLimit;
+    };
+    // By products, since a growth may be 0.
+    const auto savesMore = [](const Row& a, const Row& b) {
+        return a.rounds * b.growth() > b.rounds * a.growth();
+    };
     for (;;) {
         const int64_t present = length();
         Row* best = nullptr;
         for (Row* row : candidates) {
             const int64_t growth = row->growth();
-            const int64_t most = growth > row->rounds * kInstsWorthARound
-                                     ? limit.instCount
-                                     : std::max(limit.instCount, softLimit);
-            if (row->isTaken || (growth > 0 && present + growth > most)) continue;
-            // The most rounds for the growth, compared by products: a growth may be 0.
-            if (!best || row->rounds * best->growth() > best->rounds * growth) best = row;
+            const bool hasRoom = growth <= 0 || present + growth <= limitFor(*row);
+            if (!row->isTaken && hasRoom && (!best || savesMore(*row, *best))) best = row;
         }
         if (!best) return TZC_OK;
         take(*best);

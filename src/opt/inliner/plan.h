@@ -17,8 +17,9 @@ class Plan {
   public:
     struct Row {
         TZC_CALL_GRAPH_NODE* node;
-        int64_t ownSize;  // instructions that a copy adds, without those of other functions
-        bool isTaken;     // copies take the place of all calls
+        uint32_t firstCall;  // see callsOf()
+        int64_t ownSize;     // instructions that a copy adds, without those of other functions
+        bool isTaken;        // copies take the place of all calls
 
         // What follows from all that is taken.
         int64_t size;    // with what is copied into it
@@ -59,6 +60,12 @@ class Plan {
         double rounds;  // for each time that the caller runs
     };
 
+    // Those that lead to the function.
+    std::span<const Call> callsOf(const Row& callee) const {
+        const Row* next = &callee + 1;
+        return {calls_.begin() + callee.firstCall,
+                next == rows_.end() ? calls_.end() : calls_.begin() + next->firstCall};
+    }
     bool canTake(const Row& row) const;
     bool mayTake(const Row& row) const;
     void take(Row& row);

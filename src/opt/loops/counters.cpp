@@ -1,6 +1,10 @@
-// What a loop writes, and whether it counts: a register channel that changes by a constant once in
-// every round, starts from a known value, and is what the jump back compares. Channels that change
-// by a constant are its induction variables, or IVs.
+// What a loop writes, and how it counts:
+//
+//           MOV      i, 0            the lower bound
+//     head: ...
+//           ADD      i, i, 2         a constant changes i in every round: it is an induction
+//                                    variable, or IV
+//           JMPC.lt  head, i, n      n is the upper bound
 #include "analysis/cfg.h"
 #include "opt/loops/loop.h"
 
@@ -124,21 +128,13 @@ TZC_ERR findInnerCycle(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* start, bool* 
     return TZC_OK;
 }
 
-// The instruction that compares, and the condition on which the loop goes on; null when the test
-// has another form than these two:
-//     JMPC.lt head, i, n
-//     COMPARE.lt t.x, i, n;  CSELECT.selmsb u.x, t.x, 1, 0;  JMPC.ne head, u.x, 0
-NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
-    NUR_Inst* jump = loop->end->last;
-    if (jump->opcode != NUR_OP_JMPC || tzcCFG_GetJmpTargetBB(loop->end) != loop->head)
-        return nullptr;
-    if (!NUR_ConditionOp_IsTwoOperandCompare(jump->condition)) return nullptr;
-    *outCondition = jump->condition;
-    const NUR_Inst* select = jump->prev;
-    if (select->opcode != NUR_OP_CSELECT || select->prev->opcode != NUR_OP_COMPARE ||
-        regOf(jump->src[0]) != regOf(select->dest))
-        return jump;
-
+// The COMPARE whose result the jump asks for, by the truth value that a CSELECT has made of it;
+// null when the three say anything else:
+//
+//     COMPARE.lt      t.x, i, n
+//     CSELECT.selmsb  u.x, t.x, 1, 0
+//     JMPC.ne         head, u.x, 0
+NUR_Inst* compareBehind(const NUR_Inst* select, const NUR_Inst* jump) {
     NUR_Inst* compare = select->prev;
     const bool isTruthValue =
         select->condition == NUR_COND_SELMSB && readsResultOf(select->src[0], compare) &&
@@ -146,10 +142,30 @@ NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
         isImmediate(select->src[1], 1) && isImmediate(select->src[2], 0) &&
         readsResultOf(jump->src[0], select) && isIntegerType(jump->src[0]->typeId) &&
         isImmediate(jump->src[1], 0);
-    if (!isTruthValue || !NUR_ConditionOp_IsTwoOperandCompare(compare->condition)) return nullptr;
-    if (jump->condition != NUR_COND_NE && jump->condition != NUR_COND_EQ) return nullptr;
-    *outCondition = jump->condition == NUR_COND_NE ? compare->condition
-                                                   : NUR_ConditionOp_Reverse(compare->condition);
+    const bool asksForIt = jump->condition == NUR_COND_NE || jump->condition == NUR_COND_EQ;
+    return isTruthValue && asksForIt && NUR_ConditionOp_IsTwoOperandCompare(compare->condition)
+               ? compare
+               : nullptr;
+}
+
+// The instruction that compares at the bottom of the loop, and the condition on which the loop goes
+// on. That is the jump itself, as in `JMPC.lt head, i, n`, or a COMPARE. Null for any other test.
+NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
+    NUR_Inst* jump = loop->end->last;
+    if (jump->opcode != NUR_OP_JMPC || tzcCFG_GetJmpTargetBB(loop->end) != loop->head ||
+        !NUR_ConditionOp_IsTwoOperandCompare(jump->condition))
+        return nullptr;
+    *outCondition = jump->condition;
+    const NUR_Inst* select = jump->prev;
+    const bool readsSelected = select->opcode == NUR_OP_CSELECT &&
+                               select->prev->opcode == NUR_OP_COMPARE &&
+                               regOf(jump->src[0]) == regOf(select->dest);
+    if (!readsSelected) return jump;
+    NUR_Inst* compare = compareBehind(select, jump);
+    if (compare)
+        *outCondition = jump->condition == NUR_COND_NE
+                            ? compare->condition
+                            : NUR_ConditionOp_Reverse(compare->condition);
     return compare;
 }
 
@@ -184,24 +200,34 @@ TZC_ERR findUpperBound(TZC_LOOP_INFO* loop) {
     return TZC_OK;
 }
 
+// The only block outside that leads to the head; null when there are several.
+const TZC_BASIC_BLOCK* blockBefore(const TZC_LOOP_INFO* loop) {
+    if (tzcUNILST_GetNodeCount(&loop->head->node.predecessors) != 2) return nullptr;
+    for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(loop->head)) {
+        if (before != loop->end) return before;
+    }
+    return nullptr;
+}
+
+// The only block that leads to this one; null when there are several, or none.
+const TZC_BASIC_BLOCK* blockBefore(const TZC_BASIC_BLOCK* block) {
+    return tzcUNILST_GetNodeCount(&block->node.predecessors) == 1
+               ? *predecessorsOf<TZC_BASIC_BLOCK>(block).begin()
+               : nullptr;
+}
+
 // The instruction that writes the counter last on the only way into the loop; null when that is not
 // known.
 NUR_Inst* findWriteBefore(const TZC_LOOP_INFO* loop, const Regs& counter) {
-    if (tzcUNILST_GetNodeCount(&loop->head->node.predecessors) != 2) return nullptr;
     const bool isWrittenByCallees = countIn(loop->opts->calleeWrites, counter);
-    for (const TZC_BASIC_BLOCK* block = loop->head;;) {
-        const TZC_BASIC_BLOCK* behind = block;
-        // The head has two, of which the loop's end is not on the way in.
-        for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(behind)) {
-            if (behind != loop->head || before != loop->end) block = before;
-        }
+    for (const TZC_BASIC_BLOCK* block = blockBefore(loop); block; block = blockBefore(block)) {
         for (NUR_Inst* inst = block->last; inst;
              inst = inst == block->first ? nullptr : inst->prev) {
             if (isCall(inst) ? isWrittenByCallees : regsWritten(inst).overlaps(counter))
                 return inst;
         }
-        if (tzcUNILST_GetNodeCount(&block->node.predecessors) != 1) return nullptr;
     }
+    return nullptr;
 }
 
 }  // namespace

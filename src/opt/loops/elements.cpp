@@ -60,8 +60,10 @@ bool handsOn(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR_Operand* ind
              isFixed(loop, reader, reader->src[index == reader->src[0]])));
 }
 
-// visit(buffer, size) for each access that finds its element by the index, and each address of one,
-// until a call returns false. False as well when anything else reads the index.
+// Follows the index to all accesses that find their element by it, or compute its address, and
+// calls visit(buffer, size) for each, until one call returns false. False as well when anything
+// else reads the index. When that is 1 more, the place in the buffer is `size` bytes farther on: 1
+// for t in the example, and 4 for u.
 template <class Visit>
 bool allElements(const TZC_LOOP_INFO* loop, NUR_Inst* index, uint32_t size, Visit& visit,
                  uint32_t depth = 0) {

@@ -1,18 +1,20 @@
-// Moves what a loop computes anew in every round in front of it.
+// Moves what a loop computes anew in every round in front of it. An instruction may leave when
 //
-// An instruction may go when it runs before the loop can be left, nothing in the loop changes what
-// it reads, it alone writes its result there, and nobody reads the older value meanwhile. It is
-// moved, so its def-use links stay true for the enclosing loops.
+//     - it runs before the loop can be left, whichever way: Hoister::run()
+//     - the loop changes nothing that it reads, and writes its result nowhere else: isInvariant()
+//     - its readers in the loop stand behind it, and get nothing else: readerAllows(), decide()
 //
-// Each result that leaves takes a register throughout the loop. How dear that is depends on the
-// loop. A large one that will be unrolled altogether, which comes later, leaves copies of its body.
-// What they have in common takes registers anyway. So there are three kinds of loops:
+// It is moved, so its def-use links stay true for the enclosing loops.
 //
-//                         kSmall      kLarge                    kLargeForCopies  // will be
-//                         unrolled altogether
-//     registers           to spare    see decide()              to spare
-//     parts of vectors    leave       leave                     stay: see isInvariant()
-//     products in sums    leave       see canDoWithout()        stay: see isAbsorbedBy()
+// Each result that leaves takes a register throughout the loop. A small loop has some to spare, and
+// a large one few. But where a large one is unrolled altogether later on, what the copies of its
+// body have in common takes registers anyway. So there are three kinds of loops:
+//
+//                         small    large                       large, becomes copies
+//     most results        leave    for a gain: decide()        leave
+//     parts of vectors    leave    for a gain                  stay: isInvariant()
+//     products in sums    leave    stay, but for some sums:    stay: isAbsorbedBy()
+//                                  canDoWithout()
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
 #include "opt/common/chains.h"
@@ -23,9 +25,9 @@ using namespace tzc;
 namespace {
 
 enum class LoopKind {
-    kSmall,  // unrolled or not
+    kSmall,
     kLarge,
-    kLargeForCopies  // will be unrolled altogether
+    kBecomesCopies  // also large
 };
 
 class Hoister {
@@ -82,7 +84,7 @@ TZC_ERR Hoister::findKind() {
     if (!isLarge(loop_)) return TZC_OK;
     bool becomesCopies = false;
     TZC_TRY(willUnrollFully(loop_, &becomesCopies));
-    kind_ = becomesCopies ? LoopKind::kLargeForCopies : LoopKind::kLarge;
+    kind_ = becomesCopies ? LoopKind::kBecomesCopies : LoopKind::kLarge;
     return TZC_OK;
 }
 
@@ -97,20 +99,24 @@ bool readsChangingMemory(const NUR_Inst* inst) {
     return readsMemory(inst->opcode) && !readsUniformBlock(inst);
 }
 
+// Whether the instruction alone writes its result in the loop, and nothing there changes what it
+// reads. Its readers are asked later.
 bool Hoister::isInvariant(NUR_Inst* inst) const {
     const uint32_t opcode = inst->opcode;
     if (!(opcodeInfo(opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(opcode) ||
         staysWithItsReader(opcode))
         return false;
+
+    const Regs written = regsWritten(inst);
+    if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;
+    if (loop_->bodyFlags & TZC_LOOP_EMITS && namesOutput(inst->dest)) return false;
+    // Vectors whose parts come from different places take more instructions.
+    const Regs others = {written.first, 1, NUR_ENABLE_XYZW & ~written.channels};
+    if (kind_ == LoopKind::kBecomesCopies && tzcLOOP_CountDefs(loop_, others)) return false;
+
     if (readsChangingMemory(inst) &&
         (loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY || readsVolatile(inst)))
         return false;
-    const Regs written = regsWritten(inst);
-    if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;
-    // Vectors whose parts come from different places take more instructions.
-    const Regs others = {written.first, 1, NUR_ENABLE_XYZW & ~written.channels};
-    if (kind_ == LoopKind::kLargeForCopies && tzcLOOP_CountDefs(loop_, others)) return false;
-    if (loop_->bodyFlags & TZC_LOOP_EMITS && namesOutput(inst->dest)) return false;
     bool mayChange = hasRunTimeIndex(inst->dest);
     forEachSource(inst, [&](NUR_Operand* source) {
         mayChange = mayChange || hasRunTimeIndex(source) || opts_->hidden.has(source) ||
@@ -121,32 +127,44 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
 
 // ---- whether its readers allow that
 
-// Whether the sum loses nothing when the product leaves the loop: it can follow, or the peephole
-// optimiser makes a MAD of it and of the product that is its other source.
+// Null when nobody in the block has written any of them.
+NUR_Inst* lastWriterAbove(NUR_Inst* reader, const Regs& regs) {
+    for (NUR_Inst* inst = reader; inst != reader->block->first;) {
+        inst = inst->prev;
+        if (regsWritten(inst).overlaps(regs)) return inst;
+    }
+    return nullptr;
+}
+
+// Whether the sum loses nothing when the product leaves the loop: `a * b + c * i` can still become
+// a MAD with its other product, and `a * b + c` can follow.
 bool Hoister::canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const {
     return std::ranges::all_of(sourcesOf(sum), [&](NUR_Operand* source) {
         const Regs read = regsRead(sum, source);
         if (regOf(source) == regOf(product->dest) || !tzcLOOP_CountDefs(loop_, read)) return true;
-        for (NUR_Inst* inst = sum; inst != sum->block->first;) {
-            inst = inst->prev;
-            if (regsWritten(inst).overlaps(read)) return inst->opcode == NUR_OP_MUL;
-        }
-        return false;
+        const NUR_Inst* writer = lastWriterAbove(sum, read);
+        return writer && writer->opcode == NUR_OP_MUL;
     });
 }
 
-// Whether a later pass will fold the instruction into this reader, if they stay together. Of a
-// product and a sum the peephole optimiser makes a MAD. Without the product the sum takes as long
-// as that, so the loop would gain nothing and lose a register. But a sum that finds an element of a
-// buffer keeps nothing: moveIntoAddresses() makes a MOV of it.
+// Whether a later pass will fold the instruction into this reader, if they stay together. Then the
+// loop would gain nothing by its leaving, and lose a register:
+//
+//     LSHIFT                           a load or store shifts its offset itself
+//     MUL                              with the sum that reads it, it becomes a MAD, which takes no
+//                                      longer than the sum
+//     MOV of a constant, an input      the reader reads that itself
+//     or a uniform
 bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
-    if (inst->opcode == NUR_OP_MUL && kind_ != LoopKind::kSmall)
+    if (inst->opcode == NUR_OP_MUL && kind_ != LoopKind::kSmall) {
+        // A sum that finds an element of a buffer becomes a MOV: see moveIntoAddresses().
         return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
-               (kind_ == LoopKind::kLargeForCopies || !canDoWithout(inst, reader)) &&
+               (kind_ == LoopKind::kBecomesCopies || !canDoWithout(inst, reader)) &&
                !elementsFoundBy(loop_, reader).buffer;
+    }
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =
         inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
@@ -163,7 +181,8 @@ bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader) const {
     return !(isTest && readsChangingMemory(inst)) && !isAbsorbedBy(inst, reader);
 }
 
-// Whether allows(reader) holds for all, and no other definition reaches one in the loop.
+// Whether allows(reader) holds for all, and no other definition reaches one in the loop. Asks the
+// def-use chains.
 template <class Allows>
 bool Hoister::allReadersByChains(NUR_Inst* inst, Allows allows) const {
     const TZC_DU_INFO* du = opts_->worker->duInfo;

@@ -158,7 +158,7 @@ struct TZC_LOOP_OPTS {
     uint32_t hoistBudget = 0;  // of values, before registers are counted
     uint32_t hoistedCount = 0;
     bool hasRelaxedLimits = false;  // the chip has room for more code and more registers
-    bool hasInverted = false;       // a loop tests at its bottom that did not
+    bool hasInverted = false;       // a loop tests at its bottom that did not when it was found
     bool hasCopiedLoops = false;    // whose bounds may be constants now, for TZC_LOOP_FOLD to find
     bool isDone = false;            // has no loops, or none that unrolling could still change
 };

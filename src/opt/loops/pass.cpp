@@ -1,21 +1,14 @@
-// The loop optimiser: hoists what does not change, moves tests from the top of loops to their
-// bottom, which spares a jump in each round, and unrolls.
+// The loop optimiser. The analyses are those of the whole shader, so each of its steps is taken in
+// all functions before the next one:
 //
-//     head:    JMPC.ge  behind, i, n         guard:   JMPC.ge  behind, i, n
-//              ...                           head:    ...
-//              JMP      head                          JMPC.lt  head, i, n
-//     behind:                                behind:
+//     hoist.cpp        What never changes goes in front of the loop.
+//     inversion.cpp    A test at the top of a loop moves to its bottom. Then more can be hoisted.
+//     elements.cpp     Addresses of buffers take over what is fixed of a sum.
+//     unroll.cpp       Loops that count become copies of their code: altogether if their rounds are
+//                      known and few, else several rounds at a time if they read memory.
 //
-// An instruction is hoisted when it runs before the loop can be left, alone writes its result
-// there, and reads nothing that the loop changes. A loop is unrolled when it tests at its bottom
-// and counts by a constant: altogether if its rounds are known and few, else several rounds at a
-// time if it reads memory.
-//
-// The analyses are those of the whole shader. So each step is taken in all functions before the
-// next one, and they are built again for each step and not for each function.
+// structure.cpp finds the loops, and counters.cpp how they count.
 #include "analysis/call_graph.h"
-#include "analysis/cfg.h"
-#include "nur/code/conditions.h"
 #include "opt/common/unread.h"
 #include "opt/constants/constants.h"
 #include "opt/loops/loop.h"
@@ -74,60 +67,7 @@ TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
     return TZC_OK;
 }
 
-// Whether the jump can be reversed. One that goes when all of several channels satisfy the
-// condition cannot: its opposite would go when any of them does not.
-bool hasOpposite(const NUR_Inst* jump) {
-    return jump->opcode == NUR_OP_JMPC && isConditionReversible(jump) &&
-           std::ranges::all_of(sourcesOf(jump), [jump](const NUR_Operand* source) {
-               return source->kind == NUR_OPND_UNDEF || source->kind == NUR_OPND_IMMEDIATE ||
-                      channelCount(channelsRead(jump, source)) == 1;
-           });
-}
-
-// Whether the head leaves the loop by a test that can be reversed, to right behind the loop's end,
-// and all ways back to the head are jumps, which can be led elsewhere.
-bool testsAtTheTop(const TZC_LOOP_INFO* loop) {
-    TZC_BASIC_BLOCK* head = loop->head;
-    return tzcLOOP_IsBreakBB(loop, head) && hasOpposite(head->last) &&
-           tzcLOOP_IsBBInLoop(loop, nextInOrder(head)) && loop->end->last->opcode == NUR_OP_JMP &&
-           tzcCFG_GetJmpTargetBB(head) == nextInOrder(loop->end) && isClosedByJumps(loop);
-}
-
-// The old head stays as a guard, and a copy of it with the opposite test closes the loop.
-TZC_ERR invert(TZC_LOOP_INFO* loop) {
-    TZC_BASIC_BLOCK* guard = loop->head;
-    TZC_BASIC_BLOCK* head = nextInOrder(guard);
-    TZC_BASIC_BLOCK* behind = nextInOrder(loop->end);
-    TZC_BASIC_BLOCK* test;
-    TZC_TRY(tzcCFG_CopyBBAfter(guard, loop->end, &test));
-    TZC_TRY(tzcLOOP_AddBBToLoop(loop, test));
-    test->last->condition = NUR_ConditionOp_Reverse(test->last->condition);
-    // Jumps back to the old head go to the test now. Where else they lead stays.
-    for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(guard)) {
-        if (before == loop->end || tzcLOOP_IsContinueBB(loop, before))
-            TZC_TRY(tzcCFG_ChangeBBSuccessors(before, test, nullptr));
-    }
-    TZC_TRY(tzcCFG_ChangeBBSuccessors(test, head, behind));
-    loop->continues.clear();
-    loop->breaks.erase(guard);
-    loop->head = head;
-    loop->end = test;
-    tzcLOOP_RemoveBBFromLoop(loop, guard);
-    return TZC_OK;
-}
-
 }  // namespace
-
-TZC_ERR tzcLOOP_InvertLoop(TZC_LOOP_INFO* loop) {
-    showLoop(loop, kTraceInversion, "loop inversion input loop:\n");
-    if (testsAtTheTop(loop)) {
-        TZC_TRY(invert(loop));
-        loop->opts->hasInverted = true;
-        loop->opts->trace.show(kTraceInversion, "the loop tests at its bottom now\n");
-    }
-    showLoop(loop, kTraceInversion, "loop inversion output loop:\n");
-    return TZC_OK;
-}
 
 TZC_ERR tzc::listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops) {
     Vector<TZC_LOOP_INFO*> open(opts->mm);
@@ -270,15 +210,29 @@ class LoopOptimizer {
         return take(TZC_LOOP_HOIST);
     }
 
-    TZC_ERR findLoopsAgain() const {
+    bool hasInverted() const {
+        return std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
+    }
+    uint32_t hoistedCount() const {
+        uint32_t count = 0;
+        for (const TZC_LOOP_OPTS* opts : functions_) count += opts->hoistedCount;
+        return count;
+    }
+    // Whether the code has changed since the loops were last found.
+    bool hasChanged() const { return hasInverted() || hoistedCount() != hoistedBefore_; }
+
+    TZC_ERR findLoopsAgain() {
+        hoistedBefore_ = hoistedCount();
         TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
-        for (TZC_LOOP_OPTS* opts : functions_)
+        for (TZC_LOOP_OPTS* opts : functions_) {
+            opts->hasInverted = false;
             if (isOpen(opts)) TZC_TRY(findLoops(opts));
+        }
         return TZC_OK;
     }
 
-    TZC_ERR unroll() const {
+    TZC_ERR unroll() {
         for (const TZC_LOOP_OPTS* opts : functions_)
             if (isOpen(opts))
                 trace_.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n",
@@ -299,28 +253,15 @@ class LoopOptimizer {
         return TZC_OK;
     }
 
-    uint32_t hoistedCount() const {
-        uint32_t count = 0;
-        for (const TZC_LOOP_OPTS* opts : functions_) count += opts->hoistedCount;
-        return count;
-    }
-
     TZC_ERR optimize() {
         const bool hoists = wanted_ & TZC_LOOP_OPT_HOISTING;
         TZC_TRY(open());
         if (hoists) TZC_TRY(hoist());
         if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
-
-        // New since the loops were last found: an inversion, and what was hoisted beyond this
-        // count.
-        bool hasInverted = std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
-        uint32_t hoistedBefore = 0;
         // Code behind a test at the top of a loop may never run, and so stays in the loop. Once the
         // loop is inverted, that code runs whenever the guard lets the loop begin.
-        if (hoists && hasInverted) {
+        if (hoists && hasInverted()) {
             report(worker_, TZC_PASS_SPOILS_DEF_USE);
-            hoistedBefore = hoistedCount();
-            hasInverted = false;
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
         }
@@ -328,10 +269,9 @@ class LoopOptimizer {
             for (TZC_LOOP_OPTS* opts : functions_)
                 if (isOpen(opts)) TZC_TRY(tzcLOOP_ApplyToLoops(opts, moveIntoAddresses));
         }
-        const bool hasChanged = hasInverted || hoistedCount() != hoistedBefore;
-        if (hasChanged) report(worker_, TZC_PASS_SPOILS_DEF_USE);
+        if (hasChanged()) report(worker_, TZC_PASS_SPOILS_DEF_USE);
         if (wanted_ & TZC_LOOP_OPT_UNROLLING) {
-            if (hasChanged) TZC_TRY(findLoopsAgain());
+            if (hasChanged()) TZC_TRY(findLoopsAgain());
             TZC_TRY(unroll());
         }
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
@@ -344,6 +284,7 @@ class LoopOptimizer {
     HiddenRegs hidden_;
     Readers readers_;
     Vector<TZC_LOOP_OPTS*> functions_;  // those that jump back
+    uint32_t hoistedBefore_ = 0;        // the loops were last found
 };
 
 }  // namespace

@@ -1,6 +1,18 @@
-// Who reads what an instruction writes, where it alone writes the register, or each block that
-// reads it has written it just before. Most registers are of that kind, and for them one look at
-// the code says as much as the def-use chains, for a tenth of the cost.
+// Who reads what an instruction writes. For most registers one look at the code tells that, for a
+// tenth of what the def-use chains cost. There are two such cases:
+//
+//   - Nobody else writes the channel. Then all its readers read this result.
+//   - Several blocks write the register, and each reads only what it has written itself. Then the
+//     readers of a result stand in the same block:
+//
+//     MOV   r.x, 1
+//     ADD   a, r.x, 1       reads the first result alone
+//     LABEL next
+//     MOV   r.x, 2
+//     ADD   b, r.x, 1       and this one the second
+//     LABEL last
+//     ADD   c, r.x, 1       With this line, r is *carried* from block to block. Who reads which
+//                           result is not known then
 #pragma once
 
 #include "opt/common/code.h"
@@ -25,7 +37,10 @@ class Readers {
         if (!regs_.empty()) return TZC_OK;
         TZC_TRY(regs_.resize(NUR_Shader_GetVirRegCount(shader)));
         for (const NUR_Function* function : functionsOf(shader)) {
-            for (NUR_Inst* inst : instsOf(function)) TZC_TRY(add(inst));
+            for (NUR_Inst* inst : instsOf(function)) {
+                TZC_TRY(addReads(inst));
+                addWrites(inst);
+            }
         }
         return TZC_OK;
     }
@@ -35,15 +50,15 @@ class Readers {
         reads_.clear();
     }
 
-    // Whether all readers of the result are known. They are not for arrays, inputs and outputs, nor
-    // where others write the channel too and its value is carried from block to block.
+    // Whether all readers of the result are known. Those of arrays, inputs and outputs never are.
     bool isKnown(NUR_Inst* inst) const {
         const Regs written = regsWritten(inst);
         return written.count == 1 && written.first < regs_.size() &&
                (isOnlyWriter(written) || !regs_[written.first].isCarried) &&
                !namesInput(inst->dest) && !namesOutput(inst->dest);
     }
-    // visit(const Read&) for all that read the result until one call returns false.
+    // visit(const Read&) for all that read a result of which they are known, until one call returns
+    // false.
     template <class Visit>
     bool all(NUR_Inst* inst, Visit visit) const {
         const Regs written = regsWritten(inst);
@@ -55,28 +70,20 @@ class Readers {
         }
         return true;
     }
-    // The instruction goes to another block than its readers.
+    // The instruction has gone to another block than its readers.
     void noteMoved(NUR_Inst* inst) {
         for (Reg& reg : recordsOf(regsWritten(inst))) reg.isCarried = true;
     }
 
   private:
-    // Several blocks may write a register, if each reads only what it has written itself:
-    //
-    //     MOV   r.x, 1        written, writtenHere
-    //     ADD   a, r.x, 1
-    //     LABEL next
-    //     MOV   r.x, 2        writtenAgain; writtenHere begins anew
-    //     ADD   b, r.x, 1
-    //     LABEL last
-    //     ADD   c, r.x, 1     isCarried
     struct Reg {
-        uint32_t lastRead;  // counted from 1
-        uint8_t written;    // by channel
-        uint8_t writtenAgain;
-        uint8_t writtenHere;  // in this block, the last one that writes it
-        bool isCarried;       // a block reads what another may have written, or writes it twice
-        const TZC_BASIC_BLOCK* block;
+        uint32_t lastRead;     // in reads_, counted from 1
+        uint8_t written;       // channels
+        uint8_t writtenAgain;  // those that several instructions write
+        // Also when a block writes a channel twice: which of the two is read is not noted.
+        bool isCarried;
+        const TZC_BASIC_BLOCK* block;  // the last one that writes it
+        uint8_t writtenHere;           // channels, in that block so far
     };
 
     bool isOnlyWriter(const Regs& written) const {
@@ -88,30 +95,34 @@ class Readers {
         return {regs_.data() + regs.first, std::min(regs.count, regs_.size() - regs.first)};
     }
 
-    TZC_ERR add(NUR_Inst* inst) {
+    // Which register of an array is read or written is not known, so none has an only writer, or
+    // keeps its value in a block.
+    TZC_ERR addReads(NUR_Inst* inst) {
         TZC_ERR err = TZC_OK;
         forEachSource(inst, [&](NUR_Operand* source) {
             const Regs read = regsRead(inst, source);
+            const bool isArray = read.count > 1;
             for (Reg& reg : recordsOf(read)) {
-                // Which register of an array is read is not known, so none has an only writer.
-                if (read.count > 1) reg.writtenAgain = NUR_ENABLE_XYZW;
-                reg.isCarried = reg.isCarried || read.count > 1 || reg.block != inst->block ||
+                if (isArray) reg.writtenAgain = NUR_ENABLE_XYZW;
+                reg.isCarried = reg.isCarried || isArray || reg.block != inst->block ||
                                 read.channels & ~reg.writtenHere;
                 if (!err) err = reads_.push({inst, source, read.channels, reg.lastRead});
                 reg.lastRead = reads_.size();
             }
         });
+        return err;
+    }
+    void addWrites(NUR_Inst* inst) {
         const Regs written = regsWritten(inst);
+        const bool isArray = written.count > 1;
         for (Reg& reg : recordsOf(written)) {
-            reg.writtenAgain |=
-                written.count > 1 ? written.channels : reg.written & written.channels;
+            reg.writtenAgain |= isArray ? written.channels : reg.written & written.channels;
             reg.written |= written.channels;
             if (std::exchange(reg.block, inst->block) != inst->block) reg.writtenHere = 0;
-            reg.isCarried = reg.isCarried || written.count > 1 ||
-                            reg.writtenHere & written.channels || NUR_Inst_IsPartialDestWrite(inst);
+            reg.isCarried = reg.isCarried || isArray || reg.writtenHere & written.channels ||
+                            NUR_Inst_IsPartialDestWrite(inst);
             reg.writtenHere |= written.channels;
         }
-        return err;
     }
 
     Vector<Reg> regs_;

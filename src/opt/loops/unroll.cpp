@@ -2,23 +2,32 @@
 // copies of its code. One that reads memory runs several rounds at a time while so many are sure to
 // come, and a copy of it does the rest:
 //
-//     head:   T = bound - rounds * step;  to rest unless the counter passes the test with T
-//     many:   the code, so many times;    to many if the counter passes the test with T
+//     head:   limit = bound - rounds * step
+//             to rest unless the counter passes the test with the limit
+//     many:   the code, so many times
+//             to many if the counter passes the test with the limit
 //     rest:   a copy of the loop as it was
 //
 // `rest` tests at its bottom, so one more round must be sure to come when `many` runs on into it.
-// That is why T is not bound - (rounds - 1) * step.
+// That is why the limit is not bound - (rounds - 1) * step.
 //
 // The copies are made without the control-flow graph. So each sweep first decides about all loops
 // that do not hold each other, then copies, and then has the graph and the loops made anew.
 //
-// Three options limit this: fuf, the most rounds of a loop that is unrolled altogether; tof, how
-// often loops in each other may repeat the innermost code; and puf, the rounds at a time of one
-// that is unrolled partly.
+// What sets limits (options are in quotes):
+//
+//                            altogether                    several rounds at a time
+//     rounds                 at most "fuf"                 "puf"
+//     copies of the          at most "tof", counted over   any
+//     innermost code         the loops in each other
+//     new instructions       kMostAddedInsts               kLargestPartial
+//     the whole shader       fits the chip                 fits the chip
+//     it must not double     for long rounds and outer     for bodies that are not short
+//                            loops: mayAdd()
 #include "analysis/cfg.h"
-#include "nur/constant/fold.h"
 #include "nur/emitter.h"
 #include "opt/loops/loop.h"
+#include "opt/loops/rounds.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -26,123 +35,13 @@ using namespace tzc;
 namespace {
 
 // All in instructions.
-constexpr uint32_t kMostAddedInsts = 1024;         // by a loop that is unrolled altogether
-constexpr uint32_t kLargestPartial = 512;          // the copies of one that is unrolled partly
+constexpr uint32_t kLargestPartial = 512;          // the copies of a loop that is unrolled partly
 constexpr uint32_t kLargestPartialRelaxed = 2048;  // likewise, on a chip with more room
-constexpr uint32_t kMostWritesInPart = 3;          // that keep some of what a register has held
 constexpr uint32_t kShortBody = 8;                 // its copies may more than double the shader
-constexpr uint32_t kSmallShader = 32;              // so much may come to any shader
-constexpr uint32_t kLongRound = 96;                // beyond, copies must not double the shader
-constexpr uint32_t kMostInstsPerRead = 32;         // with more, the reads hardly overlap
 
 // Among the shader's flags. NUR_ShaderFlag has no name for it: it comes from legacy shaders with
 // ztSHADER_FLAG_KEEP_RESULTS (kShaderKeepsResults in the conversion).
 constexpr uint32_t kShaderWithoutPartialUnrolling = 0x1000000;
-
-// The operation that updates the counter. A subtraction is an addition, since its step is stored
-// negated.
-uint32_t updateOpcode(const TZC_LOOP_IV* iv) {
-    return iv->update->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : iv->update->opcode;
-}
-
-// Only a uint is counted by shifts.
-uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
-    if (iv->typeId == NUR_TYPE_FLOAT)
-        return std::bit_cast<uint32_t>(std::bit_cast<float>(value) +
-                                       std::bit_cast<float>(iv->step));
-    if (updateOpcode(iv) == NUR_OP_ADD) return value + iv->step;
-    return updateOpcode(iv) == NUR_OP_MUL ? value * iv->step : value >> (iv->step & 31);
-}
-
-// The number of rounds, found by running the counter. 0 when there are more than `most`, or it
-// cannot be known.
-uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
-    const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
-    const bool isCounted = test.iv->typeId != NUR_TYPE_FLOAT || updateOpcode(test.iv) == NUR_OP_ADD;
-    if (!isCounted || !isLiteral(test.bound) || !isLiteral(loop->lowerBound.start)) return 0;
-    uint32_t value = loop->lowerBound.start->immediate;
-    for (uint32_t rounds = 1; rounds <= std::min(most, kMostAddedInsts); ++rounds) {
-        value = nextValue(test.iv, value);
-        const Verdict goesOn =
-            evaluateCondition(test.condition, value, scalarTypeOf(test.variable->typeId),
-                              test.bound->immediate, scalarTypeOf(test.bound->typeId));
-        if (goesOn != Verdict::kTrue) return goesOn == Verdict::kFalse ? rounds : 0;
-    }
-    return 0;
-}
-
-// Does nothing, nor does anybody jump there.
-bool isIdle(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_NOP ||
-           (inst->opcode == NUR_OP_LABEL && !inst->dest->label->referrers);
-}
-
-template <class Predicate>
-uint32_t countInsts(const TZC_BASIC_BLOCK* block, Predicate predicate) {
-    uint32_t count = 0;
-    for (const NUR_Inst* inst : instsOf(block)) count += predicate(inst);
-    return count;
-}
-
-bool loadsOrSamples(const NUR_Inst* inst) {
-    return isPlainLoad(inst->opcode) || inst->opcode == NUR_OP_LODQ ||
-           (inst->opcode >= NUR_OP_TEXLD && inst->opcode <= NUR_OP_TEXLD_FETCH_MS);
-}
-bool readsImage(const NUR_Inst* inst) {
-    return isImageAccess(inst->opcode) && !writesMemory(inst->opcode) && readsMemory(inst->opcode);
-}
-bool isVisionButReadOrDot(const NUR_Inst* inst) {
-    constexpr uint32_t kReadsAndDots[] = {
-        NUR_OP_VX_IMG_LOAD, NUR_OP_VX_IMG_LOAD_3D, NUR_OP_VX_DP16X1, NUR_OP_VX_DP8X2,
-        NUR_OP_VX_DP4X4,    NUR_OP_VX_DP2X8,       NUR_OP_VX_DP32X1, NUR_OP_VX_DP16X2,
-        NUR_OP_VX_DP8X4,    NUR_OP_VX_DP4X8,       NUR_OP_VX_DP2X16};
-    return isVision(inst) && !std::ranges::count(kReadsAndDots, uint32_t{inst->opcode});
-}
-
-// Whether the loop reads memory often enough for the reads of several rounds to overlap. Its first
-// and last block count, which every round runs; what lies between is mostly one of several ways.
-bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
-    const TZC_BASIC_BLOCK* head = loop->head;
-    uint32_t reads = countInsts(head, loadsOrSamples) + countInsts(head, readsImage);
-    uint32_t insts = head->instCount;
-    if (loop->end != head) {
-        reads += countInsts(loop->end, loadsOrSamples);
-        insts += loop->end->instCount;
-    }
-    const auto writesInPart = [](const NUR_Inst* inst) {
-        return NUR_Inst_IsPartialDestWrite(inst) != 0;
-    };
-    return reads && insts / reads <= kMostInstsPerRead && !countInsts(head, isVisionButReadOrDot) &&
-           countInsts(head, writesInPart) <= kMostWritesInPart;
-}
-
-// Whether the counter is an integer that moves towards a bound that does not change, by steps of
-// which so many fit into a word.
-bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
-    const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
-    if (test.iv->typeId == NUR_TYPE_FLOAT || updateOpcode(test.iv) != NUR_OP_ADD) return false;
-    const bool isSmallNumber = isLiteral(test.bound) && test.bound->immediate <= INT32_MAX;
-    const uint32_t typeId = scalarTypeOf(test.variable->typeId);
-    if (typeId != scalarTypeOf(test.bound->typeId) && !(isSmallNumber && typeId == NUR_TYPE_UINT))
-        return false;
-    const int64_t distance = int64_t{rounds} * static_cast<int32_t>(test.iv->step);
-    const bool rises = test.condition == NUR_COND_LT || test.condition == NUR_COND_LE;
-    const bool falls = test.condition == NUR_COND_GT || test.condition == NUR_COND_GE;
-    // The copies would never run where the loop is known to have no more rounds than they hold, or
-    // where so many steps lead from 0 past the bound. A start below 0 is not told apart.
-    if (countRounds(loop, rounds) || (rises && isSmallNumber && distance >= test.bound->immediate))
-        return false;
-    return ((rises && distance > 0) || (falls && distance < 0)) &&
-           std::abs(distance) <= INT32_MAX && !loop->opts->hidden.isUnseen(test.bound) &&
-           !tzcLOOP_CountDefs(loop, regsRead(test.compare, test.bound));
-}
-
-// Copies save a few instructions of each round. That is little of a long one, and of an outer loop,
-// as the time goes into the inner ones: the shader must not double for it.
-bool mayAdd(const TZC_LOOP_INFO* loop, uint32_t length, uint64_t added, uint32_t shaderLength) {
-    return (loop->children.empty() && length <= kLongRound) ||
-           added <= std::max(shaderLength, kSmallShader);
-}
 
 class Unroller {
   public:
@@ -325,14 +224,16 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
         if (test.compare == plan.jump) compare = last;
         return TZC_OK;
     };
+    // The loop's own code is the first round of `many`. The other rounds follow.
     for (uint32_t round = 1; round < plan.rounds; ++round)
         TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
     TZC_TRY(addJumpBack());
     NUR_Inst* manyJump = last;
     NUR_Operand* manyBound = compare->src[boundSlot];
+
     TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
     TZC_TRY(addJumpBack());
-
+    NUR_Inst* restJump = last;
     Emitter behind = Emitter::after(manyJump);
     NUR_Label* rest = behind.newLabel();
     behind.place(rest);
@@ -353,9 +254,9 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
 
     limit.storeIn(manyBound);
     TZC_TRY(NUR_Inst_ChangeJmpTarget(manyJump, many->definition));
-    TZC_TRY(NUR_Inst_ChangeJmpTarget(last, rest->definition));
+    TZC_TRY(NUR_Inst_ChangeJmpTarget(restJump, rest->definition));
     TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
-    show("partial loop unrolling output:\n", plan.label, last);
+    show("partial loop unrolling output:\n", plan.label, restJump);
     return TZC_OK;
 }
 
@@ -387,21 +288,6 @@ TZC_ERR Unroller::run() {
 }
 
 }  // namespace
-
-TZC_ERR tzc::willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill) {
-    const TZC_LOOP_OPTS* opts = loop->opts;
-    *outWill = false;
-    if (!(opts->options->opts & TZC_LOOP_OPT_UNROLLING) || !isConditionalJump(loop->end->last))
-        return TZC_OK;
-    TZC_TRY(tzcLOOP_DetectIVs(loop));
-    TZC_TRY(tzcLOOP_ComputeBounds(loop));
-    const uint32_t rounds = loop->lowerBound.iv ? countRounds(loop, opts->options->fuf) : 0;
-    const uint32_t length = tzcLOOP_GetInstCount(loop);
-    *outWill = rounds && uint64_t{rounds} * length < kMostAddedInsts &&
-               mayAdd(loop, length, uint64_t{rounds - 1} * length,
-                      NUR_Shader_GetTotalInstCount(opts->function->shader));
-    return TZC_OK;
-}
 
 TZC_ERR tzc::unrollLoops(TZC_LOOP_OPTS* opts) {
     return Unroller(opts).run();

@@ -21,7 +21,7 @@ namespace {
 
 // Whether a jump behind the sum leads back to where the function has been before it.
 bool mayRepeat(const TZC_PH_CONTEXT& context, const NUR_Inst* sum) {
-    return sum->id < context.loopEnd;
+    return sum->id < context.members.loopEnd;
 }
 
 // Whether the sum moves an offset on by a number.
@@ -122,13 +122,13 @@ TZC_ERR beginAt(TZC_PH_CONTEXT& context, NUR_Inst* address, NUR_Inst* sum) {
 
 TZC_ERR shareAmongRounds(TZC_PH_CONTEXT& context, NUR_Inst* sum, const BufferMember& member) {
     constexpr uint32_t kMost = 16;  // for each takes a channel in all of the function
-    NUR_Inst* address = context.loopAddresses.get(member.key);
+    NUR_Inst* address = context.members.atStart.get(member.key);
     if (!address) {
-        if (context.loopAddresses.size() == kMost) return TZC_OK;
+        if (context.members.atStart.size() == kMost) return TZC_OK;
         TZC_TRY(addMemberAddress(context,
                                  Emitter::atStart(functionOf(sum), upkeep(context.chains.du)),
                                  member, sum, &address));
-        TZC_TRY(context.loopAddresses.set(member.key, address));
+        TZC_TRY(context.members.atStart.set(member.key, address));
     }
     return beginAt(context, address, sum);
 }
@@ -150,38 +150,36 @@ TZC_ERR addOwnAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum, const BufferMember
     return beginAt(context, address, sum);
 }
 
-// Looks again at an instruction behind the first sum that has waited. It has its turn if it is a
-// sum, and nobody waits any more for its own member.
+// Looks again at an instruction of the block. If it is a sum that has waited, it has its turn.
 TZC_ERR endWaiting(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     BufferMember member;
     TZC_TRY(findMember(context, inst, &member));
-    NUR_Inst* const* first = member.key.buffer ? context.members.find(member.key) : nullptr;
-    const bool hasSeveralElements = first && !*first;
-    return hasSeveralElements ? addOwnAddress(context, inst, member) : TZC_OK;
+    const auto* known = member.key.buffer ? context.members.inBlock.find(member.key) : nullptr;
+    return known && known->isOfSeveralElements ? addOwnAddress(context, inst, member) : TZC_OK;
 }
 
 // For one element an offset is as good, which accesses to other buffers can share. So sums wait
-// until one for another element comes. context.members has the first one that waits:
+// until one for another element comes:
 //
-//                                  for this member
-//     ADD  b, a, 16    a[i].m      no entry: b becomes the first, and waits
-//     ADD  c, a, 16    a[i].m      b: the same element, so c waits too
-//     ADD  e, d, 16    a[j].m      b: another one. It becomes null, and b, c and e have their turn
-//     ADD  f, a, 16    a[i].m      null: f has its turn at once
+//                              first sum   several elements
+//     ADD  b, a, 16    a[i].m  b           no       waits
+//     ADD  c, a, 16    a[i].m  b           no       waits too
+//     ADD  e, d, 16    a[j].m  b           yes      b, c and e have their turn
+//     ADD  f, a, 16    a[i].m  b           yes      has its turn at once
 TZC_ERR shareAmongElements(TZC_PH_CONTEXT& context, NUR_Inst* sum, const BufferMember& member) {
     constexpr uint32_t kFarthest = 128;  // instructions
     // A loop above may have left an address.
-    if (NUR_Inst* address = context.loopAddresses.get(member.key))
+    if (NUR_Inst* address = context.members.atStart.get(member.key))
         return beginAt(context, address, sum);
-    NUR_Inst** first = context.members.find(member.key);
-    if (!first || (*first && sum->id > (*first)->id + kFarthest))
-        return context.members.set(member.key, sum);
-    if (*first) {
-        if (isSameElement(context, *first, sum)) return TZC_OK;
-        NUR_Inst* waiting = std::exchange(*first, nullptr);
-        for (NUR_Inst* next; waiting != sum; waiting = next) {
-            next = waiting->next;  // its turn may remove it
-            TZC_TRY(endWaiting(context, waiting));
+    auto* known = context.members.inBlock.find(member.key);
+    if (!known || (!known->isOfSeveralElements && sum->id > known->firstSum->id + kFarthest))
+        return context.members.inBlock.set(member.key, {sum, false});
+    if (!known->isOfSeveralElements) {
+        if (isSameElement(context, known->firstSum, sum)) return TZC_OK;
+        known->isOfSeveralElements = true;
+        for (NUR_Inst *inst = known->firstSum, *next; inst != sum; inst = next) {
+            next = inst->next;  // its turn may remove it
+            TZC_TRY(endWaiting(context, inst));
         }
     }
     return addOwnAddress(context, sum, member);

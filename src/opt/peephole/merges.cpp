@@ -1,7 +1,9 @@
-// Arithmetic that the chip does in one instruction: a product that is only added to, a root that is
-// only inverted, and the same scaling of several channels of a value.
+// Arithmetic that the chip does in one instruction: a product that is only added to, and a root
+// that is only inverted.
+//
+//     MUL   t, a, b       ADD  x, t, c       becomes   MAD  x, a, b, c
+//     SQRT  t, a          RCP  x, t          becomes   RSQ  x, a
 #include "opt/peephole/peephole.h"
-#include "tzc/nur/symbol.h"
 
 namespace tzc {
 namespace {
@@ -32,7 +34,10 @@ bool takesAsItIs(const TZC_PH_CONTEXT& context, uint32_t traceBits, const NUR_In
            refuseUse(context, traceBits, use, "\nhas modifier\n");
 }
 
-// ---- MAD
+// ---- MAD, which can only add. So a difference needs something negated:
+//
+//     a * b - x         a * b + -x
+//     x - a * b         -a * b + x
 
 bool isSubtraction(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_SUB || inst->opcode == NUR_OP_SUBSAT;
@@ -53,11 +58,22 @@ bool isNegatable(NUR_Shader* shader, const NUR_Inst* sum, const NUR_Operand* sou
     return NUR_Operand_IsConstOrUnion(shader, source);  // an immediate
 }
 
-// The factor that takes the sign of x - a * b: an immediate if there is one.
+// The factor to negate in x - a * b: an immediate if there is one.
 uint32_t factorToNegate(NUR_Shader* shader, const NUR_Inst* product, const NUR_Inst* sum) {
     const bool isOnlySecondImmediate =
         product->src[0]->kind != NUR_OPND_IMMEDIATE && product->src[1]->kind == NUR_OPND_IMMEDIATE;
     return isOnlySecondImmediate || !isNegatable(shader, sum, product->src[0]) ? 1 : 0;
+}
+
+bool canBecomeSum(const TZC_PH_CONTEXT& context, const NUR_Inst* product, Use use) {
+    if (!isSubtraction(use.inst)) return true;
+    const bool isSubtracted = use.operand == use.inst->src[1];
+    const NUR_Operand* negated =
+        isSubtracted ? product->src[factorToNegate(context.shader, product, use.inst)]
+                     : otherSource(use);
+    return isNegatable(context.shader, use.inst, negated) ||
+           context.trace.refuse(kTraceMad, "not processed because of its usage in sub:\n", use.inst,
+                                "and this sub could not be converted to an add\n");
 }
 
 bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
@@ -83,18 +99,7 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         if (defAt(context.chains.du, def)->inst == product)
             return refuseUse(context, kTraceMad, use, "\nhas identical source operands\n");
     }
-    if (isSubtraction(use.inst)) {
-        const bool isSubtracted = use.operand == use.inst->src[1];
-        const NUR_Operand* negated =
-            isSubtracted ? product->src[factorToNegate(context.shader, product, use.inst)]
-                         : otherSource(use);
-        if (!isNegatable(context.shader, use.inst, negated)) {
-            return context.trace.refuse(kTraceMad, "not processed because of its usage in sub:\n",
-                                        use.inst,
-                                        "and this sub could not be converted to an add\n");
-        }
-    }
-    return canReadThrough(context, product, use, kTexts);
+    return canBecomeSum(context, product, use) && canReadThrough(context, product, use, kTexts);
 }
 
 TZC_ERR becomeMad(TZC_PH_CONTEXT& context, const NUR_Inst* product, Use use) {
@@ -169,102 +174,6 @@ TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& m
     return context.chains.remove(inst);
 }
 
-// ---- scalings: two products with one number, or two moves to address registers, become one
-//
-//     MUL  t.x, a.x, 4              MUL  t.xy, a.xy, 4
-//     MUL  u.x, a.y, 4
-//     ADD  v.x, t.x, u.x            ADD  v.x, t.x, t.y
-
-// Lets the readers of a scaling read its result from `to`, which scales each channel in its place.
-// The scaling wrote the channels `enable`, and each came from the source's channel that `swizzle`
-// has there: u.x from a.y, so its readers now want t.y.
-TZC_ERR TZC_PH_RedirectUsages(TZC_PH_CONTEXT& context, const UseTable& uses, NUR_Inst* to,
-                              uint32_t enable, uint32_t swizzle) {
-    for (const auto [user, source] : uses) {
-        forgetUsage(context.chains.du, user, source);
-        nameSamePlace(source, to->dest);
-        source->swizzle = NUR_Swizzle_Merge(source->swizzle,
-                                            NUR_Swizzle_FillDisabledFromPrevious(enable, swizzle));
-        TZC_TRY(context.chains.linkToDef(user, source, to));
-        context.trace.show(kTracePhVectors, "==> change its usage to :\n", user);
-    }
-    return TZC_OK;
-}
-
-bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
-    constexpr uint32_t kSmallFactors = 16;  // such as scale the index of an array
-    const Trace& trace = context.trace;
-    if (inst->srcCount > 2)
-        return trace.refuse(kTracePhVectors, "==> bail out, because of src2.\n");
-    if (inst->srcCount == 2) {
-        const NUR_Operand* factor = inst->src[1];
-        if (factor->kind != NUR_OPND_IMMEDIATE || factor->typeId != NUR_TYPE_INT ||
-            isModifiedOrShifted(factor)) {
-            return trace.refuse(kTracePhVectors, "==> bail out, because src1 is not int const.\n");
-        }
-        if (factor->immediate >= kSmallFactors)
-            return trace.refuse(kTracePhVectors,
-                                "==> bail out, because src1 is a too large const.\n");
-    }
-    NUR_Operand* source = inst->src[0];
-    const size_t defCount = context.chains.defsOf(inst, source).size();
-    if (defCount != 1)
-        return trace.refuse(kTracePhVectors, defCount ? "==> bail out, because multiple def.\n"
-                                                      : "first inst: not redundant\n");
-    return channelCount(inst->dest->swizzle) == 1 && hasPrivateResult(context, inst, 0) &&
-           !isModifiedOrShifted(inst->dest) && !isModifiedOrShifted(source) &&
-           !context.chains.hidden.has(source) && regOf(source) != regOf(inst->dest) &&
-           !NUR_Symbol_SpansMultipleRegs(inst->dest->symbol) &&
-           context.chains.isOnlyDefOfItsUses(inst);
-}
-
-// Whether `first` can compute in `channels` of its register what both do.
-bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uint32_t channels) {
-    constexpr uint32_t kMostDefs = 64;
-    const Chains& chains = context.chains;
-    uint32_t count = 0;
-    for (const TZC_DU_DEF* def : defsOfReg(chains.du, regOf(first->dest))) {
-        if (++count > kMostDefs ||
-            (def->inst != first && nurEnableHas(channels | first->dest->swizzle, def->channel)))
-            return false;
-    }
-    // An index into uniforms may get an address register of its own, with one channel.
-    if (inst->opcode == NUR_OP_MOVA && tzcHW_HasFeature(context.hw, TZC_HW_B0_REGISTER) &&
-        (TZC_VEC_MovaIndexesUniform(chains, first) || TZC_VEC_MovaIndexesUniform(chains, inst))) {
-        return false;
-    }
-    return regOf(first->src[0]) == regOf(inst->src[0]) &&
-           scalarTypeOf(first->dest->typeId) == scalarTypeOf(inst->dest->typeId) &&
-           scalarTypeOf(first->src[0]->typeId) == scalarTypeOf(inst->src[0]->typeId) &&
-           NUR_Operand_GetPrecision(first->dest) == NUR_Operand_GetPrecision(inst->dest) &&
-           !chains.writerBetween(first, inst, regsRead(inst, inst->src[0])) &&
-           // In a loop, such a reader wants the value from the last round, not the new one.
-           !chains.readerBetween(first, inst, regsWritten(inst));
-}
-
-void TZC_PH_DeleteDestDef(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
-    forgetDefs(context.chains.du, inst);
-}
-
-// Lets `first` compute all of `channels`, each from the same channel of the source.
-TZC_ERR widen(TZC_PH_CONTEXT& context, NUR_Inst* first, const NUR_Inst* inst, uint32_t channels) {
-    NUR_Operand* source = first->src[0];
-    const uint32_t oldEnable = first->dest->swizzle;
-    const uint32_t oldSwizzle = source->swizzle;
-    UseTable* uses;
-    TZC_TRY(TZC_PH_CollectDestUsages(context, first, &uses));
-    TZC_PH_DeleteDestDef(context, first);
-    first->dest->swizzle = channels;
-    source->swizzle = NUR_Enable_2_Swizzle_WShift(channels);
-    widenOperandType(first->dest, channels);
-    widenOperandType(source, channels);
-    TZC_VEC_WidenSymbolType(first->dest->symbol, channels);
-    TZC_TRY(recordDefs(context.chains.du, first));
-    TZC_TRY(copyUsage(context.chains.du, first, source, inst, inst->src[0]));
-    context.trace.show(kTracePhVectors, "==> merged instruction:", first);
-    return TZC_PH_RedirectUsages(context, *uses, first, oldEnable, oldSwizzle);
-}
-
 }  // namespace
 
 TZC_ERR mergeIntoMad(TZC_PH_CONTEXT& context, NUR_Inst* product) {
@@ -283,35 +192,6 @@ TZC_ERR mergeIntoRsq(TZC_PH_CONTEXT& context, NUR_Inst* root) {
         "is prevented from being merging because there is no following rcp instruction.\n",
         canBecomeRsq, becomeRsq};
     return root->opcode == NUR_OP_SQRT ? mergeIntoReaders(context, root, kRsq) : TZC_OK;
-}
-
-TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
-    const bool isAddress = inst->opcode == NUR_OP_MOVA;
-    if (inst->opcode != NUR_OP_MUL && !isAddress) return TZC_OK;
-    context.trace.show(kTracePhVectors, "\nInstruction:", inst);
-    // There is one address register: only the last MOVA still has it.
-    NUR_Inst* lastMova = isAddress ? std::exchange(context.lastMova, inst) : nullptr;
-    if (!isScaling(context, inst)) return TZC_OK;
-    NUR_Operand* source = inst->src[0];
-    const ScalingKey key = {defAt(context.chains.du, context.chains.defsOf(inst, source)[0])->inst,
-                            regOf(source), static_cast<uint16_t>(inst->opcode),
-                            static_cast<uint16_t>(isAddress ? 0 : inst->src[1]->immediate)};
-    NUR_Inst* first = context.scalings.get(key);
-    const uint32_t channels =
-        first ? channelsRead(first, first->src[0]) | channelsRead(inst, source) : 0;
-    if (!first || (isAddress && first != lastMova) || !canJoin(context, first, inst, channels)) {
-        context.trace.show(kTracePhVectors, "first inst: not redundant\n");
-        return context.scalings.set(key, inst);
-    }
-
-    TZC_TRY(widen(context, first, inst, channels));
-    UseTable* uses;
-    TZC_TRY(TZC_PH_CollectDestUsages(context, inst, &uses));
-    TZC_TRY(TZC_PH_RedirectUsages(context, *uses, first, inst->dest->swizzle, source->swizzle));
-    if (isAddress) context.lastMova = first;
-    context.trace.show(kTracePhVectors, "==> redundant instruction removed:", inst,
-                       "\n==> use the previous instruction:", first);
-    return context.chains.remove(inst);
 }
 
 }  // namespace tzc

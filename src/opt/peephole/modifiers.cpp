@@ -82,9 +82,11 @@ constexpr TZC_PH_MODIFIER_ENTRY kModifiers[] = {
     {NUR_OP_CONJ, TZC_PH_MODIFIER_CONJ, NUR_SRCMOD_ABS, "CONJ", nullptr, takesConjugation},
 };
 
-// ---- into the writers
+// ---- into the writers, which may have to write other channels. `places` says for each where it
+// goes, here x to z and y to w:
+//
+//     ADD  t.xy, a, b      SAT  o.zw, t.xxxy      becomes   ADD.sat  o.zw, a.xxxy, b.xxxy
 
-// `places` says for each channel of the source where it goes.
 bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, uint32_t places,
                   const TZC_PH_MODIFIER_ENTRY& row) {
     constexpr const char* kPrevented = "prevented by its def instruction:\n";
@@ -119,63 +121,70 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
            (staysInPlace || worksByChannel(def) || isDotProduct(def->opcode));
 }
 
-TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
-                                      const TZC_PH_MODIFIER_ENTRY& row) {
-    Chains& chains = context.chains;
-    NUR_Operand* source = inst->src[0];
-    const auto leave = [&](const char* reason) {
-        refuse(context, reason);
-        return TZC_OK;
-    };
+// Whether the instruction hands all that it reads on, each channel to one place.
+bool isFoldableIntoWriters(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t* outPlaces) {
+    const NUR_Operand* source = inst->src[0];
     // The next question would catch these too, and say less.
     if (channelCount(NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle)) <
         channelCount(inst->dest->swizzle)) {
-        return leave("not processed because its src0 has fewer chanels used than dest.\n");
+        return refuse(context,
+                      "not processed because its src0 has fewer chanels used than dest.\n");
     }
-    uint32_t places;
-    if (!NUR_Swizzle_Reverse(source->swizzle, inst->dest->swizzle, &places)) {
-        return leave(
-            "not processed because inst_src_swizzle is not one-to-oen mapping to "
-            "inst_dest_enable.\n");
+    if (!NUR_Swizzle_Reverse(source->swizzle, inst->dest->swizzle, outPlaces)) {
+        return refuse(context,
+                      "not processed because inst_src_swizzle is not one-to-oen mapping to "
+                      "inst_dest_enable.\n");
     }
     if (isModifiedOrShifted(inst->dest))
-        return leave("not processed because its dest has modifier.\n");
-    if (isModifiedOrShifted(source)) return leave("not processed because its src0 has modifier.\n");
+        return refuse(context, "not processed because its dest has modifier.\n");
+    if (isModifiedOrShifted(source))
+        return refuse(context, "not processed because its src0 has modifier.\n");
     if (namesInput(source) || namesOutput(source))
-        return leave("not processed because its src0 is an input or output.\n");
+        return refuse(context, "not processed because its src0 is an input or output.\n");
     // One definition for each channel.
-    if (chains.defsOf(inst, source).size() != channelCount(inst->dest->swizzle))
-        return leave("not processed because its src0 does not have a def.\n");
-    TZC_TRY(chains.collectDefs(inst, source, context.defs));
+    return context.chains.defsOf(inst, source).size() == channelCount(inst->dest->swizzle) ||
+           refuse(context, "not processed because its src0 does not have a def.\n");
+}
+
+// The writer takes over the destination, with the modifier.
+TZC_ERR writeModified(TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, uint32_t places,
+                      const TZC_PH_MODIFIER_ENTRY& row) {
+    context.trace.show(kTraceModifiers, "changed def instrucion from:\n", def);
+    const uint32_t moved = def->dest->swizzle;
+    for (NUR_Operand* source : sourcesOf(def)) {
+        if (worksByChannel(def) && source->kind != NUR_OPND_IMMEDIATE)
+            TZC_VEC_RemapSwizzle(source, moved, places);
+    }
+    NUR_Operand dest = *inst->dest;
+    dest.swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
+    // The definition's own type reaches up to its last channel. Moved ones may lie beyond.
+    if (dest.swizzle == moved) dest.typeId = def->dest->typeId;
+    if (def->opcode == NUR_OP_MOV) {
+        def->opcode = row.opcode;  // the name of a move that saturates
+    } else {
+        dest.modifier = row.modifier;
+    }
+    TZC_TRY(context.chains.redirectDef(def, dest, inst));
+    context.trace.show(kTraceModifiers, "to:\n", def);
+    return TZC_OK;
+}
+
+TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
+                                      const TZC_PH_MODIFIER_ENTRY& row) {
+    uint32_t places;
+    if (!isFoldableIntoWriters(context, inst, &places)) return TZC_OK;
+    NUR_Operand* source = inst->src[0];
+    TZC_TRY(context.chains.collectDefs(inst, source, context.defs));
     uint32_t covered = 0;
     for (NUR_Inst* def : context.defs) {
         if (!canWriteDest(context, def, inst, places, row)) return TZC_OK;
         covered |= def->dest->swizzle;
     }
-    if (covered != channelsRead(inst, source) || chains.hidden.has(source) ||
-        chains.hidden.has(inst->dest))
+    if (covered != channelsRead(inst, source) || context.chains.hidden.has(source) ||
+        context.chains.hidden.has(inst->dest))
         return TZC_OK;
-
-    for (NUR_Inst* def : context.defs) {
-        context.trace.show(kTraceModifiers, "changed def instrucion from:\n", def);
-        const uint32_t moved = def->dest->swizzle;
-        for (NUR_Operand* defSource : sourcesOf(def)) {
-            if (worksByChannel(def) && defSource->kind != NUR_OPND_IMMEDIATE)
-                TZC_VEC_RemapSwizzle(defSource, moved, places);
-        }
-        NUR_Operand dest = *inst->dest;
-        dest.swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
-        // The definition's own type reaches up to its last channel. Moved ones may lie beyond.
-        if (dest.swizzle == moved) dest.typeId = def->dest->typeId;
-        if (def->opcode == NUR_OP_MOV) {
-            def->opcode = row.opcode;  // the name of a move that saturates
-        } else {
-            dest.modifier = row.modifier;
-        }
-        TZC_TRY(chains.redirectDef(def, dest, inst));
-        context.trace.show(kTraceModifiers, "to:\n", def);
-    }
-    return chains.remove(inst);
+    for (NUR_Inst* def : context.defs) TZC_TRY(writeModified(context, def, inst, places, row));
+    return context.chains.remove(inst);
 }
 
 // ---- into the readers

@@ -163,15 +163,15 @@ constexpr Step kSteps[] = {
 TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block) {
     const Trace& trace = context.trace;
     // What the steps have noted of the block before.
-    context.scalings.clear();
+    context.scalings.known.clear();
+    context.scalings.lastMova = nullptr;
     context.lastMoves.clear();
-    context.members.clear();
-    context.lastMova = nullptr;
+    context.members.inBlock.clear();
     // What comes before the last jump back may be repeated: addDistanceToBase() asks.
     if (block->first->opcode == NUR_OP_LABEL) {
         for (const NUR_Link* link = block->first->dest->label->referrers; link; link = link->next)
-            context.loopEnd =
-                std::max(context.loopEnd, static_cast<const NUR_Inst*>(link->reference)->id);
+            context.members.loopEnd = std::max(context.members.loopEnd,
+                                               static_cast<const NUR_Inst*>(link->reference)->id);
     }
     trace.block(kTracePhBlockInput, "Peephole Start for BB", block);
     for (const Step& step : kSteps) {
@@ -201,8 +201,8 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
     trace.print(kAnyTrace, "%s\nPeephole starts for function %s(%d)\n%s\n", kStars, name, number,
                 kStars);
     trace.graph(kTracePhInputGraph, "Peephole: input cfg of function", function);
-    context.loopEnd = 0;
-    context.loopAddresses.clear();
+    context.members.loopEnd = 0;
+    context.members.atStart.clear();
     const bool isTreated = instCountOf(function) > 1;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!isTreated || !block->first) continue;

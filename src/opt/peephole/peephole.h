@@ -46,6 +46,23 @@ struct MemberKey {
     uint32_t distance;         // in bytes
 };
 
+// What TZC_PH_Vectorize() has found in the current block.
+struct Scalings {
+    Map<ScalingKey, NUR_Inst*> known;
+    NUR_Inst* lastMova = nullptr;
+};
+
+// What addDistanceToBase() has found. members.cpp has examples.
+struct MemberAddresses {
+    struct InBlock {
+        NUR_Inst* firstSum;
+        bool isOfSeveralElements;
+    };
+    Map<MemberKey, InBlock> inBlock;    // those that the current block accesses
+    Map<MemberKey, NUR_Inst*> atStart;  // their addresses at the start of the function
+    uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
+};
+
 struct TZC_PH_CONTEXT {
     explicit TZC_PH_CONTEXT(TZC_PASS_WORKER* worker)
         : shader(shaderOf(worker)),
@@ -55,10 +72,10 @@ struct TZC_PH_CONTEXT {
           trace(worker),
           uses(worker->mm),
           defs(worker->mm),
-          scalings(worker->mm),
+          scalings{Map<ScalingKey, NUR_Inst*>(worker->mm)},
           lastMoves(worker->mm),
-          members(worker->mm),
-          loopAddresses(worker->mm),
+          members{Map<MemberKey, MemberAddresses::InBlock>(worker->mm),
+                  Map<MemberKey, NUR_Inst*>(worker->mm)},
           localAddresses(worker->mm),
           hasBounds(worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) {}
 
@@ -70,17 +87,11 @@ struct TZC_PH_CONTEXT {
     UseTable uses;
     Vector<NUR_Inst*> defs;
 
-    // What has been found in the current block so far.
-    Map<ScalingKey, NUR_Inst*> scalings;
-    NUR_Inst* lastMova = nullptr;
-    Map<uint32_t, NUR_Inst*> lastMoves;  // by register
-    // For a member of an array's elements, the first sum that waits for one for another element;
-    // null once that has come. See shareAmongElements().
-    Map<MemberKey, NUR_Inst*> members;
-
-    uint32_t loopEnd = 0;  // the id of the last jump back to where the function has been so far
-    Map<MemberKey, NUR_Inst*> loopAddresses;  // at the start of the function
-    Set<const NUR_Inst*> localAddresses;      // whose results point into the work group's memory
+    // What single steps remember.
+    Scalings scalings;
+    Map<uint32_t, NUR_Inst*> lastMoves;  // by register, in the current block
+    MemberAddresses members;
+    Set<const NUR_Inst*> localAddresses;  // whose results point into the work group's memory
     bool hasBounds;  // accesses read them beside their address, so no other may take its place
 };
 

@@ -51,6 +51,8 @@ struct Piece {
 struct ResultOperand {
     uint32_t scalarTypeId;
     uint32_t lanes;  // that have a piece
+    // By lane. A dot product has one in x, y and z, whatever channel it writes, and a MAD in the
+    // lane of its channel.
     Piece pieces[NUR_CHANNEL_COUNT];
 
     // A source that reads what those of all pieces read, if in other channels; null for numbers.
@@ -64,7 +66,8 @@ struct Result {
 
 // ---- the trees
 
-// The instruction of the block that alone writes the channel, when its result is read as it is.
+// The instruction of the block that alone writes the channel. Null as well when its result is not
+// read as it is.
 NUR_Inst* writerOf(const Chains& chains, NUR_Inst* inst, const NUR_Operand* source,
                    uint32_t channel) {
     NUR_Inst* writer = nullptr;
@@ -106,7 +109,7 @@ bool _TZC_PH_Func_TwoSourcesHavingTheSameSym(const NUR_Operand* a, const NUR_Ope
     return NUR_Operand_IsSameSymbolAndIndexing(a, b) && !isModifiedOrShifted(a) &&
            !isModifiedOrShifted(b) && scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
-// Whether the root could read something else there than the inner instruction does.
+// Whether this source of the inner instruction may hold something else when the root runs.
 bool _TZC_PH_Func_SourceHavingDefBeforeRoot(const Chains& chains, const Tree& tree,
                                             uint32_t index) {
     const Node& inner = tree.inner;

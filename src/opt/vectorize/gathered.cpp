@@ -16,26 +16,30 @@ namespace {
 
 constexpr uint32_t kSign = 0x80000000;  // of a float
 
-// What a channel of a register holds, as far back as moves lead.
+// What a channel of a register holds, as far back as moves lead. Behind `MOV u.y, -a.x` the channel
+// u.y holds the word x of whoever has written a, negated.
 struct Content {
     NUR_Inst* writer = nullptr;    // of the channel; null when there are several, or one elsewhere
     const void* origin = nullptr;  // an instruction, a uniform or an input; null for a number
     uint32_t word = 0;             // the number, or which word of the origin
-    bool isNegated = false;
+    bool isNegated = false;        // never for a number, whose own sign says it
 
-    bool isSameAs(const Content& other, bool isOpposite) const {
+    bool isSameAs(const Content& other) const {
+        return origin == other.origin && word == other.word && isNegated == other.isNegated;
+    }
+    bool isOppositeOf(const Content& other) const {
         if (origin != other.origin) return false;
-        if (origin) return word == other.word && isNegated == (other.isNegated != isOpposite);
-        if (!isOpposite) return word == other.word;
+        if (origin) return word == other.word && isNegated != other.isNegated;
         // The sign of a zero does not count: only sums ask for the opposite.
         const bool areZeros = !((word | other.word) & ~kSign);
         return areZeros || word == (other.word ^ kSign);
     }
 };
 
+// A vector that several instructions have put together, as one of its readers finds it.
 struct Gathered {
     const NUR_Operand* dest;  // of one of those who write it; null once any of them is gone
-    Content channels[NUR_CHANNEL_COUNT];
+    Content channels[NUR_CHANNEL_COUNT];  // those that the reader reads
 };
 
 // The instruction in the same block that alone gives the source this channel.
@@ -83,6 +87,7 @@ Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* s
                   uint32_t channel) {
     NUR_Inst* const writer = writerOf(vec, inst, source, channel);
     Content content = {writer, writer, channel};
+    // From move to move. What is wanted is in this channel of its result, negated or not.
     bool isNegated = false;
     for (NUR_Inst* move = writer; move && handsOn(vec, move);) {
         const NUR_Operand* from = move->src[0];
@@ -102,34 +107,63 @@ Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* s
     return content;
 }
 
-// For each channel that is read, one of `known` that holds the same by then.
-bool findPlaces(const TZC_VEC& vec, const Gathered& known, const Gathered& wanted, uint32_t read,
-                NUR_Inst* inst, bool isOpposite, ChannelMap& places) {
-    const uint32_t reg = regOf(known.dest);
+// Whether the source reads a vector of which each channel has one writer in the block.
+bool findGathered(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* source,
+                  uint32_t read, Gathered& gathered) {
+    if (channelCount(read) < 2 || source->kind != NUR_OPND_SYMBOL || isIndexed(source) ||
+        !hasPlainType(source) || vec.chains.hidden.has(source) || !isPrivate(source) ||
+        NUR_Symbol_SpansMultipleRegs(source->symbol))
+        return false;
+    gathered = {};
     for (const uint32_t channel : Channels(read)) {
-        const auto holdsIt = [&](uint32_t place) {
-            const Content& content = known.channels[place];
-            return content.writer && content.isSameAs(wanted.channels[channel], isOpposite) &&
-                   !vec.chains.writerBetween(content.writer, inst, {reg, 1, 1u << place});
-        };
-        uint32_t place = 0;
-        while (place < NUR_CHANNEL_COUNT && !holdsIt(place)) ++place;
-        if (place == NUR_CHANNEL_COUNT) return false;
-        places.lead(channel, place);
+        const Content content = contentOf(vec, inst, source, channel);
+        if (!content.writer) return false;
+        gathered.channels[channel] = content;
+        gathered.dest = content.writer->dest;
     }
     return true;
 }
 
-TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Gathered& known,
-                      uint32_t read, const ChannelMap& places) {
+// ---- reading one from another
+
+// An earlier vector that has all that is read, or the opposite of it.
+struct Match {
+    const Gathered* known = nullptr;
+    bool isOpposite = false;
+    ChannelMap places = {};  // leads each channel that is read to the one that has it
+};
+
+bool findPlaces(const TZC_VEC& vec, const Gathered& wanted, uint32_t read, NUR_Inst* inst,
+                Match& match) {
+    const uint32_t reg = regOf(match.known->dest);
+    for (const uint32_t channel : Channels(read)) {
+        const Content& own = wanted.channels[channel];
+        const auto hasIt = [&](uint32_t place) {
+            const Content& content = match.known->channels[place];
+            return content.writer &&
+                   (match.isOpposite ? content.isOppositeOf(own) : content.isSameAs(own)) &&
+                   !vec.chains.writerBetween(content.writer, inst, {reg, 1, 1u << place});
+        };
+        uint32_t place = 0;
+        while (place < NUR_CHANNEL_COUNT && !hasIt(place)) ++place;
+        if (place == NUR_CHANNEL_COUNT) return false;
+        match.places.lead(channel, place);
+    }
+    return true;
+}
+
+TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const Match& match,
+                      uint32_t read) {
     forgetUsage(vec.chains.du, inst, source);
-    nameSamePlace(source, known.dest);
-    source->swizzle = places.follow(source->swizzle, read);
-    const uint32_t channels = places.placesOf(read);
+    nameSamePlace(source, match.known->dest);
+    source->swizzle = match.places.follow(source->swizzle, read);
+    if (match.isOpposite) source->modifier ^= NUR_SRCMOD_NEG;
+    const uint32_t channels = match.places.placesOf(read);
     if (worksByChannel(inst)) widenOperandType(source, channels);
     for (const uint32_t channel : Channels(channels)) {
-        TZC_TRY(tzcDU_AddNewUsage(vec.chains.du, known.channels[channel].writer, inst, source, 0,
-                                  regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+        TZC_TRY(tzcDU_AddNewUsage(vec.chains.du, match.known->channels[channel].writer, inst,
+                                  source, 0, regOf(source), 1, 1u << channel, kBothHalves,
+                                  nullptr));
     }
     vec.noteChange();
     return TZC_OK;
@@ -138,34 +172,15 @@ TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const G
 // The latest vectors of a block.
 class GatheredList {
   public:
+    // Lets the source read an earlier vector, or else notes its own.
     TZC_ERR visit(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source) {
         const uint32_t read = channelsRead(inst, source);
-        if (channelCount(read) < 2 || source->kind != NUR_OPND_SYMBOL || isIndexed(source) ||
-            !hasPlainType(source) || vec.chains.hidden.has(source) || !isPrivate(source) ||
-            NUR_Symbol_SpansMultipleRegs(source->symbol))
-            return TZC_OK;
-        Gathered own = {};
-        for (const uint32_t channel : Channels(read)) {
-            own.channels[channel] = contentOf(vec, inst, source, channel);
-            if (!own.channels[channel].writer) return TZC_OK;
-            own.dest = own.channels[channel].writer->dest;
-        }
-        const bool canNegate =
-            inst->opcode == NUR_OP_ADD && isFloat(source) && !(source->modifier & NUR_SRCMOD_ABS);
-        for (const Gathered& known : list_) {
-            if (!known.dest || regOf(known.dest) == regOf(source) ||
-                !isAsExactAs(known.dest, source) ||
-                scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
-                continue;
-            for (const bool isOpposite : {false, true}) {
-                ChannelMap places;
-                if ((isOpposite && !canNegate) ||
-                    !findPlaces(vec, known, own, read, inst, isOpposite, places))
-                    continue;
-                TZC_TRY(readFromKnown(vec, inst, source, known, read, places));
-                if (isOpposite) source->modifier ^= NUR_SRCMOD_NEG;
-                return removeUnread(vec, own);
-            }
+        Gathered own;
+        if (!findGathered(vec, inst, source, read, own)) return TZC_OK;
+        const Match match = find(vec, inst, source, read, own);
+        if (match.known) {
+            TZC_TRY(readFromKnown(vec, inst, source, match, read));
+            return removeUnread(vec, own);
         }
         list_[next_] = own;
         next_ = (next_ + 1) % kMostKept;
@@ -174,6 +189,25 @@ class GatheredList {
 
   private:
     static constexpr uint32_t kMostKept = 8;
+
+    // Without `known` when there is none.
+    Match find(const TZC_VEC& vec, NUR_Inst* inst, const NUR_Operand* source, uint32_t read,
+               const Gathered& own) const {
+        const bool canNegate =
+            inst->opcode == NUR_OP_ADD && isFloat(source) && !(source->modifier & NUR_SRCMOD_ABS);
+        for (const Gathered& known : list_) {
+            if (!known.dest || regOf(known.dest) == regOf(source) ||
+                !isAsExactAs(known.dest, source) ||
+                scalarTypeOf(known.dest->typeId) != scalarTypeOf(own.dest->typeId))
+                continue;
+            for (const bool isOpposite : {false, true}) {
+                Match match = {&known, isOpposite};
+                if ((!isOpposite || canNegate) && findPlaces(vec, own, read, inst, match))
+                    return match;
+            }
+        }
+        return {};
+    }
 
     TZC_ERR removeUnread(TZC_VEC& vec, Gathered& gathered) {
         for (const Content& content : gathered.channels) {
@@ -202,7 +236,9 @@ class GatheredList {
 
 TZC_ERR shareGathered(TZC_VEC& vec, const TZC_BASIC_BLOCK* block) {
     GatheredList list;
-    uint64_t gathered = 0;  // a bit for each register that moves write in part, and for some others
+    // The registers that moves write in part, a bit for each. Those whose numbers are 64 apart
+    // share one.
+    uint64_t gathered = 0;
     const auto bitOf = [](const NUR_Operand* operand) {
         return uint64_t{1} << regOf(operand) % 64;
     };

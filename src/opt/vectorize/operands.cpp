@@ -1,11 +1,4 @@
-// Judges and merges one pair of operands, by a table of their kinds. Three pairs decide here:
-//
-//     A: MUL  t.x, s.x, 2
-//     B: MUL  u.x, s.y, 3      becomes   MUL  t.xy, s.xy, (2, 3)
-//
-// s is one register, and numbers always go together in a constant: these pairs are the *same*, and
-// only need to be merged. t and u are *reconcilable*: first a check must bring the result of B, and
-// all who read it, to a free channel of t. It changes no result, so it may also be in vain.
+// Compares, reconciles and merges one pair of operands, by the table of their kinds at the end.
 #include "nur/symbol/reg_symbol.h"
 #include "opt/vectorize/sharing.h"
 #include "opt/vectorize/vectorize.h"
@@ -164,9 +157,10 @@ bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
     const NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
     if (!writerA || !writerB) return true;  // joinRegisters() will look at all of them
-    // Where A's and B's own results go, their destinations decide.
+    // B reads the result of one of the two, as `ADD u.x, u.x, 1` in a loop reads its own. Where
+    // that goes is for the pair of destinations to decide.
     if (writerB == pair.instA || writerB == pair.instB) return false;
-    // This one names its array, and not the register in that which A reads.
+    // `STARR array, i, v` names all of the array, and not the one register of it that A reads.
     if (writerA->opcode == NUR_OP_STARR) return false;
     // A load can keep the whole register busy, for which the second one would have to wait.
     const bool areLoads = isPlainLoad(writerA->opcode) && isPlainLoad(writerB->opcode);

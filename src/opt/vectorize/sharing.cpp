@@ -37,8 +37,11 @@ bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_S
             (mayMix(baseA->componentTypeId) && mayMix(baseB->componentTypeId)));
 }
 
-// Inputs and outputs lie side by side by location: a column of a matrix, or outside blocks one
-// register of an array, may have a single value beside it. All others must take as many registers.
+// Inputs and outputs meet location by location, and so in single registers:
+//
+//     an array and no array    only inputs and outputs, outside of blocks
+//     two arrays               only of one length
+//     a matrix and a vector    only inputs and outputs
 bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Type* typeA = typeAt(shader, a->typeId);
     const NUR_Type* typeB = typeAt(shader, b->typeId);

@@ -1,21 +1,20 @@
-// Local vectorization packs narrow work of one block into fewer, wider instructions: two of the
-// same opcode whose results land in one register, or can be made to, become one:
+// Local vectorization packs narrow work of one block into fewer, wider instructions:
 //
-//     ADD t.x, a.x, b.x    ADD u.x, a.y, b.y    MUL v.x, t.x, u.x
-//     ADD t.xy, a.xy, b.xy                      MUL v.x, t.x, t.y
+//     ADD  t.x, a.x, b.x            ADD  t.xy, a.xy, b.xy
+//     ADD  u.x, a.y, b.y
+//     MUL  v.x, t.x, u.x            MUL  v.x,  t.x,  t.y
 //
-// The earlier one of a pair is A, the later one B: pair.cpp merges them. Here each block is looked
-// at opcode by opcode, and each instruction is tried with the next few of its group. One merge may
-// open the way for another, so there can be a second look.
+// Each block goes through these steps:
 //
-// Where one result after the other takes the same steps, as with calls of a function that were
-// inlined, a last look at each block brings those of B up to A:
+//     1. Vectors that are put together twice are read from one place (gathered.cpp).
+//     2. The instructions are sorted into groups of one opcode.
+//     3. Each instruction is tried with the next few of its group (pair.cpp). One merge may open
+//        the way for another, so there can be a second round.
+//     4. A last round also moves what is in the way (writers.cpp).
+//     5. Sums meet differences, as a MAD whose factors are 1 and -1:
 //
-//     ADD t.x, a.x, 1    SQRT u.x, t.x    ADD v.x, a.y, 1    SQRT w.x, v.x    ...
-//
-// At last sums meet differences, as a MAD whose factors are 1 and -1:
-//
-//     ADD t.xy, a.xy, b.xy    SUB u.xy, a.xy, b.xy    MAD t, b.xyxy, (1, 1, -1, -1), a.xyxy
+//     ADD  t.xy, a.xy, b.xy         MAD  t, b.xyxy, (1, 1, -1, -1), a.xyxy
+//     SUB  u.xy, a.xy, b.xy
 #include "opt/vectorize/vectorize.h"
 
 #include "config/chip.h"
@@ -81,27 +80,35 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
            !TZC_VEC_DefIsPerPatch(vec, inst);
 }
 
-// Whether it becomes fewer instructions when merged, or lets such a one that reads it be merged.
-// The candidates behind it in the block are known.
+// Whether the chip does several at once, or at least one of those that read the result: these can
+// only be merged if their sources are. Which instructions further down the block are worth merging
+// is known by now.
 bool isWorthMerging(const TZC_VEC& vec, NUR_Inst* inst) {
-    const auto opensAWay = [&](Use use) {
+    if (!takesAnInstPerChannel(vec, inst)) return true;
+    return vec.chains.anyUse(inst, [&](Use use) {
         if (use.isOutput()) return false;
         if (isInSameBlock(inst, use.inst) && use.inst->id > inst->id)
             return bool{vec.isGrouped[use.inst->id]};
         return worksByChannel(use.inst) && !takesAnInstPerChannel(vec, use.inst);
-    };
-    return !takesAnInstPerChannel(vec, inst) ||
-           !vec.chains.allUses(inst, [&](Use use) { return !opensAWay(use); });
+    });
 }
 
 // The candidates with one opcode, in the order of the block.
 using Group = std::span<NUR_Inst*>;
 
-// The groups, in the order in which their opcodes first occur, lie in `candidates`.
-TZC_ERR formGroups(TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_Inst*>& candidates,
-                   Vector<Group>& groups) {
+// Of one block. What they hold is in `candidates`.
+struct Groups {
+    explicit Groups(TZC_MM* mm) : all(mm), candidates(mm), sumsAndDifferences(mm) {}
+
+    Vector<Group> all;  // in the order in which their opcodes first occur
+    Vector<NUR_Inst*> candidates;
+    Vector<NUR_Inst*> sumsAndDifferences;  // of joinSumsAndDifferences()
+};
+
+TZC_ERR formGroups(TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Groups& groups) {
+    Vector<NUR_Inst*>& candidates = groups.candidates;
     candidates.clear();
-    groups.clear();
+    groups.all.clear();
     for (NUR_Inst* inst = block->last;; inst = inst->prev) {
         if (isCandidate(vec, inst) && isWorthMerging(vec, inst)) {
             vec.isGrouped[inst->id] = true;
@@ -113,13 +120,13 @@ TZC_ERR formGroups(TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_Inst*>
         return std::pair<uint32_t, uint32_t>(inst->opcode + 0u, inst->id + 0u);
     });
     for (NUR_Inst** first = candidates.begin(); first != candidates.end();
-         first += groups.back().size()) {
+         first += groups.all.back().size()) {
         const auto isOther = [first](const NUR_Inst* inst) {
             return inst->opcode != (*first)->opcode;
         };
-        TZC_TRY(groups.push(Group(first, std::find_if(first, candidates.end(), isOther))));
+        TZC_TRY(groups.all.push(Group(first, std::find_if(first, candidates.end(), isOther))));
     }
-    std::ranges::sort(groups, {}, [](Group group) { return group[0]->id + 0u; });
+    std::ranges::sort(groups.all, {}, [](Group group) { return group[0]->id + 0u; });
     return TZC_OK;
 }
 
@@ -159,14 +166,14 @@ TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
 
 // Merges sums with differences, such as `place + step` with `place - step`. Each has met its own
 // kind by then.
-TZC_ERR joinSumsAndDifferences(TZC_VEC& vec, std::span<const Group> groups,
-                               Vector<NUR_Inst*>& both) {
-    const auto groupOf = [groups](uint32_t opcode) {
-        return std::ranges::find_if(groups,
+TZC_ERR joinSumsAndDifferences(TZC_VEC& vec, Groups& groups) {
+    const auto groupOf = [&groups](uint32_t opcode) {
+        return std::ranges::find_if(groups.all,
                                     [opcode](Group group) { return group[0]->opcode == opcode; });
     };
     const auto sums = groupOf(NUR_OP_ADD), differences = groupOf(NUR_OP_SUB);
-    if (sums == groups.end() || differences == groups.end()) return TZC_OK;
+    if (sums == groups.all.end() || differences == groups.all.end()) return TZC_OK;
+    Vector<NUR_Inst*>& both = groups.sumsAndDifferences;
     both.clear();
     for (const Group group : {*sums, *differences}) {
         for (NUR_Inst* inst : group) {
@@ -180,6 +187,25 @@ TZC_ERR joinSumsAndDifferences(TZC_VEC& vec, std::span<const Group> groups,
     Group group(both.begin(), both.end());
     return vectorizeGroup(vec, group);
 }
+
+TZC_ERR vectorizeBlock(TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Groups& groups) {
+    // In a block of many kinds of work, one merge often opens the way for another.
+    constexpr uint32_t kGroupsForOneRound = 4;
+    TZC_TRY(shareGathered(vec, block));
+    TZC_TRY(formGroups(vec, block, groups));
+    for (uint32_t rounds = groups.all.size() > kGroupsForOneRound ? 2 : 1; rounds; --rounds) {
+        const uint32_t changesBefore = vec.changeCount;
+        for (Group& group : groups.all) TZC_TRY(vectorizeGroup(vec, group));
+        if (vec.changeCount == changesBefore) break;
+    }
+    vec.movesWriters = true;
+    for (Group& group : groups.all) TZC_TRY(vectorizeGroup(vec, group));
+    TZC_TRY(joinSumsAndDifferences(vec, groups));
+    vec.movesWriters = false;
+    return TZC_OK;
+}
+
+// ---- the pass
 
 // Marks the registers that vision instructions write with NUR_SYMFLAG_UNDEFINED, which here means
 // that they are packed with nothing else. Notes what may be read by an index.
@@ -223,37 +249,19 @@ uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
 }
 
 TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
-    // In a block of many kinds of work, one merge often opens the way for another.
-    constexpr uint32_t kGroupsForOneRound = 4;
     TZC_VEC vec(worker);
     const Trace trace(worker);
     TZC_TRY(vec.chains.open());
     TZC_TRY(TZC_VEC_Prepare(vec));
     trace.dump(0, "Before local vectorization");
     TZC_TRY(vec.isGrouped.resize(NUR_Shader_GetTotalInstCount(vec.shader)));
-    Vector<NUR_Inst*> candidates(worker->mm);
-    Vector<Group> groups(worker->mm);
-    Vector<NUR_Inst*> sumsAndDifferences(worker->mm);
+    Groups groups(worker->mm);
     for (NUR_Function* function : functionsOf(vec.shader)) {
         vec.shader->currentFunction = function;
-        for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
-            if (block->instCount < 2) continue;
-            TZC_TRY(shareGathered(vec, block));
-            TZC_TRY(formGroups(vec, block, candidates, groups));
-            for (uint32_t rounds = groups.size() > kGroupsForOneRound ? 2 : 1; rounds; --rounds) {
-                const bool wasChanged = std::exchange(vec.isChanged, false);
-                for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
-                const bool isSettled = !vec.isChanged;
-                vec.isChanged |= wasChanged;
-                if (isSettled) break;
-            }
-            vec.movesWriters = true;
-            for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
-            TZC_TRY(joinSumsAndDifferences(vec, groups, sumsAndDifferences));
-            vec.movesWriters = false;
-        }
+        for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function)))
+            if (block->instCount > 1) TZC_TRY(vectorizeBlock(vec, block, groups));
     }
-    if (vec.isChanged) vec.chains.close();
+    if (vec.changeCount) vec.chains.close();
     trace.dump(0, "After local vectorization");
     return TZC_OK;
 }

@@ -1,14 +1,25 @@
-// What the files of the local vectorizer share. It merges a later instruction B of a block into an
-// earlier one, A, with the same opcode, one pair of operands at a time. Only ADD and SUB also meet.
+// What the files of the local vectorizer share. It makes one instruction of two in a block that
+// have the same opcode; only ADD and SUB also meet. The earlier one is always A, the later one B:
 //
-//     vectorize.cpp     which instructions are tried with each other
-//     pair.cpp          makes one of two
-//     operands.cpp      judges and merges one pair of their operands
-//     relocation.cpp    moves results, so that two operands name one register
-//     gathered.cpp      runs before: vectors that are put together twice
+//     A:  MUL  t.x, s.x, 2
+//     B:  MUL  u.x, s.y, 3         becomes   MUL  t.xy, s.xy, (2, 3)
+//
+// Their operands are judged in pairs. Those that name one register, as s here, or numbers are the
+// *same*, and only need to be merged. Registers such as t and u are *reconcilable*: B's result may
+// find room beside A's.
+//
+//     vectorize.cpp           which instructions are tried with each other
+//     pair.cpp                makes one of two. Before that,
+//         together.cpp        brings their operands into the same registers,
+//         writers.cpp         moves what is in their way, in the last look at a block
+//     operands.cpp            judges and merges one pair of their operands
+//     relocation.cpp          moves one result, so that two operands name one register
+//     joined_registers.cpp    does so with all that is written to a register
+//     gathered.cpp            runs before all: vectors that are put together twice
 #pragma once
 
 #include "opt/common/chains.h"
+#include "opt/vectorize/channel_map.h"
 #include "support/map.h"
 
 namespace tzc {
@@ -32,7 +43,7 @@ struct TZC_VEC {
           readByIndex(worker->mm) {}
 
     void noteChange() {
-        isChanged = true;
+        ++changeCount;
         lastAsked = nullptr;
     }
 
@@ -44,50 +55,26 @@ struct TZC_VEC {
     Vector<Link> links;                       // of B's register, while joinRegisters() runs
     Vector<bool> isGrouped;                   // by instruction id: it will be tried with others
     Vector<uint8_t> readByIndex;              // by register, the channels that an LDARR may choose
-    bool isChanged = false;
-    bool movesWriters = false;  // what B reads is brought up to A: the last look at a block
-    // What firstReaderOf() has found last, until the next change
+    uint32_t changeCount = 0;
+    bool movesWriters = false;  // in the last look at a block: see writers.cpp
+    // The last answer of firstReaderOf(), until something changes: of which instruction, and the
+    // reader.
     const NUR_Inst* lastAsked = nullptr;
-    const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
+    const NUR_Inst* firstReader = nullptr;
 };
 
-// Leads each channel to a place: where its value goes, or where the same value is found. At first
-// that is the channel itself. Sets of channels are masks, as a destination's swizzle is one.
-class ChannelMap {
-  public:
-    void lead(uint32_t channel, uint32_t place) {
-        places_ = nurSwizzleSetChannel(places_, channel, place);
-    }
-    uint32_t placeOf(uint32_t channel) const { return nurSwizzleChannel(places_, channel); }
-    uint32_t placesOf(uint32_t channels) const {
-        return NUR_Swizzle_GetUsedChannels(channels, places_);
-    }
-    bool isIdentity() const { return places_ == NUR_SWIZZLE_XYZW; }
-
-    // What a source with the swizzle `old` reads when its channels, which are among `channels`,
-    // have gone to their places.
-    uint32_t follow(uint32_t old, uint32_t channels) const {
-        return NUR_Swizzle_Merge(old, NUR_Swizzle_FillDisabledFromPrevious(channels, places_));
-    }
-    // The lanes `lanes` of an instruction go to their places, and what this source gives them too.
-    void moveLanes(NUR_Operand* source, uint32_t lanes) const {
-        TZC_VEC_RemapSwizzle(source, lanes, places_);
-    }
-
-  private:
-    uint32_t places_ = NUR_SWIZZLE_XYZW;
-};
-
-// The channels of B's result that are channels of A's as well. When A is ADD t.xy, a.xy, 1 and B is
-// ADD u.x, a.y, 1, that is x, which A has in y.
+// The channels of B's result that A computes as well:
+//
+//     A:  ADD  t.xy, a.xy, 1
+//     B:  ADD  u.x,  a.y,  1       channels: x        toA leads x to y
 struct Alignment {
     uint32_t channels = 0;
-    ChannelMap toA;  // leads each of them to the channel of A that holds the same
+    ChannelMap toA;
 };
 
 enum class Likeness {
     kSame,
-    kReconcilable,  // in different registers, which a check may make one
+    kReconcilable,
     kUnlike,
 };
 
@@ -96,7 +83,9 @@ struct TZC_VEC_OPND_PAIR;
 // What to do with two operands of certain kinds.
 struct TZC_VEC_OPND_HANDLER {
     Likeness (*compare)(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair);
-    // Makes a reconcilable pair the same, if it can; the code does what it did in any case.
+    // Makes a reconcilable pair the same, if it can: B's result, with all who read it, goes to a
+    // free channel of A's register. The shader computes the same in any case, so this may also have
+    // been in vain.
     TZC_ERR (*check)(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, const Alignment& alignment);
     // Lets A's operand serve B's channels too. The sources come after the destination.
     TZC_ERR (*merge)(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB);
@@ -111,6 +100,17 @@ struct TZC_VEC_OPND_PAIR {
 
     bool isArrayIndex() const { return instA->opcode == NUR_OP_LDARR && a == instA->src[1]; }
 };
+
+// Calls visit(pair) for each source that the two instructions have, until one call returns false.
+template <class Visit>
+bool allSourcePairs(NUR_Inst* a, NUR_Inst* b, Visit visit) {
+    for (uint32_t i = 0; i < a->srcCount; ++i) {
+        const TZC_VEC_OPND_PAIR pair = {a, b, a->src[i], b->src[i]};
+        const bool isAbsent = pair.a->kind == NUR_OPND_UNDEF && pair.b->kind == NUR_OPND_UNDEF;
+        if (!isAbsent && !visit(pair)) return false;
+    }
+    return true;
+}
 
 // Null when operands of their kinds never go together: then they are unlike.
 const TZC_VEC_OPND_HANDLER* handlerFor(const TZC_VEC_OPND_PAIR& pair);
@@ -127,8 +127,16 @@ enum class Outcome {
 // Makes one instruction of the two, if it can. `areNeighbours`: no other candidate with their
 // opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome);
+// Whether `inst`, which is the first or the last of a stretch of code, does the same at the other
+// end.
+bool canChangePlace(const TZC_VEC& vec, NUR_Inst* inst, NUR_Inst* first, NUR_Inst* last);
+// Makes both read and write the same registers, if that can be done. B may be left with no channel
+// at all.
+TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogether);
+// Brings what makes B's sources in front of A, if that changes no result.
+TZC_ERR bringWritersUp(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreUp);
 
-// ---- moving results to other channels: relocation.cpp has an example of each
+// ---- moving results to other channels, with examples in relocation.cpp and joined_registers.cpp
 
 // The readers of the aligned channels read A's, if they can. Then B loses these channels, perhaps
 // all, and nothing is aligned any more.

@@ -3,16 +3,19 @@
 //     MUL  t.xy, a.xy, b.xy             MUL  t.x, a.x, b.x
 //     MOV  color.x, t.x                 MOV  color.x, t.x
 //
-// What has an effect beyond its registers is live, and so is what reaches an output. Liveness then
-// flows back along the def-use chains. In the aggressive mode a jump is live only when it decides
-// whether a live instruction runs; a dead one goes straight to the next block that every way from
-// it passes and that has something live.
+//     mark()            What has an effect beyond its registers is live, and so is what reaches an
+//                       output. Then liveness flows back along the def-use chains. In the
+//                       aggressive mode a jump is live only when it decides whether a live
+//                       instruction runs (deciders.h).
+//     sweepJumps()      Dead jumps go straight to the next place where something is live.
+//     sweep()           All else loses its dead channels, or goes.
 #include "analysis/cfg.h"
 #include "analysis/def_use/joints.h"
 #include "analysis/dominators.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
+#include "opt/dead_code/deciders.h"
 #include "opt/passes.h"
 #include "support/dumper.h"
 #include "tzc/nur/dump.h"
@@ -38,19 +41,6 @@ enum : uint32_t {
     kTraceGraphs = 0x40,
 };
 
-// A jump that decides whether a block runs.
-struct Decider {
-    NUR_Inst* jump;
-    uint32_t next;
-};
-
-struct BlockState {
-    bool isLive;
-    bool areJumpsPending;   // its jump is dead until a block that depends on it is live
-    TZC_BASIC_BLOCK* goal;  // once known: the nearest post-dominator that is live, or the exit
-    uint32_t firstDecider;  // lists count from 1, and end with 0
-};
-
 struct Context {
     explicit Context(TZC_PASS_WORKER* worker)
         : mm(worker->mm),
@@ -58,16 +48,9 @@ struct Context {
           chains(worker),
           trace(worker),
           liveMasks(worker->mm),
-          blocks(worker->mm),
-          postDominators(worker->mm),
           deciders(worker->mm),
           workList(worker->mm) {}
 
-    BlockState& stateOf(const TZC_BASIC_BLOCK* block) { return blocks[block->globalId]; }
-    // The immediate post-dominator: the nearest block that every way from this one passes.
-    TZC_BASIC_BLOCK* above(const TZC_BASIC_BLOCK* block) const {
-        return postDominators[block->globalId];
-    }
     // The chains to keep up; null when the control-flow graph is spoiled, since they then go with
     // it.
     TZC_DU_INFO* keptChains() const { return chains.isGraphSpoiled() ? nullptr : chains.du; }
@@ -76,11 +59,9 @@ struct Context {
     NUR_Shader* shader;
     Chains chains;
     Trace trace;
-    Vector<uint8_t> liveMasks;                // by instruction id
-    Vector<BlockState> blocks;                // by global id, which counts those of all functions
-    Vector<TZC_BASIC_BLOCK*> postDominators;  // likewise: the immediate ones
-    Vector<Decider> deciders;
-    Vector<NUR_Inst*> workList;
+    Vector<uint8_t> liveMasks;  // by instruction id
+    Deciders deciders;
+    Vector<NUR_Inst*> workList;  // those that have become live
     uint32_t deletedChannels = 0;
 };
 
@@ -173,7 +154,7 @@ uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
 TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
-    if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
+    if (isJump(inst) && context.deciders.mayJumpsBeDead(inst->block)) return TZC_OK;
     // A function of the library that is yet to be linked may do anything. A vision instruction
     // writes a range of packed components, of which no account is kept here.
     const bool isPure =
@@ -193,62 +174,18 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
     return TZC_OK;
 }
 
-// Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
-// before all ways meet. Where cases fall into each other, that would be every jump at every block
-// below it. So the jump replaces the last one noted there, if that is also the last one noted at
-// the jump's own block:
-//
-//     the jump is live  >  so is its own block  >  so is the one that it has replaced elsewhere
-//
-// At the own block a third jump may replace that one later on, and leads to it in the same way. A
-// jump that decides over its own block, in a loop, replaces none there: the chain begins with it.
-TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
-    const uint32_t own = context.stateOf(block).firstDecider;
-    const NUR_Inst* decidesOverIt = own ? context.deciders[own - 1].jump : nullptr;
-    for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
-        for (; way != context.above(block); way = context.above(way)) {
-            uint32_t& first = context.stateOf(way).firstDecider;
-            if (first && way != block && context.deciders[first - 1].jump == decidesOverIt) {
-                context.deciders[first - 1].jump = block->last;
-                continue;
-            }
-            TZC_TRY(context.deciders.push({block->last, first}));
-            first = context.deciders.size();
-        }
-    }
-    return TZC_OK;
-}
-
-// Where some block never reaches the end, post-dominators do not give the control dependences, and
-// all jumps stay live.
-TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
+// Finds out which jumps may be dead.
+TZC_ERR findDeciders(Context& context, const NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
     const bool hasJumps = std::ranges::any_of(blocksOf(cfg), [](const TZC_BASIC_BLOCK* block) {
         return block->last && isJump(block->last);
     });
     if (!hasJumps) return TZC_OK;
     if (context.trace.has(kTraceGraphs)) TZC_TRY(traceGraph(context.trace, cfg));
-    TZC_TRY(findImmediatePostDominators(cfg, context.postDominators.begin()));
-    // Above the exit stands the exit itself. A block with nothing above it never gets there.
-    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (!context.above(block)) return TZC_OK;
-    }
-    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        context.stateOf(block).areJumpsPending = true;
-        if (block->last && isJump(block->last)) TZC_TRY(addDecider(context, block));
-    }
-    return TZC_OK;
+    return context.deciders.find(cfg);
 }
 
 // ---- propagation
-
-TZC_ERR markBlock(Context& context, const TZC_BASIC_BLOCK* block) {
-    BlockState& state = context.stateOf(block);
-    if (std::exchange(state.isLive, true)) return TZC_OK;
-    for (uint32_t i = state.firstDecider; i; i = context.deciders[i - 1].next)
-        TZC_TRY(tzcDCE_MarkCritical(context, context.deciders[i - 1].jump));
-    return TZC_OK;
-}
 
 TZC_ERR markSource(Context& context, NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t needed = neededChannels(inst, source, context.liveMasks[inst->id] & kAllLive);
@@ -266,7 +203,8 @@ TZC_ERR propagate(Context& context) {
     for (uint32_t i = 0; i < context.workList.size(); ++i) {
         NUR_Inst* inst = context.workList[i];
         context.liveMasks[inst->id] &= kAllLive;
-        TZC_TRY(markBlock(context, inst->block));
+        TZC_TRY(context.deciders.markLive(
+            inst->block, [&](NUR_Inst* jump) { return tzcDCE_MarkCritical(context, jump); }));
         tzcDCE_DumpInst(context, kTraceAnalysis, "Analysis:", inst);
         TZC_ERR err = TZC_OK;
         forEachSource(inst, [&](const NUR_Operand* source) {
@@ -278,18 +216,6 @@ TZC_ERR propagate(Context& context) {
 }
 
 // ---- the sweep
-
-// Where a dead jump of the block leads. The blocks in between learn it too, for jumps of their own.
-TZC_BASIC_BLOCK* goalOf(Context& context, TZC_BASIC_BLOCK* block) {
-    TZC_BASIC_BLOCK* goal = context.above(block);
-    while (goal->flowKind != TZC_FLOW_EXIT && !context.stateOf(goal).isLive) {
-        goal = context.stateOf(goal).goal ? context.stateOf(goal).goal : context.above(goal);
-    }
-    for (; block != goal && !context.stateOf(block).goal; block = context.above(block)) {
-        context.stateOf(block).goal = goal;
-    }
-    return goal;
-}
 
 // The label at the end of the function, which is made if there is none.
 TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
@@ -303,7 +229,7 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
 }
 
 TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
-    TZC_BASIC_BLOCK* goal = goalOf(context, jump->block);
+    TZC_BASIC_BLOCK* goal = context.deciders.goalOf(jump->block);
     if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
     NUR_Function* function = functionOf(jump);
     NUR_Inst* target = goal->first;  // none in the exit: it lies behind all code
@@ -378,7 +304,7 @@ TZC_ERR sweep(Context& context, const NUR_Function* function) {
 
 TZC_ERR mark(Context& context, bool isAggressive) {
     for (const NUR_Function* function : functionsOf(context.shader)) {
-        if (isAggressive) TZC_TRY(findControlDependence(context, function));
+        if (isAggressive) TZC_TRY(findDeciders(context, function));
         for (NUR_Inst* inst : instsOf(function)) TZC_TRY(markInst(context, inst));
     }
     context.trace.show(kTraceMarked, "WorkList:");
@@ -405,8 +331,7 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     Context context(worker);
     TZC_TRY(context.chains.open());
     TZC_TRY(context.liveMasks.resize(NUR_Shader_GetTotalInstCount(context.shader)));
-    TZC_TRY(context.blocks.resize(worker->callGraph->nextBlockId));
-    TZC_TRY(context.postDominators.resize(context.blocks.size()));
+    TZC_TRY(context.deciders.open(worker->callGraph->nextBlockId));
     context.trace.shader(kTraceInput, "DCE Begin");
     TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & TZC_DCE_OPT_AGGRESSIVE));
     for (const NUR_Function* function : functionsOf(context.shader))
