@@ -182,7 +182,22 @@ static bool acceptsHalf(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& de
                    MC_OP_IMG_ADDR_3D, MC_OP_LOADP, MC_OP_STOREP, MC_PSEUDO_STORE, MC_PSEUDO_STOREP);
 }
 
-// Two threads share each instruction of a dual-16 shader, unless it names the one it runs on.
+// Whether the two threads of a dual-16 shader can share the instruction. `target` is that of a
+// branch, or null.
+static bool canServeBothThreads(const TZC_MC_DECODED_INST& decoded, const TZC_MC_SRC* target) {
+    const uint32_t opcode = decoded.opcode;
+    if (mcIsAtomic(opcode) ||
+        mcIsAny(opcode, MC_OP_MOVAR, MC_OP_MOVAF, MC_OP_ADDLO, MC_OP_MULLO, MC_OP_SWIZZLE,
+                MC_OP_LOAD, MC_OP_STORE, MC_OP_IMG_LOAD_3D, MC_OP_IMG_STORE_3D, MC_OP_LOADP,
+                MC_OP_STOREP, MC_OP_IDIV0, MC_OP_IMG_ATOM, MC_OP_IMOD0, MC_OP_MOVAI, MC_OP_IMG_LOAD,
+                MC_OP_IMG_STORE)) {
+        return false;
+    }
+    return std::ranges::none_of(sourcesOf(decoded), [target](const TZC_MC_SRC& src) {
+        return isImmediate(&src) && src.immediateKind != MC_IMM_PACKED16 && &src != target;
+    });
+}
+
 static bool acceptsInDual16(const TZC_MC_DECODED_INST& decoded) {
     const uint32_t opcode = decoded.opcode;
     const bool isBranch = mcIsAny(opcode, MC_OP_BRANCH, MC_OP_BRANCH_ANY);
@@ -191,20 +206,10 @@ static bool acceptsInDual16(const TZC_MC_DECODED_INST& decoded) {
                 MC_OP_ENDLOOP)) {
         return false;
     }
-    if (decoded.control.thread == MC_THREAD_BOTH) {
-        if (mcIsAtomic(opcode) ||
-            mcIsAny(opcode, MC_OP_MOVAR, MC_OP_MOVAF, MC_OP_ADDLO, MC_OP_MULLO, MC_OP_SWIZZLE,
-                    MC_OP_LOAD, MC_OP_STORE, MC_OP_IMG_LOAD_3D, MC_OP_IMG_STORE_3D, MC_OP_LOADP,
-                    MC_OP_STOREP, MC_OP_IDIV0, MC_OP_IMG_ATOM, MC_OP_IMOD0, MC_OP_MOVAI,
-                    MC_OP_IMG_LOAD, MC_OP_IMG_STORE)) {
-            return false;
-        }
-        for (const TZC_MC_SRC& src : sourcesOf(decoded)) {
-            const bool isTarget = isBranch && &src == last;
-            if (isImmediate(&src) && src.immediateKind != MC_IMM_PACKED16 && !isTarget) {
-                return false;
-            }
-        }
+    // Both threads run it, unless it names one.
+    if (decoded.control.thread == MC_THREAD_BOTH &&
+        !canServeBothThreads(decoded, isBranch ? last : nullptr)) {
+        return false;
     }
     if (decoded.dest.reg > kMcLastDual16Register) return false;
     // The target takes source 2 here (MC_CAT_BRANCH_IMMEDIATE), which leaves no place for word1.

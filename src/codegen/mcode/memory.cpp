@@ -29,10 +29,13 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
         return 0;
     }
 
-    // kImageForm lies over all the fields from kPack to kDenorm, and a vision access has it in
-    // their place. So it is set behind kSkpHp, kLocal and kDenorm. The others under it are not set
-    // for such an access: the offsets and kTypeBit3 belong to atomics, loads and stores, and kPack
-    // to no image.
+    // kImageForm lies over all the other fields here, so it is set behind them. Which of them an
+    // access has:
+    //
+    //     load, store           kSkpHp, kLocal, kDenorm, kPack, the offsets, kTypeBit3
+    //     image                 kSkpHp, kLocal, kDenorm
+    //     image, vision form    kImageForm in their place
+    //     atomic of an image    kSkpHp, kLocal, the offsets, kTypeBit3
     mcSet(*inst, kSkpHp, control.skpHp);
     mcSet(*inst, kLocal, control.memoryFlags);  // MC_MEM_LOCAL, the lowest bit
     if (!isImageAtomic) mcSet(*inst, kDenorm, control.denorm);
@@ -118,8 +121,9 @@ uint32_t mcDecodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category, cons
     return 1;
 }
 
-// The slots of a texture access's operands beside sampler and coordinate. textureVariant() has the
-// way back. An opcode that it finds variants of has no such operands itself.
+// The slots of a texture access's operands beside sampler and coordinate. The codec has a variant
+// of the opcode for each set of them, and textureVariant() finds it again. The opcode that they all
+// share, such as MC_OP_TEXLD_LOD, stands for the access without such operands.
 static McSlotList extraTextureSlots(uint32_t opcode, uint32_t subOpcode) {
     switch (opcode) {
         case MC_OP_EXTENDED:

@@ -149,6 +149,10 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
         control->sourceBin = vxModifier(*modifier).sourceBin;
     }
 
+    // Both sides number the conditions alike. The machine lacks those from EQ_UQ on.
+    static_assert(uint32_t{NUR_COND_XOR} == MC_COND_XOR &&
+                  uint32_t{NUR_COND_SELMSB} == MC_COND_SELMSB &&
+                  uint32_t{NUR_COND_EQ_UQ} == MC_COND_COUNT);
     control->condition = inst->condition;
     if (inst->opcode == NUR_OP_STEP && !inst->condition) control->condition = MC_COND_LE;
     if (control->condition >= MC_COND_COUNT) {

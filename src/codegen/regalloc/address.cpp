@@ -5,8 +5,8 @@
 //     2  LDARR  t, a, i
 //     3  ADD    v, t, 1
 //
-// Here i gets a0.x at 1. The element t can be folded (arrays.cpp): then 3 reads a[a0.x] itself, and
-// no register holds t. So i keeps a0.x up to 3.
+// Here i gets a0.x at 1. The element t can be folded (folding.cpp): then 3 reads a[a0.x] itself,
+// and no register holds t. So i keeps a0.x up to 3.
 //
 // When the channels run out, an index moves to a general register for all its life, and each of its
 // accesses gets a MOVA of its own. Those that the walk has passed use the channel that the index

@@ -320,13 +320,16 @@ void tzcRA_ExpireActive(TZC_RA_CONTEXT* ctx, uint32_t point);
 
 TZC_ERR tzcRA_ColorAddressRegs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function);
 
-// ---- arrays.cpp
+// ---- folding.cpp
 
 // The last reader of the LDARR's element, if all of them can read the array instead; else 0. Also
 // notes it in the plan.
 uint32_t tzcRA_FindFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
 // Makes them do that, if tzcRA_ColorAddressRegs has decided so.
 bool tzcRA_FoldArrayRead(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load);
+
+// ---- arrays.cpp
+
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 

@@ -35,10 +35,11 @@ bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
            NUR_Inst_StoreDataIsNonTemp(inst);
 }
 
-// A result may lie in other channels than its destination names if the sources can move along: with
-// a in r1.y, ADD a, b, c reads b and c for y. What a TEXLD writes stays in its channels. The opcode
-// table says which operations are which; the cases come first in which it does not tell all.
-bool isRestricted(const NUR_Inst* inst) {
+// The rule: a result may lie in other channels than its destination names if the sources can move
+// along. With a in r1.y, ADD a, b, c reads b and c for y. A TEXLD has no such sources, and its
+// result stays in its channels. The opcode table says which operations are which. In front of the
+// rule stand its exceptions, in both directions.
+bool staysInItsChannels(const NUR_Inst* inst) {
     switch (inst->opcode) {
         // These stay in their channels though the opcode table has their sources move along.
         case NUR_OP_MOD:

@@ -69,7 +69,7 @@ bool isLoad(uint32_t opcode);
 // The destination of most stores only names channels.
 bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 // Whether the result has to lie in the channels that the destination names.
-bool isRestricted(const NUR_Inst* inst);
+bool staysInItsChannels(const NUR_Inst* inst);
 // As an ATOMCMPXCHG does on some chips: it fills xy or zw, also where one of the two is named.
 bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 uint32_t widenToPairs(uint32_t channels);

@@ -64,10 +64,11 @@ bool copyNeighbours(const TZC_RA_CONTEXT* ctx, const NUR_Inst* a, const NUR_Inst
                static_cast<uint32_t>(constantOffsetOf(from) - constantOffsetOf(other));
 }
 
-// The web of the result, if only this instruction writes it and it does not leave the shader; else
-// null. The copies of one array are in one web, because an index reads them all: there the moves of
-// the other elements may write as well.
-const TZC_DU_WEB* ownWebOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
+// The web of the copy that a move or an LDARR makes, if nothing else writes it and it does not
+// leave the shader; else null. An index may read any copy of an array, so all of them are one web.
+// Above, that of copy0 and copy1 has both moves for its writers, and each of them gets it from
+// here.
+const TZC_DU_WEB* webOfCopy(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
     const TZC_DU_WEB* web = webOfResult(ctx, inst);
     if (!web) return nullptr;
     for (const TZC_DU_DEF* def : defsOf(ctx->du, web)) {
@@ -108,7 +109,7 @@ void readOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
 bool forwardCopies(const TZC_RA_CONTEXT* ctx) {
     bool isChanged = false;
     for (const NUR_Inst* inst : AllInsts(ctx->shader)) {
-        const TZC_DU_WEB* web = movesOpaque(ctx, inst) ? ownWebOf(ctx, inst) : nullptr;
+        const TZC_DU_WEB* web = movesOpaque(ctx, inst) ? webOfCopy(ctx, inst) : nullptr;
         if (!web) continue;
         for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, web)) {
             if (!readsCopy(usage, inst) || !needsOriginal(usage, inst)) continue;
@@ -121,7 +122,7 @@ bool forwardCopies(const TZC_RA_CONTEXT* ctx) {
 
 // Whether the move makes a copy that nobody reads any more.
 bool isSpent(const TZC_RA_CONTEXT* ctx, const NUR_Inst* move) {
-    const TZC_DU_WEB* web = movesOpaque(ctx, move) ? ownWebOf(ctx, move) : nullptr;
+    const TZC_DU_WEB* web = movesOpaque(ctx, move) ? webOfCopy(ctx, move) : nullptr;
     if (!web) return false;
     for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, web)) {
         if (readsCopy(usage, move)) return false;
@@ -185,7 +186,7 @@ class LoadMover {
         const bool isCopy = isOfImage
                                 ? !ctx_->has(TZC_HW_IMAGE_ANY_SOURCE) && isWholeMove(usage->inst)
                                 : usage->inst->opcode == NUR_OP_MOV;
-        return isCopy ? ownWebOf(ctx_, usage->inst) : nullptr;
+        return isCopy ? webOfCopy(ctx_, usage->inst) : nullptr;
     }
 
     // Lists the readers of what the load brings, and of its copies, which are spent then. No copy
@@ -214,7 +215,7 @@ class LoadMover {
     //     an image with readers of both kinds                   never, as it is folded for all
     //                                                           its readers or for none
     TZC_ERR decide(NUR_Inst* load) {
-        const TZC_DU_WEB* web = ownWebOf(ctx_, load);
+        const TZC_DU_WEB* web = webOfCopy(ctx_, load);
         if (!web) return TZC_OK;
         const uint32_t readCount = reads_.size(), spentCount = spent_.size();
         TZC_TRY(findReads(load, web));

@@ -68,12 +68,12 @@ class PieceReader {
         TZC_TRY(pieces_.push({number, 1, 0}));
         for (TZC_RA_INST& entry : function.insts) {
             TZC_TRY(addToPiece(number, entry.inst, blocks[entry.inst->block->node.id]));
-            readInst(entry);
+            noteInst(entry);
         }
         findLoadUses(function);
         code_.functions[number].exit = pieces_.size();
         TZC_TRY(pieces_.push({number, function.lastPoint() + 1, function.lastPoint()}));
-        if (number == kMain) readOutputs(OUTPUT_USAGE_INST, function.lastPoint() + 1);
+        if (number == kMain) noteOutputReads(OUTPUT_USAGE_INST, function.lastPoint() + 1);
         return linkBlocks(number, cfg, blocks);
     }
 
@@ -109,7 +109,7 @@ class PieceReader {
         return TZC_OK;
     }
 
-    // ---- since when a write may have happened
+    // ---- since when a write may have happened (CodePieces::earliestGapBehind)
 
     // The targets come in their order, so the first one that a piece can reach has the least gap.
     TZC_ERR findEarliestGaps() {
@@ -158,7 +158,7 @@ class PieceReader {
         return lanesOf(lr, regs.first - lr->firstReg, regs.count, channels);
     }
 
-    void readInst(TZC_RA_INST& entry) {
+    void noteInst(TZC_RA_INST& entry) {
         NUR_Inst* inst = entry.inst;
         const Access::Kind read = readsLate(entry) ? Access::kLateRead : Access::kRead;
         forEachRegisterSource(inst, [&](NUR_Operand* source) {
@@ -167,9 +167,9 @@ class PieceReader {
             add(lr, inst->id, read, lanesOfOperand(lr, inst, source, channelsRead(inst, source)));
             if (lr->flags & TZC_LR_LOADED) entry.nextLoadUse = inst->id;
         });
-        readFoldedArrays(inst, read);
-        if (inst->opcode == NUR_OP_EMIT0) readOutputs(inst, inst->id);
-        if (writesRegister(ctx_, inst)) readDest(inst);
+        noteFoldedReads(inst, read);
+        if (inst->opcode == NUR_OP_EMIT0) noteOutputReads(inst, inst->id);
+        if (writesRegister(ctx_, inst)) noteWrite(inst);
     }
 
     // In dual-16 code some instructions run for one thread after the other, so the second one reads
@@ -180,7 +180,7 @@ class PieceReader {
                (inst->threadMode == NUR_THREAD_T0T1 || isArrayAccess(inst) || entry.mayRunTwice);
     }
 
-    void readDest(NUR_Inst* inst) {
+    void noteWrite(NUR_Inst* inst) {
         const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx_, inst, inst->dest);
         if (!lr) return;
         add(lr, inst->id, replacesValue(inst, lr) ? Access::kWrite : Access::kPartialWrite,
@@ -194,7 +194,7 @@ class PieceReader {
     }
 
     // What takes the outputs, an EMIT0 or the end of the shader.
-    void readOutputs(const NUR_Inst* inst, uint32_t point) {
+    void noteOutputReads(const NUR_Inst* inst, uint32_t point) {
         for (const uint32_t reg : tzc::arrayOf<uint32_t>(ctx_->du->outputRegs)) {
             const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx_, inst, reg);
             if (!lr) continue;
@@ -205,10 +205,10 @@ class PieceReader {
         }
     }
 
-    // An LDARR may be folded (arrays.cpp): those who read its element then read the array itself,
+    // An LDARR may be folded (folding.cpp): those who read its element then read the array itself,
     // which has to live as long as they. So the last of them counts as a reader of the array. That
     // point is still to come when the LDARR is read, and waits in foldedReads_.
-    void readFoldedArrays(NUR_Inst* inst, Access::Kind read) {
+    void noteFoldedReads(NUR_Inst* inst, Access::Kind read) {
         while (!foldedReads_.empty() && foldedReads_.back().point == inst->id) {
             const FoldedRead folded = foldedReads_.pop();
             add(folded.array, inst->id, read, folded.lanes);

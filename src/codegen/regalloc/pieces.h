@@ -11,7 +11,8 @@
 //                        piece 4, the exit
 //
 // An edge leads from each piece to those that may run next, and from 2 to 5 as well, for the call.
-// None leads from 7 back to 3.
+// None leads from 7 back to 3: from behind the call, lifetimes.cpp itself goes on at 7, if the
+// callee writes the range, and else at 2.
 #pragma once
 
 #include "codegen/regalloc/context.h"
@@ -73,7 +74,8 @@ struct CodePieces {
     }
 
     // The least gap of the main function that a write at this point of the piece may be followed
-    // by. In a loop it lies further up:
+    // by. A value cannot be alive before: where some way leaves it unwritten, lifetimes.cpp would
+    // else keep a register for it from the start of the shader. In a loop the gap lies further up:
     //
     //     1        MOV u, 0
     //     2  loop: JMP skip, if v

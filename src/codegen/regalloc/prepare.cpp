@@ -2,7 +2,8 @@
 // own, and a move to or from it:
 //  - the halves of a pair, two sources that are one value of 256 bits (pairedSourceOf). They must
 //    lie side by side, as no part of an array can, nor half of another pair;
-//  - a result that cannot leave its channel (isRestricted), in an output that the chip takes from
+//  - a result that cannot leave its channel (staysInItsChannels), in an output that the chip takes
+//  from
 //    another one, such as gl_FragDepth;
 //  - the result of an ATOMCMPXCHG that also fills the channel beside it, where that is in use;
 //  - the index i of u[i + 20], a uniform: beside a register, an operand has room up to + 3.
@@ -38,7 +39,7 @@ class Preparer {
         for (NUR_Function* function : functionsOf(ctx_->shader)) {
             for (NUR_Inst* inst : instsOf(function)) {
                 if (needsOwnResult(inst)) TZC_TRY(results_.push(inst));
-                if (!hasOwnPair(inst)) TZC_TRY(pairs_.push(inst));
+                if (needsOwnPair(inst)) TZC_TRY(pairs_.push(inst));
             }
         }
         TZC_TRY(err_);
@@ -57,7 +58,7 @@ class Preparer {
             const TZC_DU_WEB* web = webOfResult(ctx_, inst);
             if (web && web->channelMask != inst->dest->swizzle) return true;
         }
-        if (ctx_->shader->kind != NUR_SHADER_FRAGMENT || !isRestricted(inst)) return false;
+        if (ctx_->shader->kind != NUR_SHADER_FRAGMENT || !staysInItsChannels(inst)) return false;
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
         return variable && (isNamed(variable, NUR_NAME_GL_FRAG_DEPTH) ||
                             isNamed(variable, NUR_NAME_PS_OUT_LAYER) ||
@@ -93,22 +94,22 @@ class Preparer {
         return isPlain ? web : NUR_NONE;
     }
 
-    // Whether neither half already belongs to another pair. Notes this one, for the instructions
-    // that follow.
-    bool hasOwnPair(NUR_Inst* inst) {
+    // Whether a half of the instruction's pair cannot lie beside the other one as it is, such as
+    // one that already belongs to another pair. If both can, this notes that they do from now on.
+    bool needsOwnPair(NUR_Inst* inst) {
         const uint32_t first = pairedSourceOf(inst);
-        if (first == NUR_NONE) return true;
-        if (!namesRegister(inst->src[first]) && !namesRegister(inst->src[first + 1])) return true;
+        if (first == NUR_NONE) return false;
+        if (!namesRegister(inst->src[first]) && !namesRegister(inst->src[first + 1])) return false;
         const uint32_t low = plainWebOf(inst, inst->src[first]);
         const uint32_t high = plainWebOf(inst, inst->src[first + 1]);
-        if (low == NUR_NONE || high == NUR_NONE || low == high) return false;
+        if (low == NUR_NONE || high == NUR_NONE || low == high) return true;
         if (!err_) err_ = pairOfWeb_.resize(webCount(du_), {NUR_NONE, NUR_NONE});
         const auto allows = [&](uint32_t web) {
             return pairOfWeb_[web].low == NUR_NONE || pairOfWeb_[web] == Pair{low, high};
         };
-        if (err_ || !allows(low) || !allows(high)) return false;
+        if (err_ || !allows(low) || !allows(high)) return true;
         pairOfWeb_[low] = pairOfWeb_[high] = {low, high};
-        return true;
+        return false;
     }
 
     static TZC_ERR movePair(NUR_Inst* inst) {

@@ -313,7 +313,7 @@ class TableMaker {
         if (!lr) return;
         const uint32_t opcode = inst->opcode;
         lr->flags |= TZC_LR_DEFINED;
-        if (isRestricted(inst)) lr->flags |= TZC_LR_RESTRICTED;
+        if (staysInItsChannels(inst)) lr->flags |= TZC_LR_RESTRICTED;
         if (ignoresChannels(inst)) lr->channelMask = NUR_ENABLE_XYZW;
         if (writesChannelPairs(ctx_, inst)) lr->flags |= TZC_LR_CHANNEL_PAIRS;
         if (opcode == NUR_OP_VX_SELECTADD) lr->flags |= TZC_LR_NEVER_BORROWS;

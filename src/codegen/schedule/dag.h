@@ -179,7 +179,8 @@ TZC_IS_SET* _tzcIS_BorrowEdgeBV(TZC_IS_DAG* dag);
 void _tzcIS_ReturnNodeBV(TZC_IS_SET* set);  // of either kind
 
 // Adds the node and all that it depends on to `nodes`, and the edges between them to `edges`, which
-// may be null. The nodes are also returned, as a list that holds until the next call.
+// may be null. The nodes are also returned, the nearest first, as a list that holds until the next
+// call.
 std::span<const uint32_t> _tzcIS_MarkAncestors(TZC_IS_DAG* dag, uint32_t node, TZC_IS_SET* nodes,
                                                TZC_IS_SET* edges);
 // The same list alone.

@@ -87,7 +87,8 @@ uint32_t memoriesOf(uint32_t opcode) {
         case NUR_OP_STORE_ATTR:
         case NUR_OP_ATTR_ST:
             return 1 << kAttributes;
-        // The thread ends here: it must still do all stores in front, and none of those behind.
+        // The thread ends here: it must still do all stores in front, and none of those behind. So
+        // it counts as a reader of all memory.
         case NUR_OP_KILL:
             return (1 << kMemoryCount) - 1;
         default:
@@ -331,6 +332,11 @@ class DagBuilder {
         });
     }
 
+    struct SetFlags {
+        uint32_t flags;
+        void operator()(TZC_IS_DAG_EDGE& edge, uint32_t) const { edge.flags |= flags; }
+    };
+
     void addMemoryEdges(const NUR_Inst* inst) {
         constexpr uint32_t kBuffersAndImages = 1 << kGlobal | 1 << kImages;
         uint32_t memories = memoriesOf(inst->opcode);
@@ -341,15 +347,12 @@ class DagBuilder {
         if (ctx_->mayOverlapImages && memories & kBuffersAndImages) memories |= kBuffersAndImages;
         for (uint32_t memory = 0; memories >> memory; ++memory) {
             if (!(memories >> memory & 1)) continue;
-            const auto tie = [kind](uint32_t flags) {
-                return
-                    [flags, kind](TZC_IS_DAG_EDGE& edge, uint32_t) { edge.flags |= flags | kind; };
-            };
             const Footprint footprint = {memory, 1, NUR_ENABLE_X};
             if (writesMemory(inst->opcode)) {
-                write(footprint, tie(TZC_IS_FROM_STORE | TZC_IS_TO_STORE), tie(TZC_IS_TO_STORE));
+                write(footprint, SetFlags{kind | TZC_IS_FROM_STORE | TZC_IS_TO_STORE},
+                      SetFlags{kind | TZC_IS_TO_STORE});
             } else {
-                read(footprint, tie(TZC_IS_FROM_STORE));
+                read(footprint, SetFlags{kind | TZC_IS_FROM_STORE});
             }
         }
     }
@@ -392,7 +395,7 @@ class DagBuilder {
     }
 
     // The readers of an LDARR stay in front of the next write to its array, so that they can read
-    // the array themselves when the LDARR is folded (regalloc/arrays.cpp):
+    // the array themselves when the LDARR is folded (regalloc/folding.cpp):
     //
     //     0: ldarr r1, a, i
     //     1: add   r2, r1, 1

@@ -71,9 +71,10 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
                                                         : estimateRegCount(shader);
     ctx->regCount = std::clamp(regCount, 1u, kMaxRegCount);
 
-    // While a thread waits for a load, the others each issue an instruction. So one instruction of
-    // its own covers so many cycles; with no others, its own. Where the driver has not described
-    // the register file, there are no threads, and no bubbles.
+    // While a thread waits for a load, the others each issue an instruction. With 4 threads, and a
+    // cycle for each instruction, 3 cycles pass between two instructions of one thread. So a load
+    // of 30 cycles wants 9 instructions behind it. Where the driver has not described the register
+    // file, there are no threads, and no bubbles.
     const uint32_t threads =
         divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;
     const uint32_t covered = (threads > 1 ? threads - 1 : threads) * latency.issueCycles;
@@ -83,7 +84,8 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
     ctx->textureBubble = bubbleOf(options->texld_cycles, latency.textureLoad);
     ctx->memoryBubble = bubbleOf(options->memld_cycles, latency.memoryLoad);
     ctx->cacheBubble = bubbleOf(options->cacheld_cycles, latency.cacheLoad);
-    // Between two loads, where several cores share one way to the memory.
+    // Between two loads, where several cores share one way to the memory (threadBudget is the
+    // number of cores).
     ctx->interfaceBubble = std::max(divide(caps.threadBudget, latency.interfaceCount), 1u) - 1;
 
     if (!traces(ctx, TZC_IS_TRACE_SET_UP)) return;

@@ -106,8 +106,9 @@ Segment segmentOf(Side& side, bool stopsAtJoins) {
     return side.segment;
 }
 
-// The side's nodes in front of `end` go last, and so fill some of the other's bubble. The other's
-// lowest edge, which led to the same node as the side's, then ends in the highest of them.
+// The side's nodes in front of `end` go last. The other's lowest edge, which led to the same node
+// as the side's, then ends in the highest of them. They fill some of the other's bubble, and so
+// does what will be put between them and the meeting to fill the side's own.
 void takeUpTo(Side& side, uint32_t end, const Side& other) {
     if (end <= side.next) return;
     const uint64_t filled = end - side.next + side.bubble();
@@ -233,7 +234,7 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 // Above the segment of `urgent`, here u1, stands a node U of higher priority, above that of
 // `other`, o2 and o1, none. So U goes in front of them all:
 //
-//     U o2 o1 u1      when that was all of the other side, and more than the urgent segment
+//     U o2 o1 u1      when that was all of the other side, and longer: the shorter goes last
 //     U u1 o2 o1      else; what is left of the other side is still to be zipped with U u1
 void zipWithUrgentBranch(Side& urgent, const Segment& urgentSegment, Side& other,
                          const Segment& segment) {
@@ -248,7 +249,8 @@ void zipWithUrgentBranch(Side& urgent, const Segment& urgentSegment, Side& other
 //
 //     one alone comes to a higher priority      see zipWithUrgentBranch()
 //     both do                                   the later in the code, node by node
-//     both come to their tops                   the shorter goes last, and the zip is done
+//     both come to their tops                   the shorter goes last, and the zip is done. No
+//                                               bubble is left, so either order would do
 //     else                                      the one that has more bubbles above goes last; what
 //                                               is left of the other can fill them
 void zipBranchSegments(Side& a, Side& b) {

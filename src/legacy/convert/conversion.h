@@ -131,11 +131,20 @@ TZC_ERR bindRegisters(Conversion& c, const NUR_Symbol* owner, uint32_t first, ui
 // Enters the registers of an output in the shader's list of them.
 TZC_ERR listOutputRegisters(Conversion& c, const NUR_Symbol* output);
 
-// ---- variables.cpp
+// ---- variable_types.cpp
 
+// The first temp of its first leaf; ztNO_TEMP when that has none.
+uint32_t _tzcConv_GetVariableFirstTemp(const ztSHADER* shader, const ztVARIABLE* variable);
+// Sets precision, address space and qualifiers.
+void describeVariable(NUR_Symbol* symbol, const ztVARIABLE* variable);
+// Makes the type, with those of all members.
+TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId);
 // A wide vector of OpenCL is declared as an array of its parts. Gives the length that is left.
 int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* variable,
                                        uint32_t* typeId);
+
+// ---- variables.cpp
+
 // Needs the functions and the outputs.
 TZC_ERR convertVariables(Conversion& c);
 

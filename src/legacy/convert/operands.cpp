@@ -225,7 +225,7 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRu
 
     NUR_Operand operand = value.withSwizzle(source.swizzle).operand();
     if (precision != NUR_PRECISION_DEFAULT) operand.precision = precision;
-    if (source.isIndexed()) operand.componentOffset = source.frontEndBits;
+    if (source.isIndexed()) operand.componentOffset = source.frontEndBits;  // only carried along
     if (operand.kind == NUR_OPND_SAMPLER_INDEXING) {
         const uint32_t declared = declaredTypeOf(c_, source.indexReg);
         const bool isSampler = typeInfo(declared).kind == NUR_TYPEKIND_SAMPLER;
@@ -251,11 +251,13 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRu
 
 Dest Operands::dest(const ztSL_INSTRUCTION& inst) {
     const sl::Target target = sl::targetOf(inst);
-    // A vertex has registers of its own, so there the offset stays on the operand.
-    const uint32_t kept = inst.opcode == ztSL_ATTR_ST ? target.offset() : 0;
-    const Value reg =
-        inRegister(target.number() + target.offset() - kept, target.format, target.precision);
-    const Value value = indexed(inSymbol(reg.symbol(), kept), target.indexMode, target.indexReg);
+    // An offset leads to another register. But a vertex has registers of its own, so there it stays
+    // on the operand.
+    const bool isOfVertex = inst.opcode == ztSL_ATTR_ST;
+    const uint32_t temp = target.number() + (isOfVertex ? 0 : target.offset());
+    const Value reg = inRegister(temp, target.format, target.precision);
+    const Value value = indexed(inSymbol(reg.symbol(), isOfVertex ? target.offset() : 0),
+                                target.indexMode, target.indexReg);
 
     NUR_Operand operand = Dest(value).only(target.enable).operand();
     operand.typeId =

@@ -1,7 +1,13 @@
-// Variables become symbols that own runs of registers, and so say how far an index can reach. A
-// structure owns the registers of all its members when these lie as its type says; else they are
-// declared one by one. A register has one owner, the first that asks for it: inputs and outputs
-// have been converted before, and parameters take what the variables leave.
+// Variables become symbols that own runs of registers, and so say how far an index can reach. Temp
+// t is register t, and a register has one owner, the first that asks for it. They ask in this
+// order:
+//
+//     inputs and outputs           before this file
+//     variables of functions       whose temps variables of the shader may name as well
+//     variables of the shader
+//     parameters                   take what the variables leave
+//
+// convertVariable() decides what a variable becomes, and declare() what kind of symbol.
 #include <string_view>
 
 #include "legacy/convert/conversion.h"
@@ -14,13 +20,15 @@ namespace {
 
 using sl::TempRange;
 
-// The first temp of its first leaf; ztNO_TEMP when that has none.
-uint32_t _tzcConv_GetVariableFirstTemp(const ztSHADER* shader, const ztVARIABLE* variable) {
-    while (variable && sl::isStruct(variable))
-        variable = variablesOf(shader).at(variable->firstChild);
-    return variable && sl::hasTemps(variable) ? variable->tempIndex : ztNO_TEMP;
-}
+// A variable that becomes a symbol.
+struct Declaration {
+    const ztVARIABLE* variable;
+    NUR_Function* declarer;  // the function whose variable it is; null for one of the shader
+    uint32_t typeId;
+    TempRange temps;
+};
 
+// A leaf is a variable that is no structure.
 template <class Visit>
 TZC_ERR forEachLeaf(const ztSHADER* shader, const ztVARIABLE* variable, Visit visit) {
     if (!sl::isStruct(variable)) return visit(variable);
@@ -29,95 +37,9 @@ TZC_ERR forEachLeaf(const ztSHADER* shader, const ztVARIABLE* variable, Visit vi
     return TZC_OK;
 }
 
-// ---- types
+// ---- variables of functions
 
-uint32_t addressSpaceOf(uint32_t qualifiers) {
-    if (qualifiers & ztQUALIFIER_PRIVATE_SPACE) return NUR_ADDRSPACE_NONE;
-    if (qualifiers & ztQUALIFIER_GLOBAL_SPACE) return NUR_ADDRSPACE_GLOBAL;
-    if (qualifiers & ztQUALIFIER_CONSTANT_SPACE) return NUR_ADDRSPACE_CONSTANT;
-    return qualifiers & ztQUALIFIER_LOCAL_SPACE ? NUR_ADDRSPACE_LOCAL : NUR_ADDRSPACE_NONE;
-}
-
-void describe(NUR_Symbol* symbol, const ztVARIABLE* variable) {
-    symbol->precision = translatePrecision(variable->precision);
-    symbol->addressSpace = addressSpaceOf(variable->variableQualifiers);
-    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->variableQualifiers);
-    if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
-}
-
-// Front ends declare an array of structures in one of two ways, here a `v` of two elements with the
-// members a and b:
-//
-//     v[2]                       v[2]
-//       v[0]                       v.a  t10
-//         v[0].a  t10              v.b  t11
-//         v[0].b  t11
-//       v[1]
-//         v[1].a  t12
-//         v[1].b  t13
-//
-// On the right the later elements have no records, but lie behind the first one all the same. If a
-// and b are structures too, there are two of these below `v` on either side, and the name decides.
-bool hasElements(const ztSHADER* shader, const ztVARIABLE* array) {
-    const std::string_view name = sl::nameOf(array);
-    int32_t count = 0;
-    for (const ztVARIABLE* child : childrenOf(shader, array)) {
-        const std::string_view childName = sl::nameOf(child);
-        const bool isCalledMember =
-            childName.starts_with(name) && childName.substr(name.size()).starts_with('.');
-        if (!sl::isStruct(child) || isCalledMember) return false;
-        ++count;
-    }
-    return count > 1 && count == array->arrayLength;
-}
-
-TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId);
-
-TZC_ERR typeOfStruct(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId) {
-    if (hasElements(c.shader, variable))
-        return typeOfVariable(c, variablesOf(c.shader).at(variable->firstChild), outTypeId);
-    uint32_t nameId;
-    TZC_TRY(addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, true, outTypeId));
-    const uint32_t first = _tzcConv_GetVariableFirstTemp(c.shader, variable);
-    for (const ztVARIABLE* member : childrenOf(c.shader, variable)) {
-        uint32_t typeId;
-        NUR_Symbol* field;
-        TZC_TRY(typeOfVariable(c, member, &typeId));
-        const char* name = sl::isBuiltin(member) ? "" : member->name;
-        TZC_TRY(
-            addName(c.nur, sl::builtinIdOf(member), _tzcConv_GetLastNameComponent(name), &nameId));
-        TZC_TRY(addField(c.nur, *outTypeId, nameId, typeId, &field));
-        if (!field) continue;
-        describe(field, member);
-        field->fieldInfo->regOffset = _tzcConv_GetVariableFirstTemp(c.shader, member) - first;
-    }
-    return TZC_OK;
-}
-
-TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId) {
-    TZC_TRY(sl::isStruct(variable) ? typeOfStruct(c, variable, outTypeId)
-                                   : translateType(variable->type, outTypeId));
-    const uint32_t partTypeId = *outTypeId;
-    const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, variable, outTypeId);
-    // An array of one element is still an array, unless its dimension was that of the parts.
-    const int32_t foldedDimCount = *outTypeId != partTypeId;
-    if (length > 1 || variable->arrayDimCount > foldedDimCount)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, *outTypeId, std::max(length, 1), 0, outTypeId));
-    // An array of pointers is still something to index.
-    if (!(variable->flags & ztVARIABLE_FLAG_POINTER) || length > 1) return TZC_OK;
-    return NUR_Shader_AddPointerType(c.nur, *outTypeId, 0, 0, outTypeId);
-}
-
-// ---- symbols
-
-struct Declaration {
-    const ztVARIABLE* variable;
-    uint32_t typeId;
-    TempRange temps;
-};
-
-// Temps are static, and only those that no other function names are a function's own.
+// Whether no code of another function names the temps, and none is a parameter.
 bool isNamedOnlyIn(const Conversion& c, TempRange temps, const NUR_Function* function) {
     for (uint32_t temp = temps.first; temp < temps.end; ++temp) {
         const TempFacts& facts = c.temps[temp];
@@ -126,14 +48,24 @@ bool isNamedOnlyIn(const Conversion& c, TempRange temps, const NUR_Function* fun
     return true;
 }
 
+// Whether a function can have the variable for itself. A temp keeps its value from one call to the
+// next, and any function may name it: then the variable is one of the shader.
+bool belongsToFunction(const Conversion& c, const Declaration& declared) {
+    return declared.declarer && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
+           isNamedOnlyIn(c, declared.temps, declared.declarer) &&
+           // The code of the main kernel is that of main, which could not name the kernel's own.
+           !(declared.declarer->flags & NUR_FUNCFLAG_MAIN_KERNEL);
+}
+
 const char* nameOf(const Conversion& c, const NUR_Function* function) {
     return textAt(c.nur, symbolAt(c.nur, function->symbolId)->nameId);
 }
 
 TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared,
-                                      NUR_Function* function, NUR_Symbol** outSymbol) {
+                                      NUR_Symbol** outSymbol) {
     // No language lets a function declare one, so the stored shader is damaged.
     if (sl::isBuiltin(declared.variable)) return TZC_ERR_FAILURE;
+    NUR_Function* function = declared.declarer;
     uint32_t nameId, id;
     TZC_TRY(_tzcConv_MakeScopedName(c, nameOf(c, function), declared.variable->name, &nameId));
     const auto add = [&] {
@@ -148,30 +80,26 @@ TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared
     return err;
 }
 
-// The function whose name stands before that of a variable of the shader, or null: the one that
-// declares it, or else the one in whose range of temps it lies.
-const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared,
-                            const NUR_Function* declarer) {
+// ---- variables of the shader
+
+// The function f of a variable that is called "f::x"; null for one that is called "x".
+const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
     if (sl::isBuiltin(declared.variable)) return nullptr;
-    if (declarer) return declarer;
-    const NUR_Function* user = c.temps[declared.temps.first].user;
-    const bool isInRange = user && declared.temps.first - static_cast<uint32_t>(user->firstTemp) <
-                                       static_cast<uint32_t>(user->tempCount);
-    return isInRange && user != c.main ? user : nullptr;
+    if (declared.declarer) return declared.declarer;
+    // A variable of the shader may lie among the temps of the one function that names it.
+    const uint32_t first = declared.temps.first;
+    const NUR_Function* user = c.temps[first].user;
+    const bool isAmongItsTemps = user && first - static_cast<uint32_t>(user->firstTemp) <
+                                             static_cast<uint32_t>(user->tempCount);
+    return isAmongItsTemps && user != c.main ? user : nullptr;
 }
 
-// Each kernel of an OpenCL program declares the shared temps anew (shared_temps.h). A variable
-// whose first temp has an owner is left out before it comes here. Of the others some are too.
-// Behind a `uint base = t5` this becomes of
-//
-//     uint count = t6        a variable
-//     uint base = t6         nothing: a single temp, and the name is taken
-//     uint other = t2        nothing: it is not the address of local memory
-//     uint4 base[3] = t7     a variable "base$$7", as an index may run through several temps
-//     uint4 base[3] = t1     a variable "base@@1", see below
-//
-// Later passes find the address of local memory by its name, so t2 is left to that. A temp without
-// a variable is still a register, and lacks only the name. So it does no harm to ask for the most
+// Each kernel of an OpenCL program declares the shared temps anew (shared_temps.h). Such a variable
+// of one temp gets no symbol
+//  - if another variable has its name,
+//  - or if it lies at t2 and is not called the address of local memory. Later passes find that
+//    address by its name, so t2 is left to the variable that has it.
+// The temp is still a register, and lacks only a name. So it does no harm to ask for the most
 // shared temps that any front end has, and not for the shader's own count.
 bool isSharedTempOfOther(const Conversion& c, const Declaration& declared, bool isNameTaken) {
     constexpr uint32_t kMostSharedTemps = 16;
@@ -184,38 +112,48 @@ bool isSharedTempOfOther(const Conversion& c, const Declaration& declared, bool 
                            !sl::nameOf(declared.variable).starts_with(kLocalAddressName));
 }
 
-// Built-in variables have a storage class of their own. But the second variable of a name is none.
+// A built-in variable has the storage class of its kind, but for a second one of the same name. Of
+// the others a GLOBAL one may be changed by code that is linked later, and a LOCAL one may not.
 uint32_t storageOf(const Conversion& c, const Declaration& declared, bool isNameTaken) {
     if (!isNameTaken)
         if (const uint32_t storage =
                 builtinStorage(sl::builtinIdOf(declared.variable), c.shader->type))
             return storage;
-    const bool isLocal = declared.variable->flags & ztVARIABLE_FLAG_LOCAL &&
-                         isNamedOnlyIn(c, declared.temps, c.temps[declared.temps.first].user);
+    // The user of the first temp is main if several functions name it (TempFacts), which will do.
+    const NUR_Function* user = c.temps[declared.temps.first].user;
+    const bool isLocal =
+        declared.variable->flags & ztVARIABLE_FLAG_LOCAL && isNamedOnlyIn(c, declared.temps, user);
     return isLocal ? NUR_STORAGE_LOCAL : NUR_STORAGE_GLOBAL;
 }
 
-// Leaves the symbol null for a variable that says nothing new.
+// A name that is taken gets a number. Behind a variable `base` these get the names
+//
+//     uint4 base[3] = t7     "base$$7", by its first temp
+//     uint4 base[3] = t1     "base@@1" in a kernel, by its count of dimensions
+//
+// Both forms are established; nothing in the library asks for them. Leaves the symbol null for a
+// shared temp that needs none.
 TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declared,
-                                       const NUR_Function* scope, NUR_Symbol** outSymbol) {
+                                       NUR_Symbol** outSymbol) {
     const ztVARIABLE* variable = declared.variable;
+    const NUR_Function* scope = scopeOf(c, declared);
     const uint32_t first = declared.temps.first;
     uint32_t nameId;
     TZC_TRY(scope ? _tzcConv_MakeScopedName(c, nameOf(c, scope), variable->name, &nameId)
                   : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
     if (isSharedTempOfOther(c, declared, isTaken)) return TZC_OK;
-    // addNumberedSymbol() tells equal names apart by the temp, as in "base$$7". But those that
-    // begin at t1 have the count of dimensions. Such names are established; nothing in the library
-    // asks for them.
     if (isTaken && isOpenClKernel(c.nur) && first == sl::kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
     return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, first, declared.typeId,
                              storageOf(c, declared, isTaken), outSymbol);
 }
 
+// ---- both
+
 // The registers get the types of the leaves that lie there. One that no leaf names belongs to a
-// later element without records (see hasElements), and is like that of the element before.
+// later element without records (see hasElements() in variable_types.cpp), and is like that of the
+// element before.
 TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol* symbol) {
     const uint32_t storage = symbol->storageClass;
     TZC_TRY(forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
@@ -237,20 +175,12 @@ TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol*
     return TZC_OK;
 }
 
-// The declarer is the function whose variable it is, or null.
-TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* declarer) {
+TZC_ERR declare(Conversion& c, const Declaration& declared) {
     NUR_Symbol* symbol = nullptr;
-    const bool isOwn = declarer && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
-                       isNamedOnlyIn(c, declared.temps, declarer);
-    // The code of the main kernel is that of main, which could not name the kernel's locals.
-    if (isOwn && !(declarer->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
-        TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, declarer, &symbol));
-    } else {
-        TZC_TRY(
-            _tzcConv_ConvertGlobalVariable(c, declared, scopeOf(c, declared, declarer), &symbol));
-    }
+    TZC_TRY(belongsToFunction(c, declared) ? _tzcConv_ConvertLocalVariable(c, declared, &symbol)
+                                           : _tzcConv_ConvertGlobalVariable(c, declared, &symbol));
     if (!symbol) return TZC_OK;
-    describe(symbol, declared.variable);
+    describeVariable(symbol, declared.variable);
     symbol->firstVirReg = declared.temps.first;
     symbol->endVirReg = declared.temps.end;
     TZC_TRY(bindLeaves(c, declared, symbol));
@@ -267,6 +197,8 @@ TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* declar
     const bool isOutput = storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_INOUT;
     return isOutput ? listOutputRegisters(c, symbol) : TZC_OK;
 }
+
+// ---- what a variable becomes
 
 bool isFree(const Conversion& c, TempRange temps) {
     return temps.end <= c.temps.size() &&
@@ -298,76 +230,70 @@ bool takeTempsOfType(const Conversion& c, Declaration& declared) {
     return true;
 }
 
-// What a variable becomes:
-//
-//     an output, or one whose first register has an owner   nothing more
-//     a parameter of one register                           nothing: parameters come later
-//     another plain value or array                          a symbol
-//     a structure whose members lie as its type says,       a symbol
-//       unless it is a parameter without elements
-//     another array of structures                           an array of float4, through which an
-//                                                           index can run
-//     another structure                                     what its members become
+// A plain value or an array of them becomes a symbol, unless
+//  - its first register has an owner, such as an output,
+//  - or it is a parameter of one register: parameters come later.
+TZC_ERR convertPlain(Conversion& c, Declaration& declared) {
+    const TempRange temps = declared.temps;
+    TZC_TRY(translateType(declared.variable->type, &declared.typeId));
+    if (!temps.size() || temps.end > c.temps.size() || c.registers[temps.first] ||
+        (temps.size() == 1 && c.temps[temps.first].isArgument))
+        return TZC_OK;
+    TZC_TRY(typeOfVariable(c, declared.variable, &declared.typeId));
+    return declare(c, declared);
+}
+
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer);
+
+// A structure becomes the first of these that is possible:
+//  - one symbol, if none of its registers has an owner and its members lie as its type says;
+//  - for an array, an array of float4, through which an index can run; nothing if the first
+//  register
+//    has an owner;
+//  - what its members become, each by itself.
+TZC_ERR convertStruct(Conversion& c, Declaration& declared) {
+    const ztVARIABLE* variable = declared.variable;
+    const TempRange temps = declared.temps;
+    const bool isArray = variable->arrayLength > 1;
+    if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
+    // Each register of an argument is a parameter, unless an index may run through them.
+    if (isFree(c, temps) && (isArray || !c.temps[temps.first].isArgument)) {
+        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
+        if (takeTempsOfType(c, declared)) return declare(c, declared);
+    }
+    if (isArray) {
+        if (c.registers[temps.first]) return TZC_OK;
+        TZC_TRY(
+            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
+        return declare(c, declared);
+    }
+    for (const ztVARIABLE* member : childrenOf(c.shader, variable))
+        TZC_TRY(convertVariable(c, member, declared.declarer));
+    return TZC_OK;
+}
+
 TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer) {
     if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
         _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)
         return TZC_OK;
-    Declaration declared = {variable, 0, sl::tempRangeFrom(c.shader, variable, variable)};
-    const TempRange temps = declared.temps;
-    if (!sl::isStruct(variable)) {
-        TZC_TRY(translateType(variable->type, &declared.typeId));
-        // An output keeps its registers, and a parameter its one.
-        if (!temps.size() || temps.end > c.temps.size() || c.registers[temps.first] ||
-            (temps.size() == 1 && c.temps[temps.first].isArgument))
-            return TZC_OK;
-        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        return declare(c, declared, declarer);
-    }
-    if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
-    // Each register of an argument is a parameter, unless an index may run through them.
-    if (isFree(c, temps) && (variable->arrayLength > 1 || !c.temps[temps.first].isArgument)) {
-        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        if (takeTempsOfType(c, declared)) return declare(c, declared, declarer);
-    }
-    if (variable->arrayLength > 1) {
-        if (c.registers[temps.first]) return TZC_OK;
-        TZC_TRY(
-            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
-        return declare(c, declared, declarer);
-    }
-    for (const ztVARIABLE* member : childrenOf(c.shader, variable))
-        TZC_TRY(convertVariable(c, member, declarer));
+    Declaration declared = {variable, declarer, 0, sl::tempRangeFrom(c.shader, variable, variable)};
+    return sl::isStruct(variable) ? convertStruct(c, declared) : convertPlain(c, declared);
+}
+
+TZC_ERR convertTrees(Conversion& c, Members<ztVARIABLE> variables, NUR_Function* declarer) {
+    for (const ztVARIABLE* variable : variables)
+        if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, declarer));
     return TZC_OK;
 }
 
 }  // namespace
 
-int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* variable,
-                                       uint32_t* typeId) {
-    const int32_t length = variable->arrayLength;
-    if (!isOpenClKernel(c.nur) || !(variable->flags & ztVARIABLE_FLAG_WIDE_VECTOR)) return length;
-    const int32_t parts =
-        variable->arrayDimCount > 0 ? variable->arrayLengths[variable->arrayDimCount - 1] : length;
-    if (parts <= 0 || length <= 0 || length % parts) return length;
-    const NUR_BuiltinTypeInfo& part = typeInfo(*typeId);
-    const uint32_t whole = vectorType(part.componentTypeId, parts * part.componentCount);
-    // The code counts in registers, so there must be as many as before.
-    if (!part.regCount || typeInfo(whole).regCount != parts * part.regCount) return length;
-    *typeId = whole;
-    return length / parts;
-}
-
 TZC_ERR convertVariables(Conversion& c) {
-    const auto convertAll = [&](Members<ztVARIABLE> variables, NUR_Function* declarer) {
-        for (const ztVARIABLE* variable : variables)
-            if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, declarer));
-        return TZC_OK;
-    };
-    // Functions come first, and so keep the temps that the shader's variables name as well. What a
-    // function that is gone has declared may live on in the code that it was inlined into.
+    // A function that was inlined everywhere is gone, and has no declarer here: its variables may
+    // live on in the code that it was inlined into.
     for (const ztFUNCTION* routine : routinesOf(c.shader))
-        TZC_TRY(convertAll(localVariablesOf(routine), c.functions.get(routine)));
-    return convertAll(variablesOf(c.shader), nullptr);
+        TZC_TRY(convertTrees(c, localVariablesOf(routine), c.functions.get(routine)));
+    return convertTrees(c, variablesOf(c.shader), nullptr);
 }
 
 }  // namespace tzc::convert

@@ -55,8 +55,10 @@ class Tails {
     }
 
   private:
-    // In whole groups. Nothing else may lead to the jumps or between these instructions; only to
-    // the first of them.
+    // In whole groups. Something else may lead to the first of these instructions, but to none
+    // behind it, nor to the jumps. The earlier ones will be gone. Of the later ones each must run
+    // right behind the one before, which it does not at the edge of a function; a further jump to
+    // one would do no harm.
     uint32_t sharedLength(uint32_t earlier, uint32_t later) const {
         uint32_t length = 0;
         for (uint32_t back = 1; back <= earlier && later - back > earlier; ++back) {

@@ -141,8 +141,13 @@ ztSTATUS Order::connect(uint32_t block) {
 }
 
 // Adds the edge from a block to the instruction `to`. With the code count that is the end of the
-// function `owner`, from which edges lead behind all its calls; where such a call ends a function
-// itself, they lead on behind the calls of that one.
+// function `owner`, from which edges lead behind all its calls. Where such a call ends a function
+// itself, they lead on behind the calls of that one, and name the outermost call:
+//
+//     CALL f         from the end of g the edge leads here, to the ADD, and names this call
+//     ADD ...
+//     f: CALL g      what stands last in f
+//     g: RET
 ztSTATUS Order::lead(uint32_t from, const ztFUNCTION* owner, uint32_t to, uint32_t call,
                      uint32_t depth) {
     if (to < tree_->codeCount)
@@ -165,9 +170,10 @@ ztSTATUS Order::addEdge(uint32_t from, uint32_t to, uint32_t call) {
 }
 
 // A jump back, or a call of code that lies before it, leads to an earlier place. What lies before a
-// block's floor cannot run after the block. So the search for a value that nothing writes before
-// the block stops at the floor. It is found as if every block led to all later ones: that can only
-// lower it, and then a register is at worst kept where it need not be.
+// block's floor cannot run after the block. liveness.cpp goes back from the readers of a temp in
+// search of its writes: if the code first names the temp in this block, it need not look before the
+// floor. This is found as if every block led to all later ones: that can only lower it, and then a
+// register is at worst kept where it need not be.
 //
 //     0         MOV t1, a               floor 0
 //     1  again: ADD t2, t1, 1           floor 1

@@ -12,9 +12,10 @@ namespace {
 
 constexpr uint32_t kLongestChain = 8;
 
-bool takesWFromZ(const ztLINKTREE* tree, uint32_t position) {
+// `temp` is that of the position, here and below.
+bool takesWFromZ(const ztLINKTREE* tree, uint32_t temp) {
     uint32_t writers = 0;
-    for (const ztLINKTREE_ITEM* writer : Chain(tree->tempArray[position].definitions)) {
+    for (const ztLINKTREE_ITEM* writer : Chain(tree->tempArray[temp].definitions)) {
         const ztSL_INSTRUCTION& inst = tree->shader->code[writer->index];
         if (!(inst.target.enable & ztSL_ENABLE_W)) continue;
         const sl::Source source = sl::sourceOf(inst, 0);
@@ -26,10 +27,10 @@ bool takesWFromZ(const ztLINKTREE* tree, uint32_t position) {
     return writers == 1;
 }
 
-void markCopiedAttribute(const ztLINKTREE* tree, uint32_t position) {
+void markCopiedAttribute(const ztLINKTREE* tree, uint32_t temp) {
     for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader)) {
         const sl::Source source = sl::sourceOf(inst, 0);
-        if (inst.opcode != ztSL_MOV || inst.target.index != position ||
+        if (inst.opcode != ztSL_MOV || inst.target.index != temp ||
             source.kind != ztSL_KIND_ATTRIBUTE)
             continue;
         if (ztATTRIBUTE* attribute = attributesOf(tree->shader).at(source.number()))
@@ -117,12 +118,12 @@ ztATTRIBUTE* vectorAttribute(const ztLINKTREE* tree, const sl::Source& vector) {
 // listed, each time on to the vector. In the end that must be an attribute. Only that product is
 // looked at closely: an attribute may be shorter than the vector that it stands for. The matrix
 // that is applied last gets number 1.
-void ztLINKTREE_FindPositionMatrixChain(ztLINKTREE* tree, uint32_t position) {
+void ztLINKTREE_FindPositionMatrixChain(ztLINKTREE* tree, uint32_t temp) {
     const ztSHADER* shader = tree->shader;
     ztINDEX_LIST* const products = shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS];
     ztUNIFORM* chain[kLongestChain];
     uint32_t length = 0;
-    sl::Source vector = sl::temp(position, ztSL_FLOAT);
+    sl::Source vector = sl::temp(temp, ztSL_FLOAT);
     const ztSL_INSTRUCTION* sum = nullptr;
     for (ztINDEX_LIST* hint;
          vector.isTemp() && ztSHADER_FindList(shader, products, vector.number(), &hint);

@@ -34,16 +34,17 @@ bool isWholeNumber(const sl::Source& source) {
            std::fabs(value) <= kLargest && value == static_cast<float>(static_cast<int32_t>(value));
 }
 
-// The number of the source that is the temp, or -1 when it is only an index there. Where the target
-// is read, as by a STORE, that counts as source 0: ztLINKTREE_IsIntegerOnly() lets none of these
-// pass.
-int32_t sourceThatIs(const ztSL_INSTRUCTION& inst, uint32_t temp) {
+constexpr uint32_t kOnlyIndex = 2;
+
+// Which source is the temp, 0 or 1; kOnlyIndex if it is none. Where the target is read, as by a
+// STORE, that counts as source 0: ztLINKTREE_IsIntegerOnly() lets none of these pass.
+uint32_t sourceThatIs(const ztSL_INSTRUCTION& inst, uint32_t temp) {
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         if (use.temp != temp || !use.isRead()) continue;
         if (use.place <= sl::Place::Source1) return use.place == sl::Place::Source1;
         if (use.place == sl::Place::Target) return 0;
     }
-    return -1;
+    return kOnlyIndex;
 }
 
 // Whether the result only ends in index registers. It may be added to or multiplied by a whole
@@ -56,8 +57,8 @@ bool ztLINKTREE_IsIntegerOnly(const ztLINKTREE* tree, const ztSL_INSTRUCTION& wr
         return false;
     for (const ztLINKTREE_ITEM* user : Chain(temp.users)) {
         const ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
-        const int32_t which = sourceThatIs(reader, temp.index), other = !which;
-        if (which < 0) continue;
+        const uint32_t which = sourceThatIs(reader, temp.index), other = 1 - which;
+        if (which == kOnlyIndex) continue;
         if (!isWholeNumber(sl::sourceOf(reader, other)) ||
             sl::sourceOf(reader, which).hasModifier())
             return false;
@@ -79,8 +80,8 @@ void ztLINKTREE_SetIntegerChain(const ztLINKTREE* tree, ztSL_INSTRUCTION& writer
     const uint32_t temp = sl::targetOf(writer).number();
     for (const ztLINKTREE_ITEM* user : Chain(tree->tempArray[temp].users)) {
         ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
-        const int32_t which = sourceThatIs(reader, temp), other = !which;
-        if (which < 0) continue;
+        const uint32_t which = sourceThatIs(reader, temp), other = 1 - which;
+        if (which == kOnlyIndex) continue;
         const float value = std::bit_cast<float>(sl::sourceOf(reader, other).bits());
         reader.source[which].format = format;
         sl::setSource(reader, other, sl::constant(static_cast<int32_t>(value)).as(format));

@@ -1,24 +1,21 @@
-// An instruction reads every source by its own type. That goes wrong in three cases:
+// An instruction reads every source by its own type. That goes wrong in three cases.
 //
-//     a source that               in an instruction that                is misread in its
-//     has a modifier              has another type                      Sign
-//     has 32 bits (dual-16)       chooses it, but compares values of    Width
-//                                 another type
-//     is a float in a constant    compares it with a less exact one,    Exactness
-//       register (dual-16)        or subtracts it from its copy
+// Sign: a modifier works as the instruction's type has it. An integer that an instruction of floats
+// negates only gets another sign bit.
 //
-// In dual-16 code an instruction of floats takes what a temp holds for a half, and one of integers
-// for a short. It widens that, and cuts its result in the same way. A constant register, or one of
-// a pair (MC_SRC_HIGH_TEMP), has 32 bits, which are read as they are. Two things follow:
+// The other two are those of dual-16 code. There an instruction of floats takes what a temp holds
+// for a half, and one of integers for a short. It widens that, and cuts its result in the same way.
+// But a constant register, or one of a pair (MC_SRC_HIGH_TEMP), has 32 bits, which are read as they
+// are.
 //
-// - SELECT and CMP have the type of what they compare. One of floats would cut an integer of 32
-//   bits as a float, so a move of integers cuts it first (Width):
+// Width: SELECT and CMP have the type of what they compare. One of floats would cut an integer of
+// 32 bits as a float, so a move of integers cuts it first:
 //
 //       select.gz  r1, r2, r3, c0     mov.s32    r4, c0
 //                                     select.gz  r1, r2, r3, r4
 //
-// - A constant register still has the bits that its copy in a temp has lost. The two are not equal,
-//   and their difference is not zero, unless a move cuts the constant too (Exactness):
+// Exactness: a constant register still has the bits that its copy in a temp has lost. The two are
+// not equal, and their difference is not zero, unless a move cuts the constant too:
 //
 //       mov  r1, c0                   mov  r1, c0
 //       add  r2, r1, -c0              mov  r3, c0
@@ -40,12 +37,13 @@ bool misreadsWidth(const Row& row, uint32_t slot, uint32_t type) {
            (!operand.isConstant() || operand.bits());
 }
 
-// Whether what a temp holds may have come out of a uniform, or of a constant, by moves alone.
-bool isCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, uint32_t moves) {
+// Whether what a temp holds may have come out of a uniform, or of a constant, by moves alone. Any
+// one will do: if it is another, the source only gets a move that it does not need.
+bool mayBeCopyOf(const ztLINKTREE* tree, uint32_t kind, const sl::Source& source, uint32_t moves) {
     if (!source.isTemp() || !moves) return source.kind == kind;
     for (const ztLINKTREE_ITEM* writer : Chain(tree->tempArray[source.number()].definitions)) {
         const ztSL_INSTRUCTION& inst = tree->shader->code[writer->index];
-        if (inst.opcode == ztSL_MOV && isCopyOf(tree, kind, sl::sourceOf(inst, 0), moves - 1))
+        if (inst.opcode == ztSL_MOV && mayBeCopyOf(tree, kind, sl::sourceOf(inst, 0), moves - 1))
             return true;
     }
     return false;
@@ -68,7 +66,8 @@ bool subtractsCopy(const Row& row, uint32_t slot) {
     if (opcodeOf(row.inst) != MC_OP_ADD || !reads(row.inst, 2 - slot, MC_SRC_TEMP)) return false;
     return sourceIn(row.inst, slot).negate != sourceIn(row.inst, 2 - slot).negate &&
            row.operands[2 - slot].isTemp() &&
-           isCopyOf(row.codegen->tree, row.operands[slot].kind, row.operands[2 - slot], kMostMoves);
+           mayBeCopyOf(row.codegen->tree, row.operands[slot].kind, row.operands[2 - slot],
+                       kMostMoves);
 }
 
 bool misreadsExactness(const Row& row, uint32_t slot) {

@@ -8,9 +8,9 @@ namespace tzc::cg {
 
 enum class Misreading : uint8_t {
     None,
-    Width,      // 32 bits are cut as those of another type
-    Sign,       // a modifier works as in another type
-    Exactness,  // 32 bits keep what those that they meet have lost
+    Width,      // it has 32 bits, which would be cut as those of another type
+    Sign,       // its modifier would work as in another type
+    Exactness,  // it has 32 bits, and meets a value that has lost some of the same bits
 };
 
 // Of a slot that reads a register, which holds a value of the given type.

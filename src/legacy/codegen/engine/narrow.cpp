@@ -43,6 +43,7 @@ ztSTATUS noteExtendedFormats(ztCODEGEN* codegen, std::span<const ztSL_INSTRUCTIO
     for (const ztSL_INSTRUCTION& inst : code) {
         if (sl::roleOf(inst) != sl::Role::Written) continue;
         const uint32_t run = runOf(codegen->tree, sl::targetOf(inst));
+        // It is extended in no other format: this clears their bits, and perhaps its own.
         codegen->extendedFormats[run] &= extendsResult(inst) << inst.target.format;
     }
     return ztSTATUS_OK;

@@ -182,19 +182,19 @@ ztSTATUS Emission::saveOverwrittenSources() {
     return ztSTATUS_OK;
 }
 
-// Whether the result may take the register of a source that dies. Not if a later row reads it. And
-// an instruction that goes out channel by channel would have to copy it first. So do all of
-// integers where hasIntTypeField says so, and on later chips their products and quotients, whose
-// opcodes lie side by side.
+// Whether the result may take the register of a source that dies. Not if a later row reads the
+// source. And an instruction that goes out channel by channel would have to copy the source first.
 bool Emission::mayReuseSources() const {
     if (rows_.size() > 1) return false;
     const ztSL_INSTRUCTION& last = match_.last();
     const uint32_t opcode = current().opcode;
     const bool isInteger = opcode == MC_OP_I2F || !sl::isFloat(last.target.format);
-    const bool maySplit = isScalarOperation(opcode) ||
-                          (isInteger && (codegen_->hasIntTypeField2
-                                             ? opcode >= MC_OP_IMULLO0 && opcode < MC_OP_BIT_INSERT1
-                                             : codegen_->hasIntTypeField));
+    const bool isProductOrQuotient = opcode >= MC_OP_IMULLO0 && opcode < MC_OP_BIT_INSERT1;
+    // Of integers, all operations go out like that on the earlier chips, and these on the later
+    // ones.
+    const bool splitsIntegers =
+        codegen_->hasIntTypeField2 ? isProductOrQuotient : codegen_->hasIntTypeField;
+    const bool maySplit = isScalarOperation(opcode) || (isInteger && splitsIntegers);
     return !maySplit || std::has_single_bit(uint32_t{last.target.enable});
 }
 
@@ -341,6 +341,7 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
     const auto isPair = [&](uint32_t slot) {
         return row.operands[slot].kind && reads(row.inst, slot, MC_SRC_HIGH_TEMP);
     };
+    // Also right for the moves that are added: one to a scratch register has no such mark.
     const bool writesPair = mcGet(row.inst, kDestHighPrecision) && writesResult();
     const uint32_t chosen = threadOf(row.inst);
     if (chosen == MC_THREAD_BOTH && !isPair(0) && !isPair(1) && !isPair(2) && !writesPair &&

@@ -51,9 +51,9 @@ ztSTATUS _ztCG_AssignTempRegister(ztCODEGEN* codegen, ztLINKTREE_TEMP& temp, ztC
 
 namespace tzc::cg {
 
-// A caller needs the temp behind its call, so the current function must leave it alone. Where the
-// temp has no register yet it will keep out of those that the function writes, and so takes none
-// before it is needed.
+// Notes that the temp has to outlive a call of the function in hand. Say main calls f, and reads t
+// behind that. If t has its registers by now, they are taken, and f finds others. If not, f may
+// take any, and it is t that will keep out of those that f writes, by this note.
 ztSTATUS preserve(ztCODEGEN* codegen, const ztLINKTREE_TEMP& temp);
 void noteWritten(ztCODEGEN* codegen, uint32_t reg, uint32_t count, uint32_t enable);
 

@@ -7,6 +7,8 @@ using namespace tzc;
 
 namespace {
 
+// A kernel has the slot of its own, or that of the vertex stage where it runs on that pipe: then
+// its stageKind says so.
 ztHINTS_STAGE_SLOT slotOf(const ztCODEGEN* codegen) {
     switch (codegen->stageKind) {
         case ztSHADER_TYPE_VERTEX:

@@ -1,6 +1,9 @@
 // One NUR instruction as ztSL. A record has two sources, so what has more becomes a group, which
 // the legacy generator joins again. Only the last instruction of a group writes the destination. In
-// a select the last two do, each where its own condition holds.
+// a select the last two do, each where its own condition holds. So a CMP means two things:
+//
+//     CMP.lt m, a, b                        alone, a mask: where a < b all ones, or 1.0; else 0
+//     CMP.z  t, m, x     CMP.nz t, m, y     side by side, a select: t = m == 0 ? x : y
 #include <array>
 
 #include "config/chip.h"
@@ -252,6 +255,7 @@ void Expansion::writeChoice(uint32_t comparison, const Target& target, const Tes
     const uint32_t format = sl::isFloat(test.a.format) ? ztSL_FLOAT + 0u : test.a.format;
     const Source mask =
         emit(comparison, temp(target.as(format)).when(test.condition), test.a, test.b);
+    // The mask is 0 where the test has failed, so the two values change places.
     writePair(target, {ztSL_COND_Z, mask, {}}, ifNot, ifHolds);
 }
 

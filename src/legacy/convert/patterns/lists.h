@@ -1,5 +1,9 @@
 // The lists of patterns that turn freshly converted code into NUR proper, and what their callbacks
 // share. The callback data of the run is the Conversion.
+//
+// Several ztSL opcodes may have become one of NUR. Then each instruction has a *variant*, which
+// tells them apart (conversion.h), and a row matches one variant only: the plain one, unless it
+// says withVariant().
 #pragma once
 
 #include "legacy/convert/conversion.h"
@@ -30,11 +34,11 @@ inline bool hasChannelsOfFirst(PatternContext* context, NUR_Inst* inst) {
 // Whether its first source names what the instruction before it writes.
 bool readsPrevious(PatternContext*, NUR_Inst*);
 
-// Half of a group has no meaning. As the last of a list this takes all that is left, and ends the
-// run.
 inline void refuse(PatternContext* context, NUR_Inst*, NUR_Operand*) {
     check(context, TZC_ERR_INVALID_ARGUMENT);
 }
+// The last pattern of a list. What no other has taken is half of a group, which means nothing, so
+// this ends the run.
 inline constexpr TZC_PATTERN kRefusal = {{}, {notation::emit(NUR_OP_NOP, notation::_(refuse))}};
 
 // Each is empty for the opcodes of the others.

@@ -3,8 +3,9 @@
 // a new register that nobody reads.
 //
 // docs/lowering.md explains the words of the tables. Where several ztSL opcodes have become one of
-// NUR, withVariant() says which is meant. A sampler or a modifier means nothing without the access
-// behind it: kRefusal, the last of such a table, ends the link.
+// NUR, withVariant() says which is meant; a row without it takes the plain one alone, even with
+// kAnyOpcode. A sampler or a modifier means nothing without the access behind it: kRefusal, the
+// last of such a table, ends the link.
 #include "legacy/convert/convert.h"
 #include "legacy/convert/patterns/lists.h"
 #include "lower/high/cl_intrinsics.h"
