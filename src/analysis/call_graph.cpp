@@ -1,4 +1,4 @@
-// Who calls whom, and how deep: a node for each function, an edge from caller to callee.
+// Who calls whom: a node for each function, an edge from caller to callee.
 #include "analysis/call_graph.h"
 
 #include <algorithm>
@@ -12,12 +12,6 @@
 using namespace tzc;
 
 namespace {
-
-constexpr uint32_t kNotReached = 0xffffffff;  // as the smallest call depth
-
-TZC_CALL_GRAPH_NODE* callNode(TZC_DG_NODE* node) {
-    return reinterpret_cast<TZC_CALL_GRAPH_NODE*>(node);
-}
 
 TZC_ERR initCallSites(TZC_SIMPLE_RESIZABLE_ARRAY* callSites, TZC_MM* mm) {
     return tzcSRARR_Initialize(callSites, mm, 2, sizeof(NUR_Inst*), tzcCG_CompareCallSite);
@@ -48,49 +42,6 @@ bool keepsAllFunctions(const NUR_Shader* shader) {
            shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
 }
 
-struct DepthWalk {
-    uint32_t depth = 0;
-    uint32_t spareSteps = 0;  // how often it may enter a function again without changing its depths
-
-    bool takeSpareStep() { return spareSteps && spareSteps--; }
-};
-// In a graph with cycles, only trying all paths finds the longest one. After so many steps, known
-// depths end a way again, as in a graph without cycles.
-constexpr uint32_t kStepsWithRecursion = 1 << 20;
-
-// Call depths are found as if the graph had no cycles. Every call then leads deeper, but for those
-// that close a cycle.
-bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
-    for (const TZC_CALL_GRAPH_NODE* caller : callNodesOf(callGraph)) {
-        if (caller->minCallDepth == kNotReached) continue;
-        for (const auto* callee : successorsOf<TZC_CALL_GRAPH_NODE>(caller)) {
-            if (callee->maxCallDepth <= caller->maxCallDepth) return true;
-        }
-    }
-    return false;
-}
-
-// The walk must start at the main function. When others call that, it is no root of the graph, and
-// is made one for the walk. The list of roots has room for all nodes.
-template <class Walk>
-void withMainAsRoot(TZC_CALL_GRAPH* callGraph, Walk walk) {
-    TZC_DG_NODE* main = &mainNode(callGraph)->node;
-    const bool isCalled = !tzcUNILST_IsEmpty(&main->predecessors);
-    if (isCalled) (void)append(callGraph->graph.roots, main);
-    walk(&callGraph->graph);
-    if (isCalled) tzcSRARR_RemoveElementByKey(&callGraph->graph.roots, &main);
-}
-
-// Depths are numbers of calls on the way from the main function; a recursive call ends a way.
-void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk depth) {
-    withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
-        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                    fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot,
-                                    _tzcCG_RecordDepth, _tzcCG_LeavePath, _tzcCG_PushPath,
-                                    _tzcCG_PopPath, nullptr, &depth);
-    });
-}
-
 TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     NUR_Shader* shader = callGraph->shader;
     TZC_MM* mm = &callGraph->pool.mm;
@@ -104,12 +55,10 @@ TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     if (!tzcDG_GetNodeCount(&callGraph->graph)) return TZC_OK;
 
     const bool keepsAll = keepsAllFunctions(shader);
-    findCallDepths(callGraph, keepsAll, {});
-    if (hasRecursion(callGraph))
-        findCallDepths(callGraph, keepsAll, {.spareSteps = kStepsWithRecursion});
+    findCallDepths(callGraph, keepsAll);
     if (keepsAll) return TZC_OK;
     for (auto* node : callNodesOf(callGraph)) {
-        if (node->minCallDepth == kNotReached) _tzcCG_DoRemoveFuncNode(callGraph, node, 1);
+        if (node->minCallDepth == kNeverReached) _tzcCG_DoRemoveFuncNode(callGraph, node, 1);
     }
     return TZC_OK;
 }
@@ -145,7 +94,7 @@ TZC_CALL_GRAPH_NODE* tzcCG_NewFuncNode(TZC_CALL_GRAPH* callGraph, NUR_Function* 
     tzcDG_InitializeNode(&node->node);
     node->function = function;
     node->callGraph = callGraph;
-    node->minCallDepth = kNotReached;
+    node->minCallDepth = kNeverReached;
     if (initCallSites(&node->callSites, mm) || tzcDG_AddNode(&callGraph->graph, &node->node)) {
         return nullptr;
     }
@@ -172,43 +121,6 @@ void _tzcCG_DoRemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* nod
 
 uint32_t tzcCG_CompareCallSite(const void* key, const void* element) {
     return *static_cast<NUR_Inst* const*>(key) == *static_cast<NUR_Inst* const*>(element);
-}
-
-// ---- the walk along all ways of calling
-
-uint32_t _tzcCG_SkipNonMainRoot(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
-    const NUR_Function* function = callNode(node)->function;
-    return function != function->shader->mainFunction;
-}
-
-// A way that makes a function neither nearer nor farther than before tells nothing new about what
-// lies behind it, unless calls are recursive: then each way shuts out other functions. Without
-// this, the walk would take time exponential in the depth of the calls.
-uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* depthWalk) {
-    TZC_CALL_GRAPH_NODE* function = callNode(node);
-    auto* walk = static_cast<DepthWalk*>(depthWalk);
-    const uint32_t calls = walk->depth;
-    const bool isKnown = calls >= function->minCallDepth && calls <= function->maxCallDepth;
-    if (isKnown && !walk->takeSpareStep()) return 1;  // the walk turns back
-    function->minCallDepth = std::min(function->minCallDepth, calls);
-    function->maxCallDepth = std::max(function->maxCallDepth, calls);
-    return 0;
-}
-
-// The mark means that the function is on the way; another way may enter it again.
-uint32_t _tzcCG_LeavePath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
-    node->visitMark = 0;
-    return 0;
-}
-
-uint32_t _tzcCG_PushPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* walk) {
-    ++static_cast<DepthWalk*>(walk)->depth;
-    return 0;
-}
-
-uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* walk) {
-    --static_cast<DepthWalk*>(walk)->depth;
-    return 0;
 }
 
 namespace tzc {
@@ -239,27 +151,6 @@ TZC_ERR addCallSite(NUR_Inst* call) {
     }
     TZC_TRY(append(edge->callSites, call));
     return append(caller->callSites, call);
-}
-
-const NUR_Function* findRecursion(TZC_CALL_GRAPH* callGraph) {
-    const NUR_Function* found = nullptr;
-    // The walk marks a function when it enters it, and `leave` gives it another mark. A call of one
-    // that is entered and not left closes a cycle.
-    constexpr uint32_t kLeft = 2;
-    const auto leave = [](TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
-        return node->visitMark = kLeft;
-    };
-    const auto meetMarked = [](TZC_DIRECTED_GRAPH*, TZC_DG_EDGE* edge, void* result) {
-        if (edge->neighbour->visitMark != kLeft)
-            *static_cast<const NUR_Function**>(result) = callNode(edge->neighbour)->function;
-        return 0u;
-    };
-    withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
-        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                    _tzcCG_SkipNonMainRoot, nullptr, leave, nullptr, nullptr,
-                                    meetMarked, &found);
-    });
-    return found;
 }
 
 void removeCallSite(NUR_Inst* call) {

@@ -28,13 +28,6 @@ void _tzcCG_DoRemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* nod
 // For arrays of instruction pointers; the key is the address of an instruction pointer.
 uint32_t tzcCG_CompareCallSite(const void* key, const void* element);
 
-// The walk that finds the call depths; the first is its root filter.
-uint32_t _tzcCG_SkipNonMainRoot(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node, void* depth);
-uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node, void* depth);
-uint32_t _tzcCG_LeavePath(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node, void* depth);
-uint32_t _tzcCG_PushPath(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node, void* depth);
-uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node, void* depth);
-
 }  // extern "C"
 
 namespace tzc {
@@ -71,6 +64,10 @@ inline TZC_CALL_GRAPH_NODE* calleeNode(const TZC_BASIC_BLOCK* block) {
     return call ? calleeNode(call) : nullptr;
 }
 
+inline constexpr uint32_t kNeverReached = 0xffffffff;  // as the smallest call depth
+// Fills in how many calls lead to each function, at least and at most: from the main function, or
+// from all that nobody calls.
+void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots);
 // A function that calls itself, also through others, when the main function leads to it; else null.
 const NUR_Function* findRecursion(TZC_CALL_GRAPH* callGraph);
 

@@ -55,7 +55,8 @@ TZC_BASIC_BLOCK* tzcCFG_GetJmpTargetBB(const TZC_BASIC_BLOCK* block);
 
 // ---- changing where a block goes
 
-// For a block that ends in a jump. Null leaves that successor as it is.
+// Null leaves that successor as it is. A block without a conditional jump has only one, which is
+// given as either of the two.
 TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
                                   TZC_BASIC_BLOCK* newFallThrough);
 // The block then runs into the next one. It keeps its flow kind.

@@ -159,10 +159,19 @@ TZC_ERR resizeFlows(Dfa* dfa, uint32_t flowSize) {
 // The names are those of the forward direction: what comes before a block are its predecessors, and
 // a function begins at its entry block. Backward all of it is mirrored.
 //
-// A pending block gathers the sets behind the blocks before it. If its own set changes, the blocks
-// after it are pending next. A callee's first block gathers from the calls. What a call hands on
-// depends on the callee's record, so the blocks after its calls are pending when the set at either
-// end of the callee changes. All is solved when nothing is pending.
+// Where main calls f, the block m1 ends in the CALL and m2 comes behind it; f has the blocks f1 to
+// f2. Each set comes from those before it:
+//
+//     set           comes from                                    by the callback
+//     in of f       what stands at all calls of f                 funcCombine
+//     in of f1      in of f
+//     out of f2     in of f2                                      transfer
+//     out of f      out of f2
+//     out of m1     in of m1, then out of f                       transfer, then callTransfer
+//     in of m2      out of m1 and of all other blocks before m2   combine
+//
+// A block is pending when something that its `in` comes from may have changed. All is solved when
+// nothing is pending.
 template <class Dfa>
 class Solver {
     using Function = typename FlowRecords<Dfa>::Function;
@@ -291,21 +300,10 @@ class Solver {
     void visit(TZC_BASIC_BLOCK* block) {
         Block* flow = flowOf(dfa_, block);
         Function* function = flowOf(dfa_, block->cfg->owner);
-        bool isChanged;
         beginBlock(flow);
-        if (isInterprocedural_ && isFirst(block)) {
-            // No block comes before it: it has what the calls bring.
-            forEachCallOf(function->node, [this](const NUR_Inst* call) {
-                Block* caller = call->inBlock ? flowOf(dfa_, call->block) : nullptr;
-                if (caller) beginBlock(caller);
-            });
-            isChanged = dfa_->callbacks.funcCombine(dfa_, function);
-            copySet(&before(flow), &before(function));
-            if (isChanged) pushBehindCalls(function->node);
-        } else {
-            for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
-            isChanged = dfa_->callbacks.combine(dfa_, flow);
-        }
+        const bool isChanged = isInterprocedural_ && isFirst(block)
+                                   ? gatherFromCalls(function, flow)
+                                   : gatherFromBlocks(block, flow);
         if (isChanged) {
             flow->isTransferred = 0;
             for (TZC_BASIC_BLOCK* neighbour : neighboursAfter(block)) push(neighbour);
@@ -313,8 +311,29 @@ class Solver {
                 push(isForward_ ? entryBlock(&callee->cfg) : exitBlock(&callee->cfg));
             }
         }
-        if (!isLast(block)) return;
-        transfer(block);
+        if (isLast(block)) finishFunction(function, block, flow);
+    }
+
+    bool gatherFromBlocks(TZC_BASIC_BLOCK* block, Block* flow) {
+        for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
+        return dfa_->callbacks.combine(dfa_, flow);
+    }
+
+    // For a function's first block, which no block comes before.
+    bool gatherFromCalls(Function* function, Block* first) {
+        forEachCallOf(function->node, [this](const NUR_Inst* call) {
+            Block* caller = call->inBlock ? flowOf(dfa_, call->block) : nullptr;
+            if (caller) beginBlock(caller);
+        });
+        const bool isChanged = dfa_->callbacks.funcCombine(dfa_, function);
+        copySet(&before(first), &before(function));
+        // A callTransfer may read the function's `in` as well as its `out`.
+        if (isChanged) pushBehindCalls(function->node);
+        return isChanged;
+    }
+
+    void finishFunction(Function* function, TZC_BASIC_BLOCK* last, Block* flow) {
+        transfer(last);
         if (isSameSet(&after(function), &after(flow))) return;
         copySet(&after(function), &after(flow));
         if (isInterprocedural_) pushBehindCalls(function->node);

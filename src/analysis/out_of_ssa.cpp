@@ -23,10 +23,10 @@ struct Region {
     NUR_Inst* first;
     NUR_Inst* last;
     bool hasEarlyJump;  // a conditional one with code behind it
-    // the latest copy of either kind that was put at its end, and in front of an early jump
-    NUR_Inst* valueCopy;
-    NUR_Inst* phiCopy;
-    NUR_Inst* earlyCopy;
+    // The latest copy of each kind, behind which the next one goes (see PhiReplacer):
+    NUR_Inst* valueCopy;  // to a duplicate, at the region's end
+    NUR_Inst* phiCopy;    // to a phi's variable, behind all of these
+    NUR_Inst* earlyCopy;  // to a duplicate, in front of an early jump
 
     bool isLeft() const { return last->opcode == NUR_OP_JMP; }
     bool endsTheFunction() const { return last->opcode == NUR_OP_RET; }
@@ -59,23 +59,23 @@ struct Region {
     }
 };
 
-// Replaces the SPV_PHIs of one function.
+// Replaces the SPV_PHIs of one function. Each phi's variable x gets a duplicate d, and
+// x = phi(a from P, b from Q) becomes
 //
-// All phis of a block read their values at the same time, and may read each other. Each therefore
-// gets a duplicate, and every predecessor ends in two groups of copies: the incoming values into
-// the duplicates, then the duplicates into the phis' variables.
+//     P: ... d = a; x = d; jump             Q: ... d = b; x = d; jump
 //
-// A predecessor that comes after the phi may still need the phi's own value where its conditional
-// jump leaves the loop, and in the jump's condition. Then the second copy stands in place of the
-// phi instead.
+// All phis of a block read their values at the same time, and may read each other. So the copies to
+// all duplicates come before those to the variables. With y = phi(x from P, ...) besides:
 //
-// Where a conditional jump leads to the phi from the middle of a predecessor, the first copy stands
-// in front of that, and the second in place of the phi.
+//     P: ... d = a; e = x; x = d; y = e; jump
 //
-// So x = phi(a from P, b from Q), with the duplicate d, becomes
-//     P: ... d = a; x = d; jump    Q: ... d = b; x = d; jump
-// and if Q is such a predecessor
-//     P: ... d = a; jump           Q: ... d = b; jump if x < 9    and where the phi was: x = d
+// Where Q still needs the old x, one second copy serves all ways, in the phi's own place:
+//
+//     Q: ... d = b; jump if x < 9           Q ends a loop that begins with the phi: the condition
+//     where the phi was: x = d              reads x, and so may the code behind the loop
+//
+//     Q: ... d = b; jump if x < 9; ...      the jump to the phi is an early one: the rest of Q may
+//     where the phi was: x = d              read x
 class PhiReplacer {
   public:
     PhiReplacer(NUR_Function* function, std::span<Region> regions)
@@ -166,6 +166,12 @@ class PhiReplacer {
             warn("takes an integer for a float, or a float for an integer");
     }
 
+    // Whether the code on the way to the phi may still read its variable when the value is known.
+    static bool needsOldValue(const Region* region, const Region* here) {
+        const bool endsLoop = !here || region->place >= here->place;
+        return (endsLoop && region->endsInConditionalJump()) || region->earlyJumpTo(here);
+    }
+
     TZC_ERR replace(NUR_Inst* phi, Region* here) {
         TZC_TRY(checkOperands(phi));
         const std::span<NUR_PhiOperand> incoming = operandsOf(phi->src[0]->phi);
@@ -174,27 +180,17 @@ class PhiReplacer {
             const Region* region = regionOf(entry.label);
             TZC_TRY(checkEntry(entry, region, here));
             warnOfType(phi, entry.value);
-            const bool isBehind = !here || region->place >= here->place;
-            isInPlace |= (isBehind && region->endsInConditionalJump()) || region->earlyJumpTo(here);
+            isInPlace |= needsOldValue(region, here);
         }
 
-        NUR_Shader* shader = function_->shader;
-        NUR_Symbol model = *phi->dest->symbol;
-        if (model.storageClass == NUR_STORAGE_OUT || model.storageClass == NUR_STORAGE_PATCH_OUT) {
-            // The next stage gets the phi's own variable alone.
-            model.storageClass = NUR_STORAGE_GLOBAL;
-            model.location = -1;
-        }
-        uint32_t id;
-        TZC_TRY(NUR_Shader_DuplicateVariable(shader, &model, &id));
-        NUR_Symbol* duplicate = symbolAt(shader, id);
-
+        NUR_Symbol* duplicate;
+        TZC_TRY(duplicateVariableOf(phi, &duplicate));
         for (const NUR_PhiOperand& entry : incoming) {
             Region* region = regionOf(entry.label);
             const NUR_Inst* early = region->earlyJumpTo(here);
             NUR_Inst*& copy = early ? region->earlyCopy : region->valueCopy;
             if (copy && copy->dest->symbol == duplicate) {
-                if (NUR_Operand_Identical(copy->src[0], entry.value, shader)) continue;
+                if (NUR_Operand_Identical(copy->src[0], entry.value, function_->shader)) continue;
                 return refuse("has two values for one label");
             }
             NUR_Inst* after = early  ? Region::beforeJumps(early->prev)
@@ -212,6 +208,19 @@ class PhiReplacer {
         if (isInPlace) return turnIntoMove(phi, duplicate);
         if (here && here->last == phi) here->last = phi->prev;
         return NUR_Function_DeleteInstruction(function_, phi);
+    }
+
+    TZC_ERR duplicateVariableOf(const NUR_Inst* phi, NUR_Symbol** outDuplicate) {
+        NUR_Symbol model = *phi->dest->symbol;
+        if (model.storageClass == NUR_STORAGE_OUT || model.storageClass == NUR_STORAGE_PATCH_OUT) {
+            // The next stage gets the phi's own variable alone.
+            model.storageClass = NUR_STORAGE_GLOBAL;
+            model.location = -1;
+        }
+        uint32_t id;
+        TZC_TRY(NUR_Shader_DuplicateVariable(function_->shader, &model, &id));
+        *outDuplicate = symbolAt(function_->shader, id);
+        return TZC_OK;
     }
 
     // A MOV to the phi's variable. Where a condition leaves the region, a debugger is to find the

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "analysis/bit_rows.h"
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "support/memory.h"
@@ -38,93 +39,48 @@ void forEachBlock(const TZC_CALL_GRAPH* callGraph, Visit visit) {
     }
 }
 
-// The relation takes a bit for each pair of blocks, so a long shader has megabytes of it. It is
-// transposed 32 by 32 blocks at a time, and a function's part of it is copied by words. The first
-// bit of a word, 0, is its highest one.
-
-// Bit j of word i changes places with bit i of word j.
-void transpose(uint32_t (&words)[32]) {
-    uint32_t mask = 0x0000ffff;
-    for (uint32_t width = 16; width; width /= 2, mask ^= mask << width) {
-        for (uint32_t i = 0; i < 32; i = (i + width + 1) & ~width) {
-            const uint32_t swapped = (words[i] ^ (words[i + width] >> width)) & mask;
-            words[i] ^= swapped;
-            words[i + width] ^= swapped << width;
-        }
-    }
-}
-
-// Fills `reachable` with the transpose of `reaching`. Both hold the words of each block's set, by
-// global id.
-void turnRound(uint32_t* const* reaching, uint32_t* const* reachable, uint32_t blockCount) {
-    for (uint32_t to = 0; to < blockCount; to += 32) {
-        const uint32_t rowCount = std::min(blockCount - to, 32u);
-        for (uint32_t from = 0; from < blockCount; from += 32) {
-            uint32_t words[32] = {};
-            for (uint32_t i = 0; i < rowCount; ++i) {
-                if (reaching[to + i]) words[i] = reaching[to + i][from / 32];
-            }
-            transpose(words);
-            for (uint32_t i = 0; i < std::min(blockCount - from, 32u); ++i) {
-                if (reachable[from + i]) reachable[from + i][to / 32] = words[i];
-            }
-        }
-    }
-}
-
-void copyBits(TZC_BIT_VECTOR* to, uint32_t toStart, const TZC_BIT_VECTOR& from, uint32_t fromStart,
-              uint32_t count) {
-    while (count) {
-        const uint32_t toBit = toStart % 32;
-        const uint32_t fromBit = fromStart % 32;
-        const uint32_t step = std::min(count, 32 - std::max(toBit, fromBit));
-        const uint32_t bits = from.words[fromStart / 32] << fromBit & ~uint32_t{0} << (32 - step);
-        to->words[toStart / 32] |= bits >> toBit;
-        toStart += step;
-        fromStart += step;
-        count -= step;
-    }
-}
-
 // Blocks have a number in their function and one in the shader, both in the order in which they
 // were made. So the two numbers differ by the same in whole runs of blocks.
 void fillLocalSets(const TZC_CFG* cfg) {
-    const TZC_BASIC_BLOCK* first = nullptr;
-    const auto copyRun = [&](const TZC_BASIC_BLOCK* last) {
-        const uint32_t count = last->node.id - first->node.id + 1;
+    struct Run {
+        uint32_t localId;
+        uint32_t globalId;
+        uint32_t count;
+    };
+    const auto copyRun = [&](const Run& run) {
         for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-            copyBits(&block->localReach.reaching, first->node.id, block->globalReach.reaching,
-                     first->globalId, count);
-            copyBits(&block->localReach.reachable, first->node.id, block->globalReach.reachable,
-                     first->globalId, count);
+            const TZC_BB_REACH_SETS& global = block->globalReach;
+            TZC_BB_REACH_SETS& local = block->localReach;
+            copyBits(&local.reaching, run.localId, global.reaching, run.globalId, run.count);
+            copyBits(&local.reachable, run.localId, global.reachable, run.globalId, run.count);
         }
     };
-    const TZC_BASIC_BLOCK* last = nullptr;
+    Run run = {};
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (first && block->globalId - first->globalId != block->node.id - first->node.id) {
-            copyRun(last);
-            first = nullptr;
+        if (!run.count || block->globalId - run.globalId != block->node.id - run.localId) {
+            copyRun(run);
+            run = {.localId = block->node.id, .globalId = block->globalId};
         }
-        if (!first) first = block;
-        last = block;
+        run.count = block->node.id - run.localId + 1;
     }
-    if (first) copyRun(last);
+    copyRun(run);
 }
 
 TZC_ERR fillSets(const TZC_BV_DFA* dfa) {
     const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
     const uint32_t blockCount = dfa->dfa.flowSize;
-    // The words of all sets, by global id: first what reaches each block, then what it reaches.
-    auto** sets =
+    // The words of each block's sets, by global id: of those that reach it, then of those it
+    // reaches.
+    auto** rows =
         allocArray<uint32_t*>(dfa->dfa.scratchMM, std::max<uint64_t>(uint64_t{blockCount} * 2, 1));
-    if (!sets) return TZC_ERR_OUT_OF_MEMORY;
+    if (!rows) return TZC_ERR_OUT_OF_MEMORY;
     forEachBlock(callGraph, [&](TZC_BASIC_BLOCK* block) {
         tzcBV_Copy(&block->globalReach.reaching, &flowOf(dfa, block)->in);
-        sets[block->globalId] = block->globalReach.reaching.words;
-        sets[blockCount + block->globalId] = block->globalReach.reachable.words;
+        rows[block->globalId] = block->globalReach.reaching.words;
+        rows[blockCount + block->globalId] = block->globalReach.reachable.words;
     });
-    turnRound(sets, sets + blockCount, blockCount);
-    tzcMM_Free(dfa->dfa.scratchMM, sets);
+    transpose(rows, rows + blockCount, blockCount);
+    tzcMM_Free(dfa->dfa.scratchMM, rows);
     for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) fillLocalSets(&node->cfg);
     // No pass reads the copies.
     forEachBlock(callGraph, [](TZC_BASIC_BLOCK* block) {

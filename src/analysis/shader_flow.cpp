@@ -45,27 +45,31 @@ TZC_ERR ShaderFlow::addEdges(const TZC_BASIC_BLOCK* block, Calls calls, Vector<E
     return TZC_OK;
 }
 
-// Each walk begins at a stretch that the root then leads to.
+// Walks depth first, and notes each stretch when all that it leads to is done. Read backwards, that
+// is the order. A walk begins at each stretch that those before have not reached: the root leads
+// there.
 TZC_ERR ShaderFlow::findOrder(Vector<Edge>& edges) {
-    Vector<uint32_t> taken(mm_);  // of each stretch's successors, plus one once it is reached
+    Vector<uint8_t> isReached(mm_);
+    Vector<uint32_t> nextSuccessor(mm_);  // by stretch: how many of them the walk has taken
     Vector<uint32_t> path(mm_);
-    TZC_TRY(taken.resize(size()));
+    TZC_TRY(isReached.resize(size()));
+    TZC_TRY(nextSuccessor.resize(size()));
     TZC_TRY(path.reserve(size()));
     TZC_TRY(order_.reserve(size()));
     const auto enter = [&](uint32_t stretch) {
-        taken[stretch] = 1;
-        path.pushReserved(stretch);
+        if (!std::exchange(isReached[stretch], 1)) path.pushReserved(stretch);
     };
     for (uint32_t start = kStart; start < size(); ++start) {
-        if (taken[start]) continue;
+        if (isReached[start]) continue;
         TZC_TRY(edges.push({kRoot, start}));
-        for (enter(start); !path.empty();) {
-            const auto next = successors(path.back());
-            const uint32_t index = taken[path.back()]++ - 1;
-            if (index == next.size()) {
+        enter(start);
+        while (!path.empty()) {
+            const uint32_t stretch = path.back();
+            const auto next = successors(stretch);
+            if (nextSuccessor[stretch] < next.size()) {
+                enter(next[nextSuccessor[stretch]++]);
+            } else {
                 order_.pushReserved(path.pop());
-            } else if (!taken[next[index]]) {
-                enter(next[index]);
             }
         }
     }

@@ -34,6 +34,8 @@ class ShaderFlow {
     }
     // The function whose CALL ends in front of the stretch; null for any other stretch.
     const TZC_CALL_GRAPH_NODE* callee(uint32_t stretch) const { return stretches_[stretch].callee; }
+    // The stretch that ends in that CALL.
+    static uint32_t caller(uint32_t stretch) { return stretch - 1; }
     uint32_t frontOf(const TZC_BASIC_BLOCK* block) const { return fronts_[block->globalId]; }
     uint32_t backOf(const TZC_BASIC_BLOCK* block) const;
     // The exit of the main function; NUR_NONE when it never returns.

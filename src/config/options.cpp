@@ -76,6 +76,28 @@ static void setWord(uint32_t word, uint32_t value) {
     if (options.words[word] != value) options.words[word] = value;
 }
 
+/* The way that code takes after this link (ztGetNURCGLevel). A forced level holds on every chip;
+ * one that is not forced gives way to the full linker, where the chip has it. `-NURCG:` in the
+ * environment forces a level too.
+ *
+ *     flag of the link         level                 forced
+ *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY        from now on
+ *     ztLINK_NUR_CODEGEN       ztNURCG_NUR           as before
+ *     neither                  the environment's     as before, but no more where that level is
+ *                                                    ztNURCG_NUR, the default
+ */
+static void setCodegenLevel(const uint32_t* words, uint32_t linkFlags) {
+    if (linkFlags & ztLINK_LEGACY_CODEGEN) {
+        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_LEGACY);
+        setWord(ztOPTION_NURCG_FORCED, 1);
+    } else if (linkFlags & ztLINK_NUR_CODEGEN) {
+        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_NUR);
+    } else {
+        setWord(ztOPTION_NURCG_LEVEL, words[ztOPTION_NURCG_LEVEL_FROM_ENV]);
+        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) setWord(ztOPTION_NURCG_FORCED, 0);
+    }
+}
+
 void ztSetOptimizerOption(uint32_t linkFlags) {
     /* Before the parse, so that the environment has the last word when this call is the first. */
     if (linkFlags & ztLINK_RESET_INLINE_LEVEL) setWord(ztOPTION_INLINE_LEVEL, 2);
@@ -88,18 +110,7 @@ void ztSetOptimizerOption(uint32_t linkFlags) {
     if (linkFlags & ztLINK_KEEP_OUTPUTS) flags |= ztOPTIMIZE_KEEP_OUTPUTS;
     if (linkFlags & ztLINK_REDUCED_OPTIMIZE) flags |= ztOPTIMIZE_REDUCED;
     setWord(ztOPTION_OPTIMIZER_FLAGS, flags);
-
-    if (linkFlags & ztLINK_LEGACY_CODEGEN) {
-        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_LEGACY);
-        setWord(ztOPTION_NURCG_FORCED, 1);
-    } else if (linkFlags & ztLINK_NUR_CODEGEN) {
-        /* Once a link has forced a level, this one is forced too, whatever the chip has. */
-        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_NUR);
-    } else {
-        /* The environment's level counts. With ztNURCG_NUR, the default, the chip decides. */
-        setWord(ztOPTION_NURCG_LEVEL, words[ztOPTION_NURCG_LEVEL_FROM_ENV]);
-        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) setWord(ztOPTION_NURCG_FORCED, 0);
-    }
+    setCodegenLevel(words, linkFlags);
 }
 
 void ztOPT_SetFeature(uint32_t bits) {

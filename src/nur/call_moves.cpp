@@ -6,7 +6,7 @@
 //     MOV  b, r
 //
 // When the call is inlined, or gets another callee, the moves must name other registers than p and
-// r; tzc/nur/query.h describes the two cases.
+// r: NUR_Function_MapCallSiteParameters() shows both cases.
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -123,36 +123,46 @@ void redirectReaders(const NUR_Function* callee, NUR_Function* caller, NUR_Inst*
 
 }  // namespace
 
-// tzc/nur/query.h says what is renamed to what with `useMap`, as this library's inliner calls it,
-// and without, as only others do.
-TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunction,
-                                           NUR_Function* paramFunction,
-                                           NUR_Function* lookupFunction, NUR_Inst* beforeCall,
-                                           NUR_Inst* afterCall, uint32_t useMap,
-                                           TZC_HASH_TABLE* map) {
-    for (uint32_t i = 0; i < paramFunction->parameters.count; ++i) {
+// With `useMap`, as this library's inliner calls it, the call is about to be inlined. The moves
+// name the parameters' registers p and r, and `map` leads to those that the inlined code uses, x
+// and y:
+//
+//     MOV  p, a      becomes      MOV  x, a
+//     MOV  b, r                   MOV  b, y
+//
+// Without it, as only others do, the moves name what `map` has for the parameters of `oldCallee`.
+// If the CALL has got another callee since, with the parameters q and s, they follow that:
+//
+//     MOV  x, a      becomes      MOV  q, a
+//     MOV  b, y                   MOV  b, s
+TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* callee,
+                                           NUR_Function* oldCallee, NUR_Function* caller,
+                                           NUR_Inst* beforeCall, NUR_Inst* afterCall,
+                                           uint32_t useMap, TZC_HASH_TABLE* map) {
+    for (uint32_t i = 0; i < oldCallee->parameters.count; ++i) {
         const NUR_Symbol* parameter =
-            NUR_Function_GetSymFromId(paramFunction, paramFunction->parameters.ids[i]);
+            NUR_Function_GetSymFromId(oldCallee, oldCallee->parameters.ids[i]);
         if (!parameter || parameter->kind != NUR_SYM_VARIABLE) continue;
         const uint32_t storage = parameter->storageClass;
-        const uint32_t regCount = NUR_Symbol_GetVirRegCount(paramFunction->shader, parameter);
+        const uint32_t regCount = NUR_Symbol_GetVirRegCount(oldCallee->shader, parameter);
         for (uint32_t offset = 0; offset < regCount; ++offset) {
-            const NUR_Symbol* own = regSymbol(paramFunction, parameter, offset);
+            const NUR_Symbol* own = regSymbol(oldCallee, parameter, offset);
             if (!own) continue;
             void* found = nullptr;
             if (map) tzcHTBL_DirectTestAndGet(map, own, &found);
             const NUR_Symbol* mapped = found ? static_cast<const NUR_Symbol*>(found) : own;
 
-            Renaming reg = {own, mapped};
-            if (!useMap) {
-                const bool hasNewCallee = calledFunction != paramFunction;  // else the names stay
-                reg = {mapped, hasNewCallee ? regSymbolAt(calledFunction, i, offset) : mapped};
+            Renaming reg = {mapped, mapped};
+            if (useMap) {
+                reg.from = own;
+            } else if (callee != oldCallee) {
+                reg.to = regSymbolAt(callee, i, offset);
             }
             if (!reg.to) continue;
             if (beforeCall && (storage == NUR_STORAGE_INPARM || storage == NUR_STORAGE_IOPARM))
-                redirectWriters(calledFunction, lookupFunction, beforeCall, channelsOf(own), reg);
+                redirectWriters(callee, caller, beforeCall, channelsOf(own), reg);
             if (afterCall && (storage == NUR_STORAGE_OUTPARM || storage == NUR_STORAGE_IOPARM))
-                redirectReaders(calledFunction, lookupFunction, afterCall, reg);
+                redirectReaders(callee, caller, afterCall, reg);
         }
     }
     return TZC_OK;

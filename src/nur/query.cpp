@@ -2,6 +2,7 @@
 #include "tzc/nur/query.h"
 
 #include "config/gates.h"
+#include "nur/res_alloc.h"
 #include "nur/symbol/texture_pairs.h"
 #include "nur/type/table.h"
 
@@ -16,7 +17,7 @@ constexpr uint32_t kReadsSampler =
 bool needsSlots(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
         symbol->id == shader->baseSamplerId ||
-        !(symbol->flags & kReadsSampler || NUR_Symbol_IsFuncStatic(shader, symbol))) {
+        !(symbol->flags & kReadsSampler || hasLayoutBinding(symbol))) {
         return false;
     }
     const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
@@ -30,8 +31,9 @@ bool areOneDescriptor(const NUR_Symbol* a, const NUR_Symbol* b) {
            shaderOf(a)->clientKind == NUR_CLIENT_VK;
 }
 
-// Whether the uniform at the position has the slots of another one. When codegen/uniforms places
-// them, it goes by the same rules.
+// Whether the uniform at the position has the slots of another one. In codegen/uniforms,
+// placePairs() (pairs.cpp), longestAt() and shareBinding() (layout.cpp) place them by the same
+// rules: what changes here must change there.
 bool sharesSlots(const NUR_Shader* shader, uint32_t position) {
     const auto uniforms = idsOf(shader->uniforms);
     const NUR_Symbol* symbol = symbolAt(shader, uniforms[position]);

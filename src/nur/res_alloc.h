@@ -2,12 +2,16 @@
 #pragma once
 
 #include "tzc/nur/nur.h"
+#include "tzc/nur/symbol.h"
 
 // Where a resource has its place, if the type of its binding leaves that open.
 enum TZC_RES_BINDING_FLAG : uint32_t {
-    TZC_RESBIND_SAMPLER_SLOTS = 0x1,         // read as a texture
-    TZC_RESBIND_BUFFER_IN_REGS = 0x2,        // a sampler whose texels lie in a buffer
-    TZC_RESBIND_TEXEL_BUFFER_IN_REGS = 0x4,  // a texel buffer that the code reads as an image
+    // An image, a buffer or an input attachment that is read as a texture
+    TZC_RESBIND_SAMPLER_SLOTS = 0x1,
+    // A combined image sampler or a uniform texel buffer, whose sampler reads from a buffer
+    TZC_RESBIND_BUFFER_IN_REGS = 0x2,
+    // A uniform texel buffer that the code names as an image
+    TZC_RESBIND_TEXEL_BUFFER_IN_REGS = 0x4,
 };
 
 struct TZC_RES_BINDING_ALLOC {
@@ -44,6 +48,11 @@ struct TZC_SHADER_RES_ALLOC {
 
 namespace tzc {
 
+// Whether the program's resource layout has a binding for the uniform. In variables the same mark
+// stands for those that are static in a function.
+inline bool hasLayoutBinding(const NUR_Symbol* uniform) {
+    return NUR_Symbol_IsFuncStatic(nullptr, uniform);
+}
 // Whether the layout's binding holds the resource, which may be null. A shader need not name all
 // elements of its array.
 bool isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding);

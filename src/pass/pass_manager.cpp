@@ -3,12 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "analysis/call_graph.h"
-#include "analysis/cfg.h"
-#include "analysis/out_of_ssa.h"
-#include "analysis/reachability.h"
 #include "support/try.h"
-#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
@@ -19,14 +14,9 @@ constexpr uint32_t kProgramChunkSize = 512;
 constexpr uint32_t kArenaChunkSize = 1024;
 constexpr uint32_t kAlignment = 8;
 
-// The flags of passes for which an analysis is built: because they ask for it, or for another that
-// rests on it.
-constexpr uint32_t kNeedsLiveness = TZC_PASS_NEEDS_LIVENESS;
-constexpr uint32_t kNeedsWebs = TZC_PASS_NEEDS_WEBS;
-constexpr uint32_t kNeedsChains = TZC_PASS_NEEDS_DU_CHAINS | kNeedsWebs | kNeedsLiveness;
-constexpr uint32_t kNeedsDefUse = TZC_PASS_NEEDS_DEF_USE | kNeedsChains;
-constexpr uint32_t kNeedsCfg = TZC_PASS_NEEDS_CFG | kNeedsDefUse;
-constexpr uint32_t kNeedsAny = TZC_PASS_NEEDS_CALL_GRAPH | kNeedsCfg;
+constexpr uint32_t kNeedsAnalyses = TZC_PASS_NEEDS_CALL_GRAPH | TZC_PASS_NEEDS_CFG |
+                                    TZC_PASS_NEEDS_DEF_USE | TZC_PASS_NEEDS_DU_CHAINS |
+                                    TZC_PASS_NEEDS_WEBS | TZC_PASS_NEEDS_LIVENESS;
 
 // ---- memory
 
@@ -71,78 +61,6 @@ TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSiz
     }
 }
 
-// ---- analyses
-
-// Brings the shader into the form that the pass works on, and says whether that changed it.
-TZC_ERR fixSsaForm(NUR_Shader* shader, bool wantsSsa, bool* outChanged) {
-    if (shader->flags & NUR_SHADERFLAG_FRONT_END_SSA) {
-        *outChanged = true;
-        TZC_TRY(tzcNUR_TransformFromSpirvSSA(shader));
-    }
-    const bool isSsa = shader->flags & NUR_SHADERFLAG_SSA;
-    if (isSsa == wantsSsa) return TZC_OK;
-    *outChanged = true;
-    return wantsSsa ? tzcNUR_TransformToSSA(shader) : tzcNUR_TransformFromSSA(shader);
-}
-
-TZC_ERR buildDefUse(TZC_ANALYSES* analyses, uint32_t flags) {
-    TZC_CALL_GRAPH* callGraph = &analyses->callGraph;
-    TZC_DU_INFO* du = &analyses->duInfo;
-    // Without chains nobody keeps the definitions up to date.
-    if (isDuValid(du) && isDuStale(du) && !du->isUsagesBuilt) TZC_TRY(tzcNUR_DestroyDefUsage(du));
-    if (!isDuValid(du))
-        TZC_TRY(tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, 0));
-    if (flags & kNeedsChains && !du->isUsagesBuilt)
-        TZC_TRY(tzcNUR_BuildDefUsageChains(callGraph, du, 0));
-    if (flags & kNeedsWebs && !du->isWebsBuilt) TZC_TRY(tzcNUR_BuildWebs(callGraph, du, 0));
-    if (flags & kNeedsLiveness && !tzcDFA_IsValid(&analyses->lvInfo.flow.dfa))
-        TZC_TRY(tzcNUR_BuildLiveness(callGraph, &analyses->lvInfo, du));
-    return TZC_OK;
-}
-
-// The bits that take an analysis with them: its own, and those of all that it rests on. These are
-// the lower ones; only liveness does without the webs.
-constexpr uint32_t upTo(uint32_t bit) {
-    return 2 * bit - 1;
-}
-
-TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
-    if (!invalidations) return TZC_OK;
-    // Those that a pass keeps have a bit each, in the same order as those that it spoils.
-    static_assert(TZC_PASS_KEEPS_LIVENESS / TZC_PASS_KEEPS_CALL_GRAPH == TZC_PASS_SPOILS_LIVENESS);
-    const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
-    uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
-    if (invalidations & TZC_PASS_SPOILS_BLOCKS && spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
-        spoiled |= TZC_PASS_SPOILS_CFG;  // there are no chains to outlive the graph
-    } else if (invalidations & TZC_PASS_SPOILS_BLOCKS) {
-        TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
-        tzcDU_DropReachingSets(&analyses->duInfo);
-        TZC_TRY(tzcNUR_DestroyCFG(analyses->shader));
-    }
-    if (spoiled & (upTo(TZC_PASS_SPOILS_DU_CHAINS) | TZC_PASS_SPOILS_LIVENESS))
-        TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
-    // Each of these takes the following ones with it.
-    if (spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
-        TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
-    } else if (spoiled & TZC_PASS_SPOILS_DU_CHAINS) {
-        TZC_TRY(tzcNUR_DestroyDefUsageChains(&analyses->duInfo));
-    } else if (spoiled & TZC_PASS_SPOILS_WEBS) {
-        TZC_TRY(tzcNUR_DestroyWebs(&analyses->duInfo));
-    }
-    if (spoiled & upTo(TZC_PASS_SPOILS_CFG)) TZC_TRY(tzcNUR_DestroyCFG(analyses->shader));
-    if (spoiled & TZC_PASS_SPOILS_CALL_GRAPH)
-        TZC_TRY(tzcNUR_DestroyCallGraph(&analyses->callGraph));
-    return TZC_OK;
-}
-
-// Functions that only deleted code called leave the shader when the call graph is built anew.
-TZC_ERR dropUncalled(TZC_MM* mm, TZC_ANALYSES* analyses) {
-    if (tzcDG_GetNodeCount(&analyses->callGraph.graph) <= 1) return TZC_OK;
-    TZC_TRY(destroyAnalyses(analyses, TZC_PASS_SPOILS_CALL_GRAPH));
-    TZC_TRY(tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph));
-    return tzcNUR_BuildCFG(mm, analyses->shader);
-}
-
 // ---- running a pass: what differs between one shader and a program, and what does not
 
 TZC_PASS_WORKER newWorker(TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property) {
@@ -162,10 +80,14 @@ TZC_ERR prepare(TZC_PROGRAM_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property,
     return tzcPM_PrepareProgramPassResources(pm, property, worker);
 }
 
+TZC_ERR destroyAnalyses(TZC_SHADER_PASS_MANAGER* pm, uint32_t invalidations) {
+    TZC_ANALYSES* analyses = &pm->analyses;
+    return tzcPM_DestroyAnalyses(&analyses, nullptr, 1, invalidations);
+}
+
 TZC_ERR dropSpoiled(TZC_SHADER_PASS_MANAGER* pm, const TZC_PASS_PROPERTY& property,
                     const TZC_PASS_WORKER&) {
-    TZC_ANALYSES* analyses = &pm->analyses;
-    return tzcPM_DestroyAnalyses(&analyses, nullptr, 1, property.invalidatedAnalyses);
+    return destroyAnalyses(pm, property.invalidatedAnalyses);
 }
 TZC_ERR dropSpoiled(TZC_PROGRAM_PASS_MANAGER* pm, const TZC_PASS_PROPERTY& property,
                     const TZC_PROGRAM_PASS_WORKER& worker) {
@@ -257,7 +179,7 @@ TZC_ERR tzcPM_PrepareShaderPassResources(TZC_SHADER_PASS_MANAGER* pm,
 
 TZC_ERR tzc::require(TZC_PASS_WORKER* worker, uint32_t needs) {
     TZC_SHADER_PASS_MANAGER* pm = worker->manager;
-    TZC_TRY(destroyAnalyses(&pm->analyses, std::exchange(*worker->invalidatedAnalyses, 0)));
+    TZC_TRY(destroyAnalyses(pm, std::exchange(*worker->invalidatedAnalyses, 0)));
     const TZC_PASS_PROPERTY property = {.flags = needs};
     return giveAnalyses(pm, &property, worker);
 }
@@ -271,46 +193,8 @@ TZC_ERR tzcPM_PrepareProgramPassResources(TZC_PROGRAM_PASS_MANAGER* pm,
                                           const TZC_PASS_PROPERTY* property,
                                           TZC_PROGRAM_PASS_WORKER* worker) {
     TZC_TRY(tzcPM_BuildAnalyses(&pm->stageMemory, property, pm->stages, kStageCount));
-    if (property->flags & kNeedsAny) std::copy_n(pm->stages, kStageCount, worker->stages);
+    if (property->flags & kNeedsAnalyses) std::copy_n(pm->stages, kStageCount, worker->stages);
     return takePassMemory(property->memoryKind, &pm->memory, kProgramChunkSize, &worker->mm);
-}
-
-TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* property,
-                            TZC_ANALYSES* const* stages, uint32_t count) {
-    const uint32_t flags = property->flags;
-    TZC_MM* mm = &memory->analysisBuddy.mm;
-    for (TZC_ANALYSES* analyses : std::span(stages, count)) {
-        if (!analyses) continue;
-        bool isChanged = false;
-        TZC_TRY(fixSsaForm(analyses->shader, flags & TZC_PASS_SSA, &isChanged));
-        if (isChanged) {
-            TZC_TRY(destroyAnalyses(analyses, TZC_PASS_SPOILS_DEF_USE | TZC_PASS_SPOILS_DU_CHAINS |
-                                                  TZC_PASS_SPOILS_WEBS | TZC_PASS_SPOILS_LIVENESS));
-        }
-        if (flags & kNeedsAny && !tzcCG_IsBuilt(&analyses->callGraph))
-            TZC_TRY(tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph));
-        if (flags & kNeedsCfg && !tzcNUR_IsCFGBuilt(analyses->shader)) {
-            const uint32_t instCount = NUR_Shader_GetTotalInstCount(analyses->shader);
-            TZC_TRY(tzcNUR_BuildCFG(mm, analyses->shader));
-            // Code that nothing leads to has gone, and chains that outlived the last graph know it.
-            if (instCount != NUR_Shader_GetTotalInstCount(analyses->shader)) {
-                TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
-                TZC_TRY(dropUncalled(mm, analyses));
-            }
-        }
-        if (flags & kNeedsDefUse) TZC_TRY(buildDefUse(analyses, flags));
-    }
-    return TZC_OK;
-}
-
-TZC_ERR tzcPM_DestroyAnalyses(TZC_ANALYSES* const* stages, const uint32_t* stageInvalidations,
-                              uint32_t count, uint32_t invalidations) {
-    for (uint32_t i = 0; i < count; i++) {
-        if (!stages[i]) continue;
-        const uint32_t own = stageInvalidations ? stageInvalidations[i] : 0;
-        TZC_TRY(destroyAnalyses(stages[i], invalidations | own));
-    }
-    return TZC_OK;
 }
 
 // ---- the manager of one shader
@@ -336,7 +220,7 @@ TZC_ERR tzcPM_InitializeShaderPassManager(TZC_SHADER_PASS_MANAGER* pm,
 TZC_ERR tzcPM_FinalizeShaderPassManager(TZC_SHADER_PASS_MANAGER* pm, uint32_t releaseMemory) {
     if (!pm->compileParam) return TZC_OK;
     NUR_Shader* shader = pm->analyses.shader;
-    const TZC_ERR err = destroyAnalyses(&pm->analyses, TZC_PASS_SPOILS_ALL);
+    const TZC_ERR err = destroyAnalyses(pm, TZC_PASS_SPOILS_ALL);
     shader->dumpOptions = nullptr;
     shader->compileParam = nullptr;
     if (releaseMemory) finalizeSharedMemory(pm->memory);

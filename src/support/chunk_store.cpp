@@ -1,3 +1,12 @@
+// A chunk comes and goes like this:
+//
+//     take()           a kept one of its size; else, once the store has given out much, a part of
+//                      a large page; else a block of the runtime
+//     giveBack()       it is kept by its size
+//     ~ChunkStore()    some blocks of the runtime wait for later stores; all else is released
+//     ChunkStore()     those that wait are kept again
+//
+// Without a store, or where it is too large, it is a block of the runtime, and released at once.
 #include "support/chunk_store.h"
 
 #include <sys/mman.h>

@@ -24,7 +24,6 @@ struct TZC_PMP_CHUNK {
     TZC_BI_LIST_NODE links;
     uint8_t* free;
     uint8_t* end;
-    bool holdsOneBlock;  // one block took the whole payload
 
     uint32_t freeBytes() const { return static_cast<uint32_t>(end - free); }
 };
@@ -41,6 +40,13 @@ uint8_t* payloadOf(const TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
     const auto behindHead = reinterpret_cast<uintptr_t>(chunk + 1);
     const uint64_t firstBlock = tzc::alignUp(behindHead + kSizeWord, pmp->alignment);
     return reinterpret_cast<uint8_t*>(chunk + 1) + (firstBlock - kSizeWord - behindHead);
+}
+
+// Whether one block took the whole payload, so that the chunk can go back with it.
+bool holdsOneBlock(const TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
+    if (chunk->freeBytes()) return false;
+    uint8_t* payload = payloadOf(pmp, chunk);
+    return payload + spaceFor(pmp, tzc::sizeOfBlock(payload + kSizeWord)) == chunk->end;
 }
 
 // The payload of the next chunk that is not made for one large block. The first chunks double, so
@@ -129,8 +135,6 @@ void freeSeparately(TZC_PMP* pmp, TZC_BI_LIST_DATA_NODE* record) {
             chunk = tzcPMP_AddChunk(pmp, need);
         if (!chunk) return nullptr;
     }
-    if (need == chunk->freeBytes() && chunk->free == payloadOf(pmp, chunk))
-        chunk->holdsOneBlock = true;
     return carve(chunk, size, need);
 }
 
@@ -169,8 +173,7 @@ TZC_ERR tzcPMP_Finalize(TZC_PMP* pmp) {
 void* tzcPMP_Alloc(TZC_PMP* pmp, uint32_t size) {
     const uint64_t space = spaceFor(pmp, size);
     auto* chunk = tzc::tailOf<TZC_PMP_CHUNK>(pmp->chunks);
-    // A block that just fits goes the other way, which notes whether it has the chunk for itself.
-    if (chunk && reinterpret_cast<uintptr_t>(chunk->free) + space <
+    if (chunk && reinterpret_cast<uintptr_t>(chunk->free) + space <=
                      reinterpret_cast<uintptr_t>(chunk->end)) [[likely]]
         return carve(chunk, size, space);
     return allocateElsewhere(pmp, size, space);
@@ -195,7 +198,6 @@ void* tzcPMP_Realloc(TZC_PMP* pmp, void* block, uint32_t size) {
     uint8_t* start = static_cast<uint8_t*>(block) - kSizeWord;
     if (chunk && start + oldSpace == chunk->free && growth <= chunk->freeBytes()) {
         chunk->free += growth;
-        chunk->holdsOneBlock = chunk->freeBytes() == 0 && start == payloadOf(pmp, chunk);
         return tzc::handOut(block, size);
     }
 
@@ -225,7 +227,6 @@ TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need) {
     auto* chunk = reinterpret_cast<TZC_PMP_CHUNK*>(head + 1);
     chunk->free = payloadOf(pmp, chunk);
     chunk->end = chunk->free + payload;
-    chunk->holdsOneBlock = false;
     tzc::poison(chunk->free, payload);
     tzcBILST_Append(&pmp->chunks, &chunk->links);
     return chunk;
@@ -239,7 +240,7 @@ void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block) {
     if (!(pmp->flags & TZC_PMP_POOLED)) return;
     for (TZC_PMP_CHUNK* chunk : tzc::listOf<TZC_PMP_CHUNK>(pmp->chunks)) {
-        if (!chunk->holdsOneBlock || payloadOf(pmp, chunk) + kSizeWord != block) continue;
+        if (payloadOf(pmp, chunk) + kSizeWord != block || !holdsOneBlock(pmp, chunk)) continue;
         tzcPMP_FreeChunk(pmp, chunk);
         break;
     }
@@ -251,7 +252,7 @@ void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp) {
     for (auto* chunk = tzc::headOf<TZC_PMP_CHUNK>(pmp->chunks); chunk;) {
         auto* next = reinterpret_cast<TZC_PMP_CHUNK*>(chunk->links.next);
         const auto used = static_cast<size_t>(chunk->free - payloadOf(pmp, chunk));
-        if (chunk->holdsOneBlock && used >= pmp->chunkSize) tzcPMP_FreeChunk(pmp, chunk);
+        if (used >= pmp->chunkSize && holdsOneBlock(pmp, chunk)) tzcPMP_FreeChunk(pmp, chunk);
         chunk = next;
     }
     if (tzcBILST_IsEmpty(&pmp->chunks)) tzcPMP_AddChunk(pmp, pmp->chunkSize);
@@ -263,7 +264,6 @@ void tzcPMP_Reset(TZC_PMP* pmp) {
         tzcPMP_FreeChunk(pmp, tzc::tailOf<TZC_PMP_CHUNK>(pmp->chunks));
     if (!kept) return;
     kept->free = payloadOf(pmp, kept);
-    kept->holdsOneBlock = false;
     tzc::poison(kept->free, kept->freeBytes());
 }
 

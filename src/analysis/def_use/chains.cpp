@@ -61,62 +61,51 @@ bool hasOneFunction(const TZC_DU_INFO* du) {
     return tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
 }
 
-TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
-             std::span<const uint32_t> defs) {
-    if (defs.empty()) return TZC_OK;
+TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
+                  uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
+    if (isRealInst(inst) && inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
+    *outIndex = usageCount(du);
+    auto* usage = static_cast<TZC_DU_USAGE*>(tzcBT_AllocEntry(&du->usageTable));
+    if (!usage) return TZC_ERR_OUT_OF_MEMORY;
+    usage->inst = inst;
+    usage->operand = operand;
+    usage->isIndex = isIndex;
+    usage->channelMask = static_cast<uint8_t>(channelMask);
+    usage->halfMask = static_cast<uint8_t>(halfMask);
+    usage->web = usage->nextInWeb = NUR_NONE;
+    return addToIndex(&du->usageIndex, *outIndex,
+                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
+}
+
+// Half of a link: the usage knows its definitions.
+TZC_ERR linkToDefs(TZC_DU_INFO* du, uint32_t usageIndex, std::span<const uint32_t> defs) {
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
     TZC_TRY(usage->defs.append(&du->pool.mm, defs));
-    if (!du->isUsagesBuilt) {  // the build leaves the rest to linkAllBack()
-        if (!properties) return TZC_OK;
-        for (const uint32_t index : defs) defAt(du, index)->useProperties |= properties;
-        return TZC_OK;
+    if (const uint32_t properties = propertiesOf(usage)) {
+        for (const uint32_t def : defs) defAt(du, def)->useProperties |= properties;
     }
+    return TZC_OK;
+}
 
+// The other half: the definitions know the usage. While all chains are built, linkAllBack() does
+// this for all of them at once.
+TZC_ERR linkBack(TZC_DU_INFO* du, uint32_t usageIndex, std::span<const uint32_t> defs) {
+    const NUR_Inst* inst = usageAt(du, usageIndex)->inst;
     const NUR_Function* function =
-        hasOneFunction(du) || !isRealInst(usage->inst) ? nullptr : functionOf(usage->inst);
+        hasOneFunction(du) || !isRealInst(inst) ? nullptr : functionOf(inst);
     for (const uint32_t index : defs) {
         TZC_DU_DEF* def = defAt(du, index);
         TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
-        def->useProperties |= properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
     }
     return TZC_OK;
 }
 
-// Fills in a usage while all chains are built: the table has room for it, and `defs` are all
-// definitions that reach it.
-TZC_ERR fillUsage(TZC_DU_INFO* du, uint32_t index, const FoundRead& read,
-                  std::span<const uint32_t> defs) {
-    TZC_DU_USAGE* usage = usageAt(du, index);
-    usage->inst = read.inst;
-    usage->operand = read.operand;
-    usage->channelMask = read.channelMask;
-    usage->halfMask = read.halfMask;
-    usage->web = usage->nextInWeb = NUR_NONE;
-    TZC_TRY(usage->defs.append(&du->pool.mm, defs));
-    if (const uint32_t properties = propertiesOf(usage)) {
-        for (const uint32_t def : defs) defAt(du, def)->useProperties |= properties;
-    }
-    if (read.inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
-    return addToIndex(&du->usageIndex, index,
-                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
-}
-
-TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
-                  uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
-    if (isRealInst(inst) && inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
-    TZC_DU_USAGE usage{};
-    usage.inst = inst;
-    usage.operand = operand;
-    usage.isIndex = isIndex;
-    usage.channelMask = static_cast<uint8_t>(channelMask);
-    usage.halfMask = static_cast<uint8_t>(halfMask);
-    usage.web = usage.nextInWeb = NUR_NONE;
-    *outIndex = tzcBT_AddEntry(&du->usageTable, &usage);
-    if (*outIndex == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
-    return addToIndex(&du->usageIndex, *outIndex,
-                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
+TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, std::span<const uint32_t> defs) {
+    if (defs.empty()) return TZC_OK;
+    TZC_TRY(linkToDefs(du, usageIndex, defs));
+    return du->isUsagesBuilt ? linkBack(du, usageIndex, defs) : TZC_OK;
 }
 
 // Takes those out of `defs` that are linked already.
@@ -138,9 +127,9 @@ TZC_ERR eraseLinked(const TZC_DU_INFO* du, Vector<uint32_t>& defs,
 
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
                         NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
-                        uint32_t halfMask, uint32_t mayExist, uint32_t* outIndex) {
+                        uint32_t halfMask, uint32_t* outIndex) {
     if (!channelMask || !halfMask) return TZC_OK;
-    uint32_t index = mayExist ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
+    uint32_t index = findUsage(du, inst, operand, isIndex);
     if (index == NUR_NONE) {
         TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, &index));
     } else {
@@ -151,7 +140,7 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     usage->channelMask |= channelMask;
     if (halfMask != kBothHalves)
         defs.eraseIf([&](uint32_t def) { return !(defAt(du, def)->halfMask & halfMask); });
-    return link(du, index, propertiesOf(usage), defs);
+    return link(du, index, defs);
 }
 
 TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex) {
@@ -160,7 +149,7 @@ TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex
     if (!(defAt(du, defIndex)->halfMask & usage->halfMask) ||
         std::ranges::find(linked, defIndex) != linked.end())
         return TZC_OK;
-    return link(du, usageIndex, propertiesOf(usage), {&defIndex, 1});
+    return link(du, usageIndex, {&defIndex, 1});
 }
 
 // ---- what leaves the shader
@@ -168,8 +157,9 @@ TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex
 // Whether `inst` takes the output that the definition writes. Asked about the end of the shader, it
 // also clears the output flag of a definition that reaches neither that nor an EMIT: the register
 // allocator may then treat it as any other value.
-uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
-                                uint32_t index, const NUR_Inst* inst) {
+extern "C" uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du,
+                                           std::span<const uint32_t> reaching, uint32_t index,
+                                           const NUR_Inst* inst) {
     TZC_DU_DEF* def = defAt(du, index);
     if (std::ranges::binary_search(reaching, index)) return (def->flags & TZC_DEF_OUTPUT) != 0;
     if (inst != OUTPUT_USAGE_INST) return 0;
@@ -180,8 +170,10 @@ uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t>
     return 0;
 }
 
-TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reaching, uint32_t reg,
-                               NUR_Inst* inst) {
+// The usage of one register by an EMIT or OUTPUT_USAGE_INST, if outputs are among what reaches it.
+// `reaching` is sorted.
+extern "C" TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reaching,
+                                          uint32_t reg, NUR_Inst* inst) {
     uint32_t usage = NUR_NONE;
     const auto defs = defsOfReg(du, reg);
     for (auto it = defs.begin(); it != defs.end(); ++it) {
@@ -194,7 +186,7 @@ TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reachi
         }
         usageAt(du, usage)->channelMask |= 1 << def->channel;
         const uint32_t index = it.index();
-        TZC_TRY(link(du, usage, 0, {&index, 1}));
+        TZC_TRY(link(du, usage, {&index, 1}));
     }
     return TZC_OK;
 }
@@ -203,8 +195,7 @@ TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reachi
 
 namespace {
 
-// Gives each definition the list of its usages, at once and so in the size that it needs. They come
-// function by function: the first or the last is in another one if any is.
+// Gives each definition the list of its usages, at once and so in the size that it needs.
 TZC_ERR linkAllBack(TZC_DU_INFO* du, TZC_MM* mm) {
     Vector<uint32_t> counts(mm);
     Vector<uint32_t*> ends(mm);
@@ -221,6 +212,8 @@ TZC_ERR linkAllBack(TZC_DU_INFO* du, TZC_MM* mm) {
         for (const uint32_t def : defIndexesOf(usageAt(du, index))) *ends[def]++ = index;
     }
     if (hasOneFunction(du)) return TZC_OK;
+    // Usages come function by function. So if any of a definition's is in another function, its
+    // first or its last one is.
     for (uint32_t index = 0; index < counts.size(); ++index) {
         TZC_DU_DEF* def = defAt(du, index);
         if (!counts[index] || !isRealInst(def->inst)) continue;
@@ -241,7 +234,6 @@ class UsageFinder {
         TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Over));
         TZC_TRY(code_.placeIn(flow_));
         TZC_TRY(reach_.build());
-        if (!code_.hasEmit) TZC_TRY(makeRoomForUsages());
         for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
             reach_.enter(stretch);
             uint32_t next = code_.starts[stretch].read;
@@ -260,34 +252,15 @@ class UsageFinder {
     }
 
   private:
-    // The usages by an EMIT stand between others, and how many there are is not known.
-    TZC_ERR makeRoomForUsages() {
-        uint32_t count = 0;
-        for (const FoundRead& read : code_.reads) count += read.channelMask && read.halfMask;
-        TZC_BLOCK_TABLE& table = du_->usageTable;
-        while (count) {
-            const uint32_t n = std::min(count, table.entriesPerBlock);
-            if (!tzcBT_AllocEntries(&table, n)) return TZC_ERR_OUT_OF_MEMORY;
-            count -= n;
-        }
-        return TZC_OK;
-    }
-
     TZC_ERR addRead(const FoundRead& read) {
-        if (!read.channelMask || !read.halfMask) return TZC_OK;
+        if (!read.channelMask) return TZC_OK;
         defs_.clear();
         const uint32_t end = read.first + knownRegs(du_, read.first, read.count);
         for (uint32_t reg = read.first; reg < end; ++reg)
             TZC_TRY(reach_.find(reg, read.channelMask, defs_));
-        if (code_.hasEmit) {
-            return _tzcDU_AddUsage(du_, defs_, read.inst, read.operand, 0, read.channelMask,
-                                   read.halfMask, 0, nullptr);
-        }
-        if (read.halfMask != kBothHalves) {
-            defs_.eraseIf(
-                [&](uint32_t def) { return !(defAt(du_, def)->halfMask & read.halfMask); });
-        }
-        return fillUsage(du_, usageCount_++, read, defs_);
+        uint32_t usage;
+        TZC_TRY(makeUsage(du_, read.inst, read.operand, 0, read.channelMask, kBothHalves, &usage));
+        return linkToDefs(du_, usage, defs_);
     }
 
     TZC_ERR addOutputs(NUR_Inst* inst) {
@@ -310,7 +283,6 @@ class UsageFinder {
     ShaderFlow flow_;
     ReachFinder reach_;
     Vector<uint32_t> defs_;
-    uint32_t usageCount_ = 0;
 };
 
 }  // namespace
@@ -325,7 +297,8 @@ TZC_ERR tzc::_tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, Foun
     return err;
 }
 
-void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
+// `whole`: the definitions go as well, so that nobody need unlink them.
+extern "C" void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
     if (!du->isUsagesBuilt) return;
     _tzcDU_DestroyWebs(du, whole);
     for (uint32_t index = 0; !whole && index < defCount(du); ++index) {
@@ -349,7 +322,7 @@ TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, u
     if (!err) {
         FoundCode code(&scratch.mm);
         err = code.read(callGraph);
-        if (!err) err = code.findDefNumbers(du);
+        if (!err) err = code.findDefIndexes(du);
         if (!err) err = _tzcDU_BuildUsages(callGraph, du, code, &scratch.mm);
     }
     if (err) _tzcDU_DestroyUsages(du, 0);

@@ -10,7 +10,8 @@
 // EMIT, or at the end by OUTPUT_USAGE_INST.
 //
 // A pass that changes code keeps all this up to date with upkeep.h, which speaks of instructions
-// and operands. The functions below, of which it is made, speak of registers and channels.
+// and operands. The functions below, of which it is made, speak of registers and channels. Two of
+// their parameters are the same in every call: `halfMask` is kBothHalves, and `isIndex` is 0.
 #pragma once
 
 #include "analysis/data_flow.h"
@@ -33,7 +34,7 @@ enum TZC_DU_DEF_FLAG : uint32_t {
 
     // what the information keeps for itself
     TZC_DEF_ONE_OF_SEVERAL = 0x20,  // its instruction writes other registers as well
-    TZC_DEF_TIED = 0x40,            // its instruction has a tie (NUR_Inst::tie)
+    TZC_DEF_TIED = 0x40,  // its instruction has a tie (NUR_Inst::tie), or is a joint (joints.h)
 };
 
 // How a definition's value is used. All but the first come with the usages, the second one also
@@ -224,27 +225,33 @@ TZC_DU_DEF* tzcDU_GetDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t reg, uint32_t
 TZC_DU_USAGE* tzcDU_GetUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand,
                              uint32_t isIndex, TZC_DU_WEB** outWeb);
 
-// Whether nobody else uses what defInst defines; any operand of useInst will do when it is null. If
-// not, the results are the first other usage.
+// Who reads what an instruction writes, and who writes what an operand reads:
+//
+//     IsUniqueUsageOfDef          Is useInst the only reader of defInst?
+//     GetUniqueUsageOfDef         Has defInst one reader, and which?
+//     IsUniqueDefOfUsage          Is defInst the only writer of the operand?
+//     GetUniqueDefOfUsage         Has the operand one writer, a real instruction, and which?
+//     IsDefUniqueForAllUsages     Is defInst the only writer for all of its readers, outputs aside?
+//     AreAllReachingDefsUnique    Is useInst the only reader for all writers of the operand? There
+//                                 must be a real instruction among these
+//
+// Where the answer is no, the results name the first that it fails for.
+
+// A null operand stands for any of useInst.
 uint32_t tzcDU_IsUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
                                   NUR_Operand* operand, uint32_t isIndex, NUR_Inst** outInst,
                                   NUR_Operand** outOperand, uint32_t* outIsIndex);
-// Whether one instruction, or with checkOperand one operand, has all usages of what defInst
-// defines. The end of the shader never does, but an EMIT may, and gives an outputOperand().
+// With checkOperand it must be one operand. The end of the shader is never the one reader, but an
+// EMIT may be, and gives an outputOperand().
 uint32_t tzcDU_GetUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, uint32_t checkOperand,
                                    NUR_Inst** outInst, NUR_Operand** outOperand,
                                    uint32_t* outIsIndex);
-// Whether all that reaches the usage comes from defInst. If not, *outOtherInst is the first other
-// instruction.
 uint32_t tzcDU_IsUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
                                   uint32_t isIndex, NUR_Inst* defInst, NUR_Inst** outOtherInst);
-// Whether all that reaches the usage comes from one real instruction.
 uint32_t tzcDU_GetUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
                                    uint32_t isIndex, NUR_Inst** outDefInst);
-// Whether nothing but defInst reaches the usages of what it defines, outputs aside.
 uint32_t tzcDU_IsDefUniqueForAllUsages(TZC_DU_INFO* du, NUR_Inst* defInst,
                                        NUR_Inst** outOtherDefInst, NUR_Inst** outUseInst);
-// Whether the usage has real definitions and each of them is used by useInst only.
 uint32_t tzcDU_AreAllReachingDefsUnique(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
                                         uint32_t isIndex, NUR_Inst** outDefInst,
                                         NUR_Inst** outOtherUseInst);

@@ -1,5 +1,5 @@
-// What the code writes and reads, in its order. The build of the definitions (def_use.cpp) and that
-// of the chains (chains.cpp) go through these lists, so that each operand is looked at once.
+// What the code writes and reads, in its order. The build of the definitions (number_defs.cpp) and
+// that of the chains (chains.cpp) go through these lists, so that each operand is looked at once.
 #pragma once
 
 #include "analysis/def_use/internal.h"
@@ -11,9 +11,8 @@ struct FoundDef {
     NUR_Inst* inst;
     uint32_t first;  // register
     uint32_t count;
-    uint32_t firstIndex;  // its definitions in FoundCode::indexes, by register and then by channel
+    uint32_t firstIndex;  // its definitions in FoundCode::defIndexes, by register, then by channel
     uint8_t channelMask;
-    uint8_t halfMask;
     uint8_t defFlags;
     uint8_t isRange;  // it writes only one of the registers, which an index chooses
 };
@@ -24,46 +23,56 @@ struct FoundRead {
     uint32_t first;  // register
     uint32_t count;
     uint8_t channelMask;
-    uint8_t halfMask;
 };
 
 struct FoundCode {
     // The first definition and the first read from some point of the code on.
-    struct Place {
+    struct Start {
         uint32_t def;
         uint32_t read;
     };
     struct Block {
         const TZC_BASIC_BLOCK* block;
         bool isBehindCall;  // the part of the block behind its CALL
-        Place start;
+        Start start;
     };
 
     explicit FoundCode(TZC_MM* mm)
-        : defs(mm), reads(mm), blocks(mm), starts(mm), indexes(mm), alike(mm) {}
+        : defs(mm), reads(mm), blocks(mm), defIndexes(mm), alike(mm), starts(mm) {}
 
-    // The three steps, in this order. The first fills `defs`, `reads` and `blocks`.
+    // The lists are filled in this order:
+    //
+    //     read()                                defs, reads, blocks
+    //     numberDefs() or findDefIndexes()      defIndexes
+    //     findAlike(), behind numberDefs()      alike
+    //     placeIn()                             starts
     TZC_ERR read(const TZC_CALL_GRAPH* callGraph);
-    // Fills `indexes`, when `du` has the definitions already. While it gets them, DefNumberer
-    // does that, and fills `alike` as well.
-    TZC_ERR findDefNumbers(const TZC_DU_INFO* du);
-    // Fills `starts`.
+    // For `du` that has its definitions already, and perhaps more than the build has found.
+    TZC_ERR findDefIndexes(const TZC_DU_INFO* du);
+    TZC_ERR findAlike(TZC_MM* scratch);
     TZC_ERR placeIn(const ShaderFlow& flow);
 
-    // The channels of a register that have definitions, if each instruction that writes one of them
-    // writes all: what holds for one then holds for the others. Else none.
+    // Nearly always, all instructions that write a register write the same channels of it:
+    //
+    //     MOV  r.xy, a
+    //     MOV  r.xy, b
+    //
+    // These channels are alike: whoever knows which writes of r.x reach a place knows it for r.y
+    // too. So only the first of them is searched. With a `MOV r.x, c` besides, none would be alike.
     uint32_t alikeIn(uint32_t reg) const { return reg < alike.size() ? alike[reg] : 0; }
-    // The channel that stands for all that are alike.
-    static uint32_t firstOf(uint32_t alike) { return std::countr_zero(alike); }
+    uint32_t searchedIn(uint32_t reg) const {
+        const uint32_t channels = alikeIn(reg);
+        return channels ? 1u << std::countr_zero(channels) : uint32_t{NUR_ENABLE_XYZW};
+    }
 
     // What an instruction writes. Behind it stand the values that it reads from outside the shader:
     // these count as written there, by a pseudo instruction.
     Vector<FoundDef> defs;
     Vector<FoundRead> reads;
     Vector<Block> blocks;
-    Vector<Place> starts;          // by stretch of the flow
-    Vector<uint32_t> indexes;      // the numbers of definitions: see FoundDef::firstIndex
+    Vector<uint32_t> defIndexes;   // see FoundDef::firstIndex
     Vector<uint8_t> alike;         // by register: see alikeIn()
+    Vector<Start> starts;          // by stretch of the flow
     uint32_t firstReg = NUR_NONE;  // with a definition
     uint32_t regCount = 0;
     bool hasEmit = false;
@@ -71,9 +80,16 @@ struct FoundCode {
   private:
     TZC_ERR readInst(NUR_Inst* inst);
     TZC_ERR addDef(const FoundDef& def);
+    TZC_ERR addFromOutside(NUR_Inst* pseudoInst, uint32_t defFlags, const NUR_Operand* operand,
+                           const RegRange& regs);
+    TZC_ERR addRead(NUR_Inst* inst, NUR_Operand* operand, const NUR_OperandInfo& info,
+                    const RegRange& regs);
 };
 
-// Finds which definitions reach each read, and links the two: the chains. `code` has its numbers by
+// Makes the definitions, for information that has none yet.
+TZC_ERR numberDefs(TZC_DU_INFO* du, FoundCode& code, TZC_MM* scratch);
+
+// Finds which definitions reach each read, and links the two: the chains. `code` has its indexes by
 // then. All that is kept lies in `du`, so the scratch memory may go afterwards.
 TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
                            TZC_MM* scratch);

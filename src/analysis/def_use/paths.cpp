@@ -35,8 +35,13 @@ struct RegChannels {
 // to its start again: from there on the value is a new one.
 //
 // The search goes backwards, and so stays between the two instructions when all ways to the second
-// lead through the first. Beyond a write the way may lead through blocks that it has come through
-// before, so a block is visited twice, once without and once with a write behind it.
+// lead through the first. It visits a block twice, once without and once with a write behind it:
+//
+//     A:  from
+//     B:  JMPC D      The way A B C B D has a write. Back from D, the search comes to B without one
+//     C:  MOV  r, 1   and goes on to A, in vain, and to C. Only when it comes to B again, now with
+//         JMP  B      the write in C behind it, does it lead to A with a write.
+//     D:  to
 class RedefinitionSearch {
   public:
     RedefinitionSearch(TZC_MM* mm, const TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
@@ -64,7 +69,7 @@ class RedefinitionSearch {
   private:
     struct Place {
         TZC_BASIC_BLOCK* block;
-        NUR_Inst* writer;  // null before the first write
+        NUR_Inst* writer;  // the write behind this place; null when there is none
     };
 
     // Those with a writer, and their callers.
@@ -132,17 +137,20 @@ bool canFollow(const NUR_Inst* a, const NUR_Inst* b) {
 
 }  // namespace
 
-uint32_t _tzcDU_PathHasRedef(TZC_MM* mm, const TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
-                             uint32_t first, uint32_t count, uint32_t channelMask,
-                             NUR_Inst** outInst) {
+// Whether the channels of the registers may be written on a way between the two instructions, which
+// are in one function; then *outInst is a writer.
+extern "C" uint32_t _tzcDU_PathHasRedef(TZC_MM* mm, const TZC_DU_INFO* du, NUR_Inst* from,
+                                        NUR_Inst* to, uint32_t first, uint32_t count,
+                                        uint32_t channelMask, NUR_Inst** outInst) {
     RedefinitionSearch search(mm, du, from, to, {{first, count}, channelMask});
     NUR_Inst* writer = search.run();
     if (writer) *outInst = writer;
     return writer != nullptr;
 }
 
-uint32_t _tzcDU_IsReachableBackward(const NUR_Inst* from, const NUR_Inst* to,
-                                    const NUR_Inst* inst) {
+// Whether `inst` may run after `from` and before `to`, wherever the three are.
+extern "C" uint32_t _tzcDU_IsReachableBackward(const NUR_Inst* from, const NUR_Inst* to,
+                                               const NUR_Inst* inst) {
     return canFollow(from, inst) && canFollow(inst, to);
 }
 
@@ -169,43 +177,4 @@ uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* fr
     }
     if (writer && outInst) *outInst = writer;
     return writer != nullptr;
-}
-
-// Whether every way from the start comes to the target. Looks at the blocks that the start leads to
-// without the target: none may end the function, and none may lie in a loop. The first walk finds
-// them and counts the ways into each. The second is a topological sort: a block falls when all ways
-// into it have come from fallen ones, and those in a loop never do.
-uint32_t _tzcCFG_AllPathsReach(TZC_MM* mm, TZC_BASIC_BLOCK* start, TZC_BASIC_BLOCK* target) {
-    if (start == target) return 1;
-    const uint32_t blockIds = tzcDG_GetNextNodeId(&start->cfg->graph);
-    auto* waysIn = allocArray<uint32_t>(mm, blockIds);
-    auto* blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockIds);
-    uint32_t count = 0;
-    uint32_t fallen = 0;
-    bool mayEnd = !waysIn || !blocks;  // before the target; without memory nobody knows
-    if (!mayEnd) blocks[count++] = start;
-    for (uint32_t i = 0; i < count && !mayEnd; ++i) {
-        mayEnd = tzcUNILST_IsEmpty(&blocks[i]->node.successors);
-        for (auto* next : successorsOf<TZC_BASIC_BLOCK>(blocks[i])) {
-            if (next != target && !waysIn[next->node.id]++ && next != start) blocks[count++] = next;
-        }
-    }
-    const uint32_t total = count;
-    if (!mayEnd && !waysIn[start->node.id]) {
-        count = 0;
-        blocks[count++] = start;
-        for (; fallen < count; ++fallen) {
-            for (auto* next : successorsOf<TZC_BASIC_BLOCK>(blocks[fallen])) {
-                if (next != target && !--waysIn[next->node.id]) blocks[count++] = next;
-            }
-        }
-    }
-    if (waysIn) tzcMM_Free(mm, waysIn);
-    if (blocks) tzcMM_Free(mm, blocks);
-    return fallen && fallen == total;
-}
-
-uint32_t tzcDU_AllPathsReach(TZC_DU_INFO* du, NUR_Inst* target, NUR_Inst* start) {
-    return target->inBlock && start->inBlock && target->block->cfg == start->block->cfg &&
-           _tzcCFG_AllPathsReach(du->reachingDefs.dfa.scratchMM, start->block, target->block);
 }

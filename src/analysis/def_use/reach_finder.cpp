@@ -22,14 +22,14 @@ TZC_ERR ReachFinder::build() {
     return tree_.build(flow_);
 }
 
-// `write` is the channel's last one up to this place. If it alone decides, no set is needed: its
-// definition reaches the place, or nothing does where an EMIT has taken the value.
-TZC_ERR ReachFinder::findChannel(uint32_t channel, uint32_t write, uint32_t stretch,
-                                 Vector<uint32_t>& defs) {
+// `write` is the last one up to this place. If it alone decides, no set is needed: its definition
+// reaches the place, or nothing does where an EMIT has taken the value.
+TZC_ERR ReachFinder::findOne(uint32_t regChannel, uint32_t write, uint32_t stretch,
+                             Vector<uint32_t>& defs) {
     if (write != Writes::kNone && writes_[write].stretch == stretch && writes_[write].kills)
         return writes_[write].def == Writes::kNone ? TZC_OK : defs.push(writes_[write].def);
     if (!writes_.collect(write, stretch, found_))
-        TZC_TRY(search_.findAtStart(channel, stretch, found_));
+        TZC_TRY(search_.findAtStart(regChannel, stretch, found_));
     return found_.moveTo(defs);
 }
 

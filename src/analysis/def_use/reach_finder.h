@@ -36,23 +36,22 @@ class ReachFinder {
     // Appends the definitions that reach this place, channel by channel, of each the highest index
     // first.
     TZC_ERR find(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs) {
-        return findEach(reg, channels, defs, [&](uint32_t channel) {
-            return findChannel(channel, writes_.lastPassedOf(channel), stretch_, defs);
+        return findEach(reg, channels, defs, [&](uint32_t regChannel) {
+            return findOne(regChannel, writes_.lastPassedOf(regChannel), stretch_, defs);
         });
     }
     // The same for the end of a stretch, once all are passed.
     TZC_ERR findBehind(uint32_t stretch, uint32_t reg, uint32_t channels, Vector<uint32_t>& defs) {
-        return findEach(reg, channels, defs, [&](uint32_t channel) {
-            return findChannel(channel, writes_.lastUpTo(channel, stretch), stretch, defs);
+        return findEach(reg, channels, defs, [&](uint32_t regChannel) {
+            return findOne(regChannel, writes_.lastUpTo(regChannel, stretch), stretch, defs);
         });
     }
 
   private:
-    // Of channels that are alike, one is searched, and the others follow from it. In a register all
-    // channels that have definitions are alike, or none (FoundCode::alikeIn).
+    // find(regChannel) appends the definitions of one channel.
     template <class Find>
     TZC_ERR findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs, Find find);
-    TZC_ERR findChannel(uint32_t channel, uint32_t write, uint32_t stretch, Vector<uint32_t>& defs);
+    TZC_ERR findOne(uint32_t regChannel, uint32_t write, uint32_t stretch, Vector<uint32_t>& defs);
 
     const TZC_DU_INFO* du_;
     const FoundCode& code_;
@@ -64,33 +63,33 @@ class ReachFinder {
     uint32_t stretch_ = 0;
 };
 
+// Where channels are alike (FoundCode::alikeIn), the same instructions write them all. So only one
+// is searched. When its definitions have the indexes 10 to 12, and those of the next channel 20 to
+// 22, then where 11 is found, 21 reaches the place as well.
 template <class Find>
 TZC_ERR ReachFinder::findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs, Find find) {
-    const uint32_t base = reg * NUR_CHANNEL_COUNT;  // of the register's channels
     const uint32_t alike = code_.alikeIn(reg);
     if (!alike) {
-        for (const uint32_t channel : Channels(channels)) TZC_TRY(find(base + channel));
+        for (const uint32_t channel : Channels(channels)) TZC_TRY(find(regChannelAt(reg, channel)));
         return TZC_OK;
     }
     channels &= alike;
     if (!channels) return TZC_OK;
+    const uint32_t searched = *Channels(code_.searchedIn(reg));
     const uint32_t start = defs.size();
-    const uint32_t searched = FoundCode::firstOf(alike);
-    TZC_TRY(find(base + searched));
-    const uint32_t count = defs.size() - start;
-    if (!count || channels == 1u << searched) return TZC_OK;
-    // Alike channels are written by the same instructions. So what an instruction defines lies as
-    // far behind the oldest definition of its channel in each of them.
+    TZC_TRY(find(regChannelAt(reg, searched)));
+    const uint32_t end = defs.size();
+    if (start == end || channels == 1u << searched) return TZC_OK;
+
+    // What has been found becomes that of the first channel, and then serves for the others.
     const uint32_t* builtDefs = arrayOf<TZC_DU_REG>(du_->regs)[reg].builtDefs;
-    TZC_TRY(defs.reserve(start + uint64_t{count} * std::popcount(channels)));
-    // The found ones stand where those of the first wanted channel go, and become these last.
-    const uint32_t firstWanted = std::countr_zero(channels);
-    for (const uint32_t channel : Channels(channels & (channels - 1))) {
-        for (uint32_t i = 0; i < count; ++i)
-            defs.pushReserved(defs[start + i] + builtDefs[channel] - builtDefs[searched]);
+    const uint32_t first = *Channels(channels);
+    for (uint32_t i = start; i < end; ++i) defs[i] += builtDefs[first] - builtDefs[searched];
+    TZC_TRY(defs.reserve(start + uint64_t{end - start} * std::popcount(channels)));
+    for (const uint32_t channel : Channels(channels ^ 1u << first)) {
+        for (uint32_t i = start; i < end; ++i)
+            defs.pushReserved(defs[i] + builtDefs[channel] - builtDefs[first]);
     }
-    for (uint32_t i = 0; i < count; ++i)
-        defs[start + i] += builtDefs[firstWanted] - builtDefs[searched];
     return TZC_OK;
 }
 

@@ -1,6 +1,13 @@
 // Which definitions reach each block, as a data-flow problem over all functions. The chains come
 // by a cheaper road, reach_finder.h; these sets are for those who want to see them. They do not
 // pair returns with calls, and so may hold more.
+//
+// Where main calls f, in a block m1 in front of m2, the solver (data_flow.h) has
+//
+//     at the start of f     what reaches any call of f             _tzcRD_FuncCombine
+//     at the end of f       that, moved on through f
+//     at the end of m1      the same, moved on to m1's end         _tzcRD_CallTransfer
+//     at the start of m2    the same, and what comes by other ways
 #include <algorithm>
 
 #include "analysis/cfg.h"
@@ -15,15 +22,8 @@ static TZC_DU_INFO* duOf(TZC_BV_DFA* dfa) {
 }
 
 // ---- one instruction
-
-namespace tzc {
-
-void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
-                  NUR_Inst* inst) {
-    if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);  // it leaves them undefined
-    const DefRange range = defRangeOf(inst);
-    if (range) _tzcDU_TransferInstDefs(du, set, killed, inst, range, overwrites(du, inst, range));
-}
+//
+// `killed`, which may be null, collects what the instruction takes out of the set.
 
 // Takes the elements from `start` up to, not including, `end` out of the set, and puts them all
 // into `killed`, which may be null. The first element of a word is its highest bit.
@@ -49,8 +49,8 @@ static void killRun(TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed, uint32_t start,
 // The definitions of a channel that the build has found have numbers in a row, and go at once.
 // Those that passes have added since got the next free numbers. They come first in the register's
 // list, which is followed until it leads to one of the build.
-void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
-                    uint32_t reg, uint32_t channel) {
+void tzc::killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                         uint32_t reg, uint32_t channel) {
     const TZC_DU_REG& defs = regsOf(du)[reg];
     killRun(set, killed, defs.builtDefs[channel], defs.builtDefs[channel + 1]);
     uint32_t index = defs.newestDef;
@@ -64,10 +64,11 @@ void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* 
     }
 }
 
-}  // namespace tzc
-
-void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
-                             const NUR_Inst* inst, const DefRange& range, uint32_t kill) {
+// Puts the instruction's definitions into the set. With `kill` all others of the register channels
+// leave it.
+extern "C" void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set,
+                                        TZC_BIT_VECTOR* killed, const NUR_Inst* inst,
+                                        const DefRange& range, uint32_t kill) {
     forEachRegChannel(range.first, range.count, range.channelMask,
                       [&](uint32_t reg, uint32_t channel) {
                           const uint32_t index = findDef(du, inst, reg, channel);
@@ -77,7 +78,8 @@ void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT
                       });
 }
 
-void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed) {
+extern "C" void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set,
+                                      TZC_BIT_VECTOR* killed) {
     for (const uint32_t reg : arrayOf<uint32_t>(du->outputRegs)) {
         const auto defs = defsOfReg(du, reg);
         for (auto def = defs.begin(); def != defs.end(); ++def) {
@@ -88,9 +90,16 @@ void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_V
     }
 }
 
-// ---- the problem
+static void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                         NUR_Inst* inst) {
+    if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);  // it leaves them undefined
+    const DefRange range = defRangeOf(inst);
+    if (range) _tzcDU_TransferInstDefs(du, set, killed, inst, range, overwrites(du, inst, range));
+}
 
-uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+// ---- the problem: data_flow.h says when the solver calls each of these
+
+extern "C" uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     for (NUR_Inst* inst : instsOf(flow->block)) {
         transferInst(duOf(dfa), &flow->gen, &flow->kill, inst);
     }
@@ -98,7 +107,7 @@ uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
 }
 
 // Values from outside are there when the shader starts.
-uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     if (flow->block != entryBlock(&mainNode(dfa->dfa.callGraph)->cfg)) return 0;
     const TZC_DU_INFO* du = duOf(dfa);
     for (uint32_t index = 0; index < defCount(du); ++index) {
@@ -107,17 +116,18 @@ uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return 1;
 }
 
-uint32_t _tzcRD_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcRD_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return transferForward(dfa, flow);
 }
 
-uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineForward(dfa, flow);
 }
 
-// Instructions may have joined the CALL in its block since that was made. What those in front of it
-// write reaches the callee, and what those behind it write leaves the block.
-uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+// A block ends in its CALL when it is made, but passes may have added instructions on either side.
+// What those in front of the CALL write reaches the callee: _tzcRD_FuncCombine() adds that. What
+// those behind it write leaves the block.
+extern "C" uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->out, &flowOf(dfa, calleeNode(call))->out);
     for (NUR_Inst* inst = call->next; inst != flow->block->last->next; inst = inst->next) {
@@ -126,7 +136,7 @@ uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return 1;
 }
 
-uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+extern "C" uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
     TZC_BIT_VECTOR* in = &dfa->scratchSet;
     tzcBV_ClearAll(in);
     if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(in, &flow->in);

@@ -22,7 +22,9 @@ void tzcDU_DropReachingSets(TZC_DU_INFO* du) {
     *dfa = {head};
 }
 
-void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone) {
+// A definition came or went: the sets go, to be solved again when they are asked for. Unless it is
+// alone in its register channel, the information is stale.
+extern "C" void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone) {
     tzcDU_DropReachingSets(du);
     if (!isAlone) markStale(du);
 }
@@ -42,6 +44,16 @@ void clearIndexes(uint32_t* outIndexes, uint32_t count) {
 }  // namespace
 
 // ---- definitions
+
+// Whether another instruction defines the register channel; with sameBlock, one of the same block.
+extern "C" uint32_t _tzcDU_HasOtherDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
+                                       uint32_t channel, uint32_t sameBlock) {
+    for (const TZC_DU_DEF* def : defsOfReg(du, reg)) {
+        if (def->channel != channel || def->inst == inst) continue;
+        if (!sameBlock || isInSameBlock(def->inst, inst)) return 1;
+    }
+    return 0;
+}
 
 static TZC_ERR listOutputReg(TZC_DU_INFO* du, uint32_t reg) {
     const auto regs = arrayOf<uint32_t>(du->outputRegs);
@@ -71,9 +83,11 @@ static TZC_ERR addDef(TZC_DU_INFO* du, TZC_DU_DEF def, uint32_t* outIndex) {
     return def.flags & TZC_DEF_OUTPUT ? listOutputReg(du, def.reg) : TZC_OK;
 }
 
-TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
-                       uint32_t channelMask, uint32_t halfMask, uint32_t defFlags,
-                       uint32_t* outIndexes, uint32_t* outHasOther) {
+// Adds the definitions that are missing. *outHasOther becomes 1 when one of them is not the only
+// definition of its register channel.
+extern "C" TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                                  uint32_t channelMask, uint32_t halfMask, uint32_t defFlags,
+                                  uint32_t* outIndexes, uint32_t* outHasOther) {
     if (uint64_t{first} + count > NUR_NONE) return TZC_ERR_INVALID_ARGUMENT;
     TZC_TRY(makeRegs(du, first + count));
     for (uint32_t reg = first; reg != first + count; ++reg) {
@@ -237,7 +251,7 @@ TZC_ERR tzc::linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
                        NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
                        uint32_t halfMask, uint32_t* outIndex) {
     TZC_ERR err =
-        _tzcDU_AddUsage(du, defs, inst, operand, isIndex, channelMask, halfMask, 1, outIndex);
+        _tzcDU_AddUsage(du, defs, inst, operand, isIndex, channelMask, halfMask, outIndex);
     if (!err && du->isWebsBuilt) err = _tzcDU_BuildWeb(du, defs);
     return staleAfter(err, du);
 }

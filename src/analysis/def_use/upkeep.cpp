@@ -122,10 +122,13 @@ TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, 
     for (const uint32_t index : from) {
         const TZC_DU_DEF* def = defAt(du, index);
         if (def->channel != channel) continue;
-        if (def->reg == reg)
+        if (def->reg == reg) {
             TZC_TRY(defs.push(index));
-        else  // the writer of another register of an array, which may write this one too
+        } else {
+            // `STARR t, i, x` has a definition of t[0] and one of t[1]. If it reaches another
+            // source as t[1], it reaches this one, which reads t[0], as t[0].
             TZC_TRY(link(du, def->inst, inst, operand, reg, channel));
+        }
     }
     if (defs.empty()) return TZC_OK;
     return linkUsage(du, defs, inst, operand, 0, 1u << channel, kBothHalves, nullptr);

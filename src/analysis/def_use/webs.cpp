@@ -131,7 +131,7 @@ TZC_ERR makeWeb(TZC_DU_INFO* du, uint32_t* outWeb) {
 
 }  // namespace
 
-void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
+extern "C" void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
     TZC_DU_WEB* absorbed = webAt(du, absorbedWeb);
     // join() changes the links that the loops follow, which DuChain has read by then.
     const auto defs = defsOf(du, absorbed);
@@ -187,6 +187,20 @@ static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     return TZC_OK;
 }
 
+// Joins the web with that of the definitions that this one is tied to, and returns the one that is
+// kept. All that are tied in the same way share a web, so that the newest of them leads to it.
+static uint32_t mergeWithTied(TZC_DU_INFO* du, const TZC_DU_DEF* def, uint32_t webIndex) {
+    for (const Tie tie : kAllTies) {
+        const uint32_t tied = findTied(du, def, tie, [&](uint32_t other) {
+            return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
+        });
+        if (tied == NUR_NONE) continue;
+        const uint32_t absorbed = std::exchange(webIndex, defAt(du, tied)->web);
+        _tzcDU_MergeWebs(du, webIndex, absorbed);
+    }
+    return webIndex;
+}
+
 TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     if (seeds.empty()) return TZC_OK;
     TZC_TRY(addMates(du, seeds));
@@ -196,20 +210,12 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     }
     for (const uint32_t index : seeds) {
         TZC_DU_DEF* def = defAt(du, index);
-        const bool hadWeb = def->web != NUR_NONE;
+        const bool isNew = def->web == NUR_NONE;
         joinOrMerge(du, webIndex, def, index);
         for (auto usage = usagesOf(du, def); usage != usage.end(); ++usage)
             joinOrMerge(du, webIndex, *usage, usage.index());
-        if (hadWeb) continue;  // then what it is tied to is in there as well
-        const auto isInOtherWeb = [&](uint32_t other) {
-            return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
-        };
-        for (const Tie tie : kAllTies) {
-            const uint32_t tied = findTied(du, def, tie, isInOtherWeb);
-            if (tied == NUR_NONE) continue;
-            const uint32_t absorbed = std::exchange(webIndex, defAt(du, tied)->web);
-            _tzcDU_MergeWebs(du, webIndex, absorbed);
-        }
+        // One that had a web has brought what it is tied to along with that.
+        if (isNew) webIndex = mergeWithTied(du, def, webIndex);
     }
     return TZC_OK;
 }

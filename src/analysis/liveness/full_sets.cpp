@@ -1,5 +1,12 @@
 // Liveness as a plain data-flow problem, for those who want to see every set. It does not pair
 // returns with calls, and so may find more than the register allocator is told.
+//
+// The solver goes backwards (data_flow.h). Where main calls f, in a block m1 in front of m2, it has
+//
+//     at the end of m1      what is live at the start of m2
+//     at the end of f       the same of all calls of f             _tzcLV_FuncCombine
+//     at the start of f     that, moved back through f
+//     at the start of m1    that, moved back to m1's start         _tzcLV_CallTransfer
 #include "analysis/cfg.h"
 #include "analysis/liveness.h"
 #include "analysis/liveness/reads.h"
@@ -9,15 +16,6 @@ using namespace tzc;
 static const TZC_DU_INFO* duOf(TZC_BV_DFA* dfa) {
     static_assert(offsetof(TZC_LV_INFO, flow) == 0);
     return reinterpret_cast<TZC_LV_INFO*>(dfa)->du;
-}
-
-extern "C" {
-uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-uint32_t _tzcLV_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-uint32_t _tzcLV_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
 }
 
 static auto markIn(TZC_BIT_VECTOR* live) {
@@ -41,28 +39,29 @@ static void moveBack(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, TZC_BIT_VECTOR
     }
 }
 
-uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     moveBack(duOf(dfa), &flow->gen, &flow->kill, flow->block->first, flow->block->last);
     return 1;
 }
 
-uint32_t _tzcLV_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcLV_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     if (flow->block != exitBlock(&mainNode(dfa->dfa.callGraph)->cfg)) return 0;
     forEachOutputTaken(duOf(dfa), OUTPUT_USAGE_INST, markIn(&flow->out));
     return 1;
 }
 
-uint32_t _tzcLV_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcLV_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return transferBackward(dfa, flow);
 }
 
-uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+extern "C" uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineBackward(dfa, flow);
 }
 
-// Instructions may have joined the CALL in its block since that was made. Those in front of it are
-// passed here. What those behind it read is live in the callee: _tzcLV_FuncCombine() adds that.
-uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+// A block ends in its CALL when it is made, but passes may have added instructions on either side.
+// Those in front of the CALL are passed here. What those behind it read is live in the callee:
+// _tzcLV_FuncCombine() adds that.
+extern "C" uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->in, &flowOf(dfa, calleeNode(call))->in);
     if (call != flow->block->first) {
@@ -71,7 +70,7 @@ uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return 1;
 }
 
-uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+extern "C" uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
     TZC_BIT_VECTOR* out = &dfa->scratchSet;
     tzcBV_ClearAll(out);
     if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(out, &flow->out);

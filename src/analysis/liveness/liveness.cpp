@@ -1,12 +1,11 @@
-// Finds the definitions that are live at the start and end of a block, which may still be read. The
-// code is taken in stretches: a block is one, or two with a CALL between them
-// (analysis/shader_flow.h). What is live at the start of a stretch is what is live at its end,
-// without what the stretch overwrites, and with what it reads before that. solve() carries this
+// Finds the definitions that are live at the start and end of a block, which may still be read.
+// What is live at the start of a stretch of code is what is live at its end, without what the
+// stretch overwrites, and with what it reads before that (liveness/steps.h). solve() carries this
 // backwards until no set grows any more.
 //
 // To be fast, it keeps sets for the ends of stretches only, with bits for those definitions alone
-// that some stretch reads without having written them. What a stretch reads and overwrites is a
-// short list. One that only leads on to a stretch with a set needs none: its own is one step away.
+// that some stretch reads without having written them. A stretch that only leads on to one with a
+// set needs none: its own is one step away.
 //
 // What is live behind a call is live in the callee, and so in front of all its calls. The main
 // function's own values are the exception: they go back to their own call alone. Take this main
@@ -21,7 +20,7 @@
 #include <new>
 
 #include "analysis/liveness/reads.h"
-#include "analysis/shader_flow.h"
+#include "analysis/liveness/steps.h"
 #include "support/numeric.h"
 
 using namespace tzc;
@@ -32,13 +31,12 @@ struct TZC_LIVE_SETS {
           scratch_(scratch),
           flow_(mm),
           steps_(mm),
-          reads_(mm),
-          kills_(mm),
           bitsBefore_(mm),
           defOfBit_(mm),
           mainOwn_(mm),
           placeOf_(mm),
-          words_(mm) {}
+          words_(mm),
+          isPending_(mm) {}
 
     TZC_ERR build(const TZC_CALL_GRAPH* callGraph);
 
@@ -56,30 +54,10 @@ struct TZC_LIVE_SETS {
 
   private:
     using Set = std::span<uint64_t>;
-    // A range of definitions while the lists are made, and of bits in the sets once those are
-    // numbered.
-    struct Run {
-        uint32_t first;
-        uint32_t end;
-    };
-    // The same for a few in a word: first + i for each bit i of the mask.
-    struct Few {
-        uint32_t first;
-        uint32_t mask;
-
-        template <class Visit>
-        void forEach(Visit visit) const {
-            for (uint32_t rest = mask; rest; rest &= rest - 1)
-                visit(first + std::countr_zero(rest));
-        }
-    };
     // Two words of a set, for the processor's vector unit.
     using Pair [[gnu::vector_size(16), gnu::aligned(8)]] = uint64_t;
-    // Where a stretch's entries begin in the lists.
-    struct Step {
-        uint32_t firstRead;
-        uint32_t firstKill;
-    };
+
+    // ---- the sets, once they are built
 
     bool knows(const TZC_BASIC_BLOCK* block) const { return block->globalId < blockCount_; }
     bool hasSet(uint32_t stretch) const { return placeOf_[stretch] != NUR_NONE; }
@@ -94,23 +72,24 @@ struct TZC_LIVE_SETS {
         return moveBack(next, setOf(next), setAt(0));
     }
     Set inFrontOf(uint32_t stretch) const { return moveBack(stretch, behind(stretch), setAt(1)); }
-    TZC_ERR listKill(uint32_t reg, uint32_t channel);
-    TZC_ERR listReads(NUR_Inst* inst, std::span<const uint32_t> killedIn);
-    TZC_ERR listSteps();
-    TZC_ERR numberDefs();
+    Set moveBack(uint32_t stretch, Set atEnd, Set set) const;
+
+    // ---- the build, in this order
+
+    TZC_ERR giveBits(const LiveSteps& defSteps);
     TZC_ERR findMainOwn();
     TZC_ERR makeSets();
-    Set moveBack(uint32_t stretch, Set atEnd, Set set) const;
+    TZC_ERR solve();
+    bool sweep();
+    template <class Select>
+    void carryBack(uint32_t from, uint32_t to, Select select);
     template <class Select>
     bool addTo(uint32_t stretch, Select select) const;
-    TZC_ERR solve();
 
     const TZC_DU_INFO* du_;
     TZC_MM* scratch_;
     ShaderFlow flow_;
-    Vector<Step> steps_;
-    Vector<Few> reads_;  // of what the stretch has not overwritten before
-    Vector<Run> kills_;
+    LiveSteps steps_;              // in bits of the sets
     Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit in the sets
     Vector<uint32_t> defOfBit_;
     Vector<uint64_t> mainOwn_;  // written and read by the main function alone
@@ -118,81 +97,19 @@ struct TZC_LIVE_SETS {
     Vector<uint64_t> words_;    // two sets to compute in, and those of the stretches
     uint32_t wordCount_ = 0;
     uint32_t blockCount_ = 0;
+
+    // for solve()
+    Vector<uint8_t> isPending_;  // by stretch: its set has grown, and is yet to be carried back
+    uint32_t next_ = 0;          // the sweep goes on below this stretch
+    bool needsSweep_ = false;    // something is pending that this sweep does not come to
 };
 
-// Lists all definitions of a register channel. Those that the build found lie side by side.
-TZC_ERR TZC_LIVE_SETS::listKill(uint32_t reg, uint32_t channel) {
-    const TZC_DU_REG& defs = regsOf(du_)[reg];
-    for (uint32_t index = defs.newestDef; index != NUR_NONE && index >= du_->builtDefCount;
-         index = defAt(du_, index)->nextOfReg) {
-        if (defAt(du_, index)->channel == channel) TZC_TRY(kills_.push({index, index + 1}));
-    }
-    return kills_.push({defs.builtDefs[channel], defs.builtDefs[channel + 1]});
-}
-
-// Lists what an instruction of the present stretch reads and the stretch has not written before.
-TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> killedIn) {
-    const uint32_t stretch = steps_.size() - 1;
-    TZC_ERR err = TZC_OK;
-    Run channel = {};  // definitions known to be of the last one's register channel
-    bool isKilled = false;
-    Few few = {};
-    const auto flush = [&] {
-        if (!err && few.mask) err = reads_.push(few);
-    };
-    forEachDefKeptAlive(du_, inst, [&](uint32_t index) {
-        if (index < channel.first || index >= channel.end) {
-            const TZC_DU_DEF* def = defAt(du_, index);
-            const uint32_t* built = regsOf(du_)[def->reg].builtDefs + def->channel;
-            channel = index < du_->builtDefCount ? Run{built[0], built[1]} : Run{};
-            isKilled = killedIn[def->reg * NUR_CHANNEL_COUNT + def->channel] == stretch;
-        }
-        if (isKilled) return;
-        if (index - few.first >= 32) {
-            flush();
-            few = {index / 32 * 32, 0};
-        }
-        few.mask |= 1u << index % 32;
-    });
-    flush();
-    return err;
-}
-
-TZC_ERR TZC_LIVE_SETS::listSteps() {
-    // By register channel, the last stretch to overwrite it. 0 stands for none: that is the root,
-    // which has no code.
-    Vector<uint32_t> killedIn(scratch_);
-    TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
-    TZC_TRY(steps_.reserve(flow_.size() + 1));
-    // Reserved at once: a vector that grows in a pool leaves its old memory behind.
-    TZC_TRY(reads_.reserve(2 * usageCount(du_)));
-    TZC_TRY(kills_.reserve(defCount(du_)));
-    TZC_ERR err = TZC_OK;
-    for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
-        steps_.pushReserved({reads_.size(), kills_.size()});
-        const auto kill = [&](uint32_t reg, uint32_t channel) {
-            const uint32_t before =
-                std::exchange(killedIn[reg * NUR_CHANNEL_COUNT + channel], stretch);
-            if (!err && before != stretch) err = listKill(reg, channel);
-        };
-        for (NUR_Inst* inst : flow_.code(stretch)) {
-            TZC_TRY(listReads(inst, killedIn));
-            const DefRange range = defRangeOf(inst);
-            if (!range || !overwrites(du_, inst, range)) continue;
-            forEachRegChannel(range.first, knownRegs(du_, range.first, range.count),
-                              range.channelMask, kill);
-        }
-    }
-    steps_.pushReserved({reads_.size(), kills_.size()});
-    return err;
-}
-
-// Gives a bit to each definition that some stretch reads without having written it, and lets the
-// lists speak of bits from then on.
-TZC_ERR TZC_LIVE_SETS::numberDefs() {
+// Gives a bit to each definition that some stretch reads without having written it, and writes the
+// steps down in bits.
+TZC_ERR TZC_LIVE_SETS::giveBits(const LiveSteps& defSteps) {
     Vector<uint32_t> isRead(scratch_);  // a bit for each definition
     TZC_TRY(isRead.resize(defCount(du_) / 32 + 1));
-    for (const Few& read : reads_) isRead[read.first / 32] |= read.mask;
+    for (const NumberGroup& read : defSteps.reads) isRead[read.first / 32] |= read.mask;
     forEachOutputTaken(du_, OUTPUT_USAGE_INST,
                        [&](uint32_t def) { isRead[def / 32] |= 1u << def % 32; });
     TZC_TRY(bitsBefore_.reserve(uint64_t{defCount(du_)} + 1));
@@ -201,17 +118,23 @@ TZC_ERR TZC_LIVE_SETS::numberDefs() {
         bitsBefore_.pushReserved(defOfBit_.size());
         if (isRead[def / 32] >> def % 32 & 1) defOfBit_.pushReserved(def);
     }
-    for (Few& read : reads_) {
-        // Where all definitions of the word have a bit, these lie as the definitions do.
-        Few bits = {bitsBefore_[read.first], read.mask};
-        if (~isRead[read.first / 32]) {
-            bits.mask = 0;
-            read.forEach([&](uint32_t def) { bits.mask |= 1u << (bitsBefore_[def] - bits.first); });
-        }
-        read = bits;
-    }
-    for (Run& kill : kills_) kill = {bitsBefore_[kill.first], bitsBefore_[kill.end]};
     wordCount_ = alignUp(defOfBit_.size() / 64 + 2, 2u);  // a read is two words wide
+
+    TZC_TRY(steps_.starts.reserve(defSteps.starts.size()));
+    for (const LiveSteps::Start& start : defSteps.starts) steps_.starts.pushReserved(start);
+    TZC_TRY(steps_.reads.reserve(defSteps.reads.size()));
+    for (const NumberGroup& defs : defSteps.reads) {
+        // Where all definitions of the word have a bit, these lie as the definitions do.
+        NumberGroup bits = {bitsBefore_[defs.first], defs.mask};
+        if (~isRead[defs.first / 32]) {
+            bits.mask = 0;
+            defs.forEach([&](uint32_t def) { bits.mask |= 1u << (bitsBefore_[def] - bits.first); });
+        }
+        steps_.reads.pushReserved(bits);
+    }
+    TZC_TRY(steps_.kills.reserve(defSteps.kills.size()));
+    for (const NumberRange& defs : defSteps.kills)
+        steps_.kills.pushReserved({bitsBefore_[defs.first], bitsBefore_[defs.end]});
     return TZC_OK;
 }
 
@@ -228,16 +151,17 @@ TZC_ERR TZC_LIVE_SETS::findMainOwn() {
     }
     for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
         if (flow_.function(stretch) == main) continue;
-        for (uint32_t i = steps_[stretch].firstRead; i < steps_[stretch + 1].firstRead; ++i)
-            reads_[i].forEach(
+        for (const NumberGroup& read : steps_.readsOf(stretch)) {
+            read.forEach(
                 [this](uint32_t bit) { mainOwn_[bit / 64] &= ~(uint64_t{1} << bit % 64); });
+        }
     }
     return TZC_OK;
 }
 
-// A stretch has no set if all that is live behind it is what its one successor needs. That does not
-// hold at the end of the shader, where outputs are taken, nor on either side of a CALL, since the
-// main function's own values take another way there.
+// A stretch has no set if all that is live behind it is what its one successor needs, and that
+// comes later and has a set. So it is not at the end of the shader, where outputs are taken, nor on
+// either side of a CALL, since the main function's own values take another way there.
 TZC_ERR TZC_LIVE_SETS::makeSets() {
     TZC_TRY(placeOf_.resize(flow_.size(), NUR_NONE));
     uint32_t count = 2;  // those to compute in
@@ -251,7 +175,86 @@ TZC_ERR TZC_LIVE_SETS::makeSets() {
     return words_.resize(uint64_t{count} * wordCount_);
 }
 
-// select(i) gives pair i of what is added. True when the set has grown.
+// The set at the start of a stretch, computed in `set` if it differs.
+TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set) const {
+    const auto kills = steps_.killsOf(stretch);
+    const auto reads = steps_.readsOf(stretch);
+    if (kills.empty() && reads.empty()) return atEnd;
+    std::ranges::copy(atEnd, set.begin());
+    for (const auto [first, end] : kills) {
+        const uint64_t below = (uint64_t{1} << first % 64) - 1;
+        const uint64_t above = ~uint64_t{0} << end % 64;
+        if (first / 64 == end / 64) {
+            set[first / 64] &= below | above;
+            continue;
+        }
+        set[first / 64] &= below;
+        std::fill(&set[first / 64 + 1], &set[end / 64], 0);
+        set[end / 64] &= above;
+    }
+    for (const auto [first, mask] : reads) {
+        set[first / 64] |= uint64_t{mask} << first % 64;
+        // In two steps, since no word can be shifted by all of its 64 bits.
+        set[first / 64 + 1] |= uint64_t{mask} >> 1 >> (63 - first % 64);
+    }
+    return set;
+}
+
+TZC_ERR TZC_LIVE_SETS::solve() {
+    TZC_TRY(isPending_.resize(flow_.size(), 1));
+    if (flow_.end() != NUR_NONE) {
+        forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) {
+            setOf(flow_.end())[bitsBefore_[def] / 64] |= uint64_t{1} << bitsBefore_[def] % 64;
+        });
+    }
+    while (sweep()) {
+    }
+    return TZC_OK;
+}
+
+// Goes backwards over the pending stretches, and carries what is live at the start of each to the
+// ends of those before it. True when something is pending still.
+bool TZC_LIVE_SETS::sweep() {
+    const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
+    const Pair* own = reinterpret_cast<const Pair*>(mainOwn_.data());
+    needsSweep_ = false;
+    for (next_ = flow_.size(); next_--;) {
+        const uint32_t stretch = next_;
+        if (!std::exchange(isPending_[stretch], 0)) continue;
+        const Pair* live = reinterpret_cast<const Pair*>(inFrontOf(stretch).data());
+        const bool isInMain = flow_.function(stretch) == main;
+        // All that is live behind a call goes into the callee. From its start, which leads back to
+        // every call of it, only the others go on: main's own values have come to the front of
+        // their call in one step.
+        if (isInMain && flow_.callee(stretch))
+            carryBack(stretch, flow_.caller(stretch), [=](size_t i) { return live[i] & own[i]; });
+        for (const uint32_t before : flow_.predecessors(stretch)) {
+            if (!isInMain && flow_.function(before) == main) {
+                carryBack(stretch, before, [=](size_t i) { return live[i] & ~own[i]; });
+            } else {
+                carryBack(stretch, before, [=](size_t i) { return live[i]; });
+            }
+        }
+    }
+    return needsSweep_;
+}
+
+// select(i) gives pair i of what is carried. One without a set passes on what it gets.
+template <class Select>
+void TZC_LIVE_SETS::carryBack(uint32_t from, uint32_t to, Select select) {
+    if (hasSet(to) && !addTo(to, select)) return;
+    isPending_[to] = 1;
+    if (to < from) return;  // the sweep comes to it
+    if (flow_.function(to) == flow_.function(from)) {
+        // The end of a loop, which comes to rest before the sweep goes on: its sets are in the
+        // cache.
+        next_ = std::max(next_, to + 1);
+    } else {
+        needsSweep_ = true;
+    }
+}
+
+// True when the set has grown.
 template <class Select>
 bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
     Pair* set = reinterpret_cast<Pair*>(setOf(stretch).data());
@@ -265,85 +268,14 @@ bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
     return added[0] | added[1];
 }
 
-// The set at the start of a stretch, computed in `set` if it differs.
-TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set) const {
-    const Step& step = steps_[stretch];
-    const Step& next = steps_[stretch + 1];
-    if (step.firstKill == next.firstKill && step.firstRead == next.firstRead) return atEnd;
-    std::ranges::copy(atEnd, set.begin());
-    for (uint32_t i = step.firstKill; i < next.firstKill; ++i) {
-        const auto [first, end] = kills_[i];
-        const uint64_t below = (uint64_t{1} << first % 64) - 1;
-        const uint64_t above = ~uint64_t{0} << end % 64;
-        if (first / 64 == end / 64) {
-            set[first / 64] &= below | above;
-            continue;
-        }
-        set[first / 64] &= below;
-        std::fill(&set[first / 64 + 1], &set[end / 64], 0);
-        set[end / 64] &= above;
-    }
-    for (uint32_t i = step.firstRead; i < next.firstRead; ++i) {
-        const auto [first, mask] = reads_[i];
-        set[first / 64] |= uint64_t{mask} << first % 64;
-        // In two steps, since no word can be shifted by all of its 64 bits.
-        set[first / 64 + 1] |= uint64_t{mask} >> 1 >> (63 - first % 64);
-    }
-    return set;
-}
-
-// Sweeps backwards over the stretches whose set has grown. A loop comes to rest before the sweep
-// goes on, while its sets are in the cache.
-TZC_ERR TZC_LIVE_SETS::solve() {
-    Vector<uint8_t> isPending(scratch_);
-    TZC_TRY(isPending.resize(flow_.size(), 1));
-    TZC_TRY(makeSets());
-    if (flow_.end() != NUR_NONE) {
-        forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) {
-            setOf(flow_.end())[bitsBefore_[def] / 64] |= uint64_t{1} << bitsBefore_[def] % 64;
-        });
-    }
-    const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
-    const Pair* own = reinterpret_cast<const Pair*>(mainOwn_.data());
-    for (bool isChanged = true; std::exchange(isChanged, false);) {
-        for (uint32_t next = flow_.size(); next--;) {
-            const uint32_t stretch = next;
-            if (!std::exchange(isPending[stretch], 0)) continue;
-            const auto add = [&](uint32_t before, auto select) {
-                // One without a set passes on what it gets.
-                if (hasSet(before) && !addTo(before, select)) return;
-                isPending[before] = 1;
-                if (before < stretch) return;
-                // Back to the end of a loop at once, and to other functions in the next sweep.
-                const bool isLoop = flow_.function(before) == flow_.function(stretch);
-                if (isLoop) next = std::max(next, before + 1);
-                isChanged |= !isLoop;
-            };
-            const Pair* live = reinterpret_cast<const Pair*>(inFrontOf(stretch).data());
-            const bool isInMain = flow_.function(stretch) == main;
-            // All that is live behind a call goes into the callee. From its start, which leads back
-            // to every call of it, only the others go on: main's own values have come to the front
-            // of their call, `stretch - 1`, in one step.
-            if (isInMain && flow_.callee(stretch))
-                add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });
-            for (const uint32_t before : flow_.predecessors(stretch)) {
-                if (!isInMain && flow_.function(before) == main) {
-                    add(before, [=](size_t i) { return live[i] & ~own[i]; });
-                } else {
-                    add(before, [=](size_t i) { return live[i]; });
-                }
-            }
-        }
-    }
-    return TZC_OK;
-}
-
 TZC_ERR TZC_LIVE_SETS::build(const TZC_CALL_GRAPH* callGraph) {
     blockCount_ = callGraph->nextBlockId;
     TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Through));
-    TZC_TRY(listSteps());
-    TZC_TRY(numberDefs());
+    LiveSteps defSteps(scratch_);
+    TZC_TRY(defSteps.find(du_, flow_, scratch_));
+    TZC_TRY(giveBits(defSteps));
     TZC_TRY(findMainOwn());
+    TZC_TRY(makeSets());
     return solve();
 }
 

@@ -298,6 +298,8 @@ void describeConstants(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table);
 template <class Io>
 void describeSymbols(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table);
 template <class Io>
+void describeOperands(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table);
+template <class Io>
 void describeFunction(Io& io, RecordOf<Io, NUR_Function>& function);
 
 // One step by itself, for the functions with names of their own.

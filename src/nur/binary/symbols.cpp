@@ -1,4 +1,5 @@
-// The binary form of symbols and of the records that hang on them.
+// The binary form of symbols and of the records that hang on them. io.h shows how one description
+// serves to save and to load.
 #include "nur/binary/io.h"
 #include "nur/code/questions.h"
 #include "support/hash_table.h"
@@ -10,6 +11,7 @@ namespace {
 // ---- uniforms
 
 // Pointers mean nothing in a file: they are stored as 0, and what they point to follows the record.
+// One word (constPayload) holds the id of a constant, or for an array a pointer to its ids.
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symbol) {
     NUR_Uniform raw = uniform;
@@ -91,6 +93,15 @@ void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
 }
 
 // ---- symbols
+//
+// NUR_Symbol has unions: some words mean something else for other kinds of symbols. Here each goes
+// by one name for all kinds:
+//
+//     nameId          of a register its number, of a constant its id
+//     firstVirReg     of a register its variable
+//     structTypeId    of a register its place in the variable; of a variable that hasParts() its
+//                     sampler
+//     endVirReg       of such a variable which elements of arrays its parts are
 
 // Places in the lists, NUR_NONE for a symbol without a record.
 uint32_t storedIndex(const NUR_Uniform* uniform) {
@@ -181,12 +192,6 @@ bool hasParts(const NUR_Symbol& symbol) {
     return symbol.flags & NUR_SYMFLAG_NO_VIRREG;
 }
 
-// Some words mean something else for other kinds (the unions of NUR_Symbol), but go by one name:
-//
-//     nameId          the number of a register, the id of a constant
-//     firstVirReg     the variable of a register
-//     structTypeId    the place of a register in its variable, the sampler of one that hasParts()
-//     endVirReg       the elements of the arrays from which such a one has its parts
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     constexpr uint32_t kHeadSize = offsetof(NUR_Symbol, reserved0);

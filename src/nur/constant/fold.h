@@ -32,6 +32,9 @@ Verdict evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, uint32
 // A value that is stored to a narrow integer and read back.
 uint32_t cutToWidth(uint32_t value, uint32_t componentTypeId);
 
+// What an operand reads, as a constant of the operand's type; false when it is not known.
+bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue);
+
 // Toward zero. What is too great or too small becomes the nearest integer, and a NaN becomes 0.
 uint32_t truncateToInteger(float value, bool isUnsigned);
 

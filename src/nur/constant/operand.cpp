@@ -1,10 +1,9 @@
-// What an operand reads when that is known at compile time, and what follows from such a value:
-// packed texel offsets, converted immediates, constant indices.
+// What an operand reads when that is known at compile time: a number, a constant, or a register of
+// a uniform that has a value.
 #include <algorithm>
 #include <bit>
 #include <iterator>
 
-#include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
 #include "nur/constant/fold.h"
 #include "nur/symbol/reg_symbol.h"
@@ -21,7 +20,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kConstWords = std::size(decltype(NUR_Const::value){}.u32);
-constexpr uint32_t kIntegerFlags = NUR_BUILTIN_SIGNED | NUR_BUILTIN_UNSIGNED;
 
 bool changesValue(const NUR_Operand* operand) {
     return operand->modifier != 0 || operand->leftShift != 0;
@@ -69,20 +67,22 @@ InitRegister initRegisterOf(const NUR_Shader* shader, const NUR_Operand* operand
     return {uniform->constIds[place], reg, info};
 }
 
-// 64-bit values fill their registers in pairs: the lower words of four components, then the upper
-// ones.
-uint32_t firstComponentOf(const InitRegister& reg) {
-    return 4 * (reg.index / 2);
-}
-uint32_t halfOf(const NUR_Const* constant, const InitRegister& reg, uint32_t channel) {
-    return constant->value.u32[2 * (firstComponentOf(reg) + channel) + reg.index % 2];
+// Where the constant has the word that a channel of the register holds. A component of 64 bits has
+// its two words side by side there, but in different registers: of a long8, register 0 has the
+// lower words of the components 0 to 3, register 1 their upper words, and 2 and 3 the same of 4
+// to 7.
+uint32_t wordPlace(const InitRegister& reg, uint32_t channel) {
+    if (!reg.type) return channel;  // a constant that no uniform gives
+    if (!hasLongComponents(*reg.type)) return reg.index * reg.type->channels + channel;
+    const uint32_t component = reg.index / 2 * NUR_CHANNEL_COUNT + channel;
+    return 2 * component + reg.index % 2;
 }
 
 // Adds a constant of the words that the register holds, or of more when the operand reads a longer
 // vector.
 uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitRegister& reg) {
     const NUR_Const* whole = constantAt(shader, reg.constId);
-    const uint32_t start = firstComponentOf(reg);
+    const uint32_t start = reg.index / 2 * NUR_CHANNEL_COUNT;  // the register's first component
     const uint32_t readCount =
         isBuiltinType(operand->typeId) ? builtinType(operand->typeId).componentCount : 0;
     const uint32_t count =
@@ -90,7 +90,7 @@ uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitReg
     if (!whole || start + count > std::size(whole->value.u64)) return NUR_NONE;
 
     uint32_t words[kConstWords] = {};
-    for (uint32_t i = 0; i < count; ++i) words[i] = halfOf(whole, reg, i);
+    for (uint32_t i = 0; i < count; ++i) words[i] = whole->value.u32[wordPlace(reg, i)];
     uint32_t id;
     const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_UINT, count, 1);
     return NUR_Shader_AddConstant(shader, typeId, words, &id) ? NUR_NONE : id;
@@ -107,20 +107,20 @@ bool readWords(const NUR_Shader* shader, const NUR_Operand* operand,
     }
     const NUR_Const* constant = constantAt(shader, reg.constId);
     if (!constant) return false;
-    const bool isHalves = reg.type && hasLongComponents(*reg.type);
-    const uint32_t start = reg.type ? reg.index * reg.type->channels : 0;
-    const uint32_t end = isHalves ? 2 * firstComponentOf(reg) + 8 : start + NUR_CHANNEL_COUNT;
-    if (end > kConstWords) return false;
-    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-        words[i] = isHalves ? halfOf(constant, reg, i) : constant->value.u32[start + i];
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const uint32_t place = wordPlace(reg, channel);
+        if (place >= kConstWords) return false;
+        words[channel] = constant->value.u32[place];
     }
     return true;
 }
 
+}  // namespace
+
 // The value as a constant of the operand's type. To an instruction, a swizzle of 0 is xxxx. But a
 // front end also leaves it at 0 where it means a whole vector, such as a texel offset; so here 0
 // stands for xyzw.
-bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
+bool tzc::readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
     const uint32_t typeId = operand->typeId;
     if (!wordTypeOf(typeId) || builtinType(typeId).regCount != 1) {
         const NUR_Const* constant =
@@ -137,35 +137,6 @@ bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* 
     }
     return true;
 }
-
-// The five bits of one coordinate.
-uint32_t offsetBits(uint32_t typeId, uint32_t value) {
-    const uint32_t flags = builtinType(typeId).flags;
-    const bool fits = flags & NUR_BUILTIN_SIGNED     ? value + 16 < 32
-                      : flags & NUR_BUILTIN_UNSIGNED ? value < 16
-                                                     : false;
-    return fits ? value & 31 : NUR_OFFSET_DOES_NOT_FIT;
-}
-
-// The offset as the instruction wants it. A single immediate stands for two coordinates.
-uint32_t packOffset(NUR_Shader* shader, const NUR_Operand* operand, bool isPacked) {
-    if (!NUR_Operand_IsConstOrInitUniform(operand)) return NUR_OFFSET_DOES_NOT_FIT;
-    if (operand->kind == NUR_OPND_IMMEDIATE) {
-        if (!wordTypeOf(operand->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
-        if (isPacked && builtinType(operand->typeId).flags & kIntegerFlags) {
-            return operand->immediate;
-        }
-        const uint32_t bits = offsetBits(operand->typeId, operand->immediate);
-        return bits == NUR_OFFSET_DOES_NOT_FIT ? bits : bits | bits << 5;
-    }
-    NUR_Const value;
-    return readValue(shader, operand, &value) ? NUR_Const_Pack5BitOffsets(&value)
-                                              : NUR_OFFSET_DOES_NOT_FIT;
-}
-
-}  // namespace
-
-// ---- reading an operand
 
 uint32_t NUR_Operand_IsConstOrInitUniform(const NUR_Operand* operand) {
     if (!operand || operand->kind == NUR_OPND_TEXLD || changesValue(operand)) return 0;
@@ -197,7 +168,7 @@ uint32_t NUR_Operand_IsConstZero(NUR_Shader* shader, const NUR_Operand* operand)
     if (!isBuiltinType(operand->typeId)) return 0;
     const NUR_BuiltinTypeInfo& type = builtinType(operand->typeId);
     if (type.flags & NUR_BUILTIN_FLOAT) return operand->immediateFloat == 0;
-    return type.flags & kIntegerFlags && operand->immediate == 0 &&
+    return type.flags & (NUR_BUILTIN_SIGNED | NUR_BUILTIN_UNSIGNED) && operand->immediate == 0 &&
            (!hasLongComponents(type) || operand->immediateHigh == 0);
 }
 
@@ -221,78 +192,7 @@ uint32_t NUR_Operand_GetUniformInitConst(NUR_Shader* shader, const NUR_Operand* 
                                                                    : reg.constId;
 }
 
-// ---- texel offsets
-
-uint32_t NUR_Const_Fits5BitOffset(const NUR_Const* constant) {
-    return isBuiltinType(constant->typeId) &&
-           NUR_Const_Pack5BitOffsets(constant) != NUR_OFFSET_DOES_NOT_FIT;
-}
-
-uint32_t NUR_Operand_Fits5BitOffset(NUR_Shader* shader, const NUR_Operand* operand) {
-    return packOffset(shader, operand, false) != NUR_OFFSET_DOES_NOT_FIT;
-}
-
-uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant) {
-    const uint32_t count =
-        isBuiltinType(constant->typeId) ? builtinType(constant->typeId).componentCount : 0;
-    if (count == 0) return 0;  // nothing to pack
-    if (count > 4 || !wordTypeOf(constant->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
-    uint32_t packed = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint32_t bits = offsetBits(constant->typeId, constant->value.u32[i]);
-        if (bits == NUR_OFFSET_DOES_NOT_FIT) return bits;
-        packed |= bits << (5 * i);
-    }
-    return packed;
-}
-
-uint32_t NUR_Operand_Pack5BitOffset(NUR_Shader* shader, void*, NUR_Operand* operand,
-                                    uint32_t alreadyPacked) {
-    const uint32_t packed = packOffset(shader, operand, alreadyPacked);
-    // An offset of 0 needs no packing.
-    if (packed == 0 || packed == NUR_OFFSET_DOES_NOT_FIT) return 0;
-    NUR_Operand_SetImmediateInt(operand, static_cast<int32_t>(packed));
-    operand->flags |= NUR_OPNDFLAG_5BIT_OFFSET;
-    return 1;
-}
-
-// ---- conversion and indexing
-
-void NUR_Operand_ConvertImmediate(NUR_Operand* operand, uint32_t typeId) {
-    const uint32_t from = builtinType(operand->typeId).flags;
-    const uint32_t to = builtinType(typeId).flags;
-    if (from & NUR_BUILTIN_PACKED) return;
-    const bool isFromFloat = from & NUR_BUILTIN_FLOAT;
-    const bool isToFloat = to & NUR_BUILTIN_FLOAT;
-    if (isFromFloat && !isToFloat) {
-        operand->immediate = truncateToInteger(operand->immediateFloat, to & NUR_BUILTIN_UNSIGNED);
-    } else if (!isFromFloat && isToFloat) {
-        const uint32_t value = operand->immediate;
-        NUR_Operand_SetImmediateFloat(operand, from & NUR_BUILTIN_SIGNED
-                                                   ? static_cast<float>(static_cast<int32_t>(value))
-                                                   : static_cast<float>(value));
-    }
-    operand->typeId = typeId;
-}
-
-void NUR_Inst_ConvertImmediateSources(NUR_Inst* inst) {
-    const auto isPacked = [](const NUR_Operand* operand) {
-        return operand && operand->kind != NUR_OPND_TEXLD && isBuiltinType(operand->typeId) &&
-               builtinType(operand->typeId).flags & NUR_BUILTIN_PACKED;
-    };
-    const uint32_t flags = opcodeInfo(inst->opcode).flags;
-    if (flags & NUR_OPF_HAS_DEST && NUR_Inst_IsComponentwise(inst) && isPacked(inst->dest)) {
-        for (NUR_Operand* source : sourcesOf(inst)) {
-            if (source && source->kind == NUR_OPND_IMMEDIATE) {
-                NUR_Operand_ConvertImmediate(source, inst->dest->typeId);
-            }
-        }
-        inst->isPacked = 1;
-    } else if (flags & NUR_OPF_HAS_CONDITION && inst->srcCount && isPacked(inst->src[0]) &&
-               (inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB)) {
-        inst->isPacked = 1;
-    }
-}
+// ---- an index that another operand gives
 
 TZC_ERR NUR_Operand_SetRelIndexingFromOperand(NUR_Shader* shader, NUR_Operand* operand,
                                               const NUR_Operand* indexOperand) {

@@ -1,4 +1,8 @@
 // The deep copy of functions with their labels, operands and instructions.
+//
+// A function's tables are copied as they lie in memory. So when one of the functions here gets an
+// entry, its pointers still lead to the source's records: copyOf() finds what has the same id in
+// the new shader, and the others copy what has no id.
 #include "nur/copy/copy.h"
 
 #include <algorithm>
@@ -13,7 +17,7 @@ using namespace tzc;
 
 namespace {
 
-// ---- what has the same id in the new shader
+// ---- what has the same id as a record of the source
 
 NUR_Function* copyOf(const NUR_CopyContext* context, const NUR_Function* function) {
     const NUR_Symbol* symbol =

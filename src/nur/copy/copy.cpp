@@ -1,7 +1,13 @@
-// The deep copy of a shader: its words, tables, types and symbols.
+// The deep copy of a shader, in this order (tzcNUR_CopyShader, at the end):
 //
-// Tables are copied block by block, so that each entry keeps its id. Its pointers still lead to the
-// source's records then, until the table's fixup gives the copy its own.
+//     the words in front of the tables
+//     strings, types, constants, symbols
+//     the functions with their code (code.cpp), which may name any symbol
+//     the words behind them
+//     the functions that own the local symbols
+//
+// A table is copied as it lies in memory, so that each entry keeps its id. The pointers in an entry
+// lead to the source's records then, until the table's fixup gives it records of its own.
 #include "nur/copy/copy.h"
 
 #include <algorithm>

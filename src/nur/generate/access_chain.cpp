@@ -45,6 +45,16 @@ struct Indices {
 
 constexpr uint32_t kMatrixOrders = NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR;
 
+// There are three ways to tell a place, in which the fields mean:
+//
+//                               in registers             in bytes     for ATTR_LD
+//     constant_, variable_      registers                bytes        bytes, of which in the end
+//                                                                     toAttributeRegister() makes
+//                                                                     registers
+//     component_                of a vector              none         of the register, if known
+//     vectorArray_, where the   the vector's components  none         the parts of the register
+//       place in a register     (copyVector)                          (toAttributeRegister)
+//       is not known
 class Chain {
   public:
     Chain(NUR_Shader* shader, NUR_Function* function, uint32_t id, NUR_Symbol* base,
@@ -100,10 +110,8 @@ class Chain {
     NUR_AccessChainOptions options_;
     Emitter code_;
 
-    // How the place is told: in registers if neither is set. For ATTR_LD all levels count bytes, of
-    // which toAttributeRegister() makes registers at the end.
     bool isForAttributeLoad_ = false;
-    bool inBytes_ = false;
+    bool inBytes_ = false;  // also for ATTR_LD
 
     // What the indices so far have selected. Its offset is the sum of constant_ and of variable_,
     // which is calculated at run time and null while there is no need.

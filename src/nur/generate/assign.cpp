@@ -21,13 +21,16 @@ struct Code {
     NUR_Inst* before;
 };
 
-// The target or the source of an assignment. A part in virtual registers is named by the symbol of
-// its first one, and the index stays as it was given; for others the index grows.
+// The target or the source of an assignment, of which one part after the other is copied. A part is
+// told in one of two ways:
+//
+//     where the value lies in virtual registers    by the symbol of the part's first register. The
+//                                                  index stays as it was given
+//     elsewhere                                    by the value's own symbol. The index grows
 class Side {
   public:
-    Side(const Code& code, uint32_t symbolId, uint32_t indexKind, uint32_t index, bool isDest)
-        : symbolId(symbolId), indexKind(indexKind), index(index), code_(code) {
-        const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, symbolId);
+    Side(const Code& code, const SymbolPart& whole, bool isDest) : part_(whole), code_(code) {
+        const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, whole.symbolId);
         if (!symbol) return;
         // The variables of the shader may still wait for their registers. An input has some too,
         // but is read through its own symbol.
@@ -35,95 +38,111 @@ class Side {
         isInRegs_ = firstReg_ != NUR_NONE && (isDest || NUR_Symbol_IsVirRegBacked(symbol));
     }
 
+    const SymbolPart& part() const { return part_; }
+
     // Turns to the part that begins `reg` registers behind the first; never back.
     TZC_ERR goTo(uint32_t reg) {
-        if (isInRegs_) return findRegSymbol(code_.shader, firstReg_ + reg, &symbolId);
+        if (isInRegs_) return findRegSymbol(code_.shader, firstReg_ + reg, &part_.symbolId);
         if (reg == reached_) return TZC_OK;
         const uint32_t step = reg - reached_;
         reached_ = reg;
-        return NUR_Shader_GenIndexAdd(code_.shader, code_.function, code_.before, step, indexKind,
-                                      index, &indexKind, &index);
+        PartIndex& index = part_.index;
+        return NUR_Shader_GenIndexAdd(code_.shader, code_.function, code_.before, step, index.kind,
+                                      index.value, &index.kind, &index.value);
     }
 
     // The same for one register of a value. The sub-index takes the small steps, so that an index
     // in a register needs no instruction for them.
     TZC_ERR goToReg(uint32_t reg) {
         if (isInRegs_) return goTo(reg);
-        subIndex = reg % 4;
-        return goTo(reg - subIndex);
+        part_.index.sub = reg % 4;
+        return goTo(reg - part_.index.sub);
     }
 
-    uint32_t symbolId;
-    uint32_t indexKind;
-    uint32_t index;
-    uint32_t subIndex = 0;
-
   private:
+    SymbolPart part_;
     const Code& code_;
     uint32_t firstReg_ = NUR_NONE;
     uint32_t reached_ = 0;
     bool isInRegs_ = false;
 };
 
-TZC_ERR movePart(const Code& code, uint32_t typeId, const Side& dest, const Side& source) {
-    return NUR_Shader_GenPartMove(code.shader, code.function, code.before, dest.symbolId, typeId,
-                                  dest.indexKind, dest.index, NUR_GENKIND_SYMBOL, source.symbolId,
-                                  source.indexKind, source.index, 0, dest.subIndex,
-                                  source.subIndex);
-}
+TZC_ERR assign(const Code& code, const NUR_Type* type, const SymbolPart& dest,
+               const SymbolPart& source);
 
 // One element or field, from register `reg` of both sides on.
 TZC_ERR assignPart(const Code& code, const NUR_Type* type, uint32_t reg, Side& dest, Side& source) {
     if (NUR_Type_GetDataRegCount(code.shader, type, false) == 0) return TZC_OK;
     TZC_TRY(dest.goTo(reg));
     TZC_TRY(source.goTo(reg));
-    if (isPrimitive(type)) return movePart(code, type->typeId, dest, source);
-    if (type->kind == NUR_TYPEKIND_POINTER) return movePart(code, NUR_TYPE_UINT, dest, source);
-    const auto assign = type->kind == NUR_TYPEKIND_MATRIX   ? NUR_Shader_GenSimpleAssignment
-                        : type->kind == NUR_TYPEKIND_ARRAY  ? NUR_Shader_GenArrayAssignment
-                        : type->kind == NUR_TYPEKIND_STRUCT ? NUR_Shader_GenStructAssignment
-                                                            : nullptr;
-    return assign
-               ? assign(code.shader, code.function, code.before, type, dest.symbolId,
-                        source.symbolId, dest.indexKind, dest.index, source.indexKind, source.index)
-               : TZC_OK;
+    return assign(code, type, dest.part(), source.part());
+}
+
+// A scalar, a vector, or the columns of a matrix.
+TZC_ERR assignRegs(const Code& code, const NUR_Type* type, Side& dest, Side& source) {
+    if (!isBuiltinType(type->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
+    // The type of a 64-bit row fills two registers with one move.
+    const uint32_t step = std::max(builtinType(info.rowTypeId).regCount, uint32_t{1});
+    for (uint32_t reg = 0; reg < info.regCount; reg += step) {
+        TZC_TRY(dest.goToReg(reg));
+        TZC_TRY(source.goToReg(reg));
+        TZC_TRY(movePart(code.function, code.before, info.rowTypeId, dest.part(), source.part()));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR assignElements(const Code& code, const NUR_Type* array, Side& dest, Side& source) {
+    const NUR_Type* element = typeAt(code.shader, array->baseTypeId);
+    if (!element) return TZC_ERR_INVALID_DATA;
+    const uint32_t regs = NUR_Type_GetDataRegCount(code.shader, element, false);
+    for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {
+        TZC_TRY(assignPart(code, element, i * regs, dest, source));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR assignFields(const Code& code, const NUR_Type* type, Side& dest, Side& source) {
+    return forEachField(code.shader, type, 0, [&](const NUR_Type* fieldType, uint32_t reg) {
+        return assignPart(code, fieldType, reg, dest, source);
+    });
+}
+
+TZC_ERR assign(const Code& code, const NUR_Type* type, const SymbolPart& dest,
+               const SymbolPart& source) {
+    if (isPrimitive(type)) return movePart(code.function, code.before, type->typeId, dest, source);
+    if (type->kind == NUR_TYPEKIND_POINTER)
+        return movePart(code.function, code.before, NUR_TYPE_UINT, dest, source);
+    Side to(code, dest, true);
+    Side from(code, source, false);
+    if (type->kind == NUR_TYPEKIND_MATRIX) return assignRegs(code, type, to, from);
+    if (type->kind == NUR_TYPEKIND_ARRAY) return assignElements(code, type, to, from);
+    if (type->kind == NUR_TYPEKIND_STRUCT) return assignFields(code, type, to, from);
+    return TZC_OK;
 }
 
 }  // namespace
+
+// ---- by name
 
 TZC_ERR NUR_Shader_GenSimpleAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                        const NUR_Type* type, uint32_t destId, uint32_t sourceId,
                                        uint32_t destIndexKind, uint32_t destIndex,
                                        uint32_t sourceIndexKind, uint32_t sourceIndex) {
-    if (!isBuiltinType(type->typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const Code code = {shader, function, before};
-    Side dest(code, destId, destIndexKind, destIndex, true);
-    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
-    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
-    // the type of a 64-bit row fills two registers with one move
-    const uint32_t step = std::max(builtinType(info.rowTypeId).regCount, uint32_t{1});
-    for (uint32_t reg = 0; reg < info.regCount; reg += step) {
-        TZC_TRY(dest.goToReg(reg));
-        TZC_TRY(source.goToReg(reg));
-        TZC_TRY(movePart(code, info.rowTypeId, dest, source));
-    }
-    return TZC_OK;
+    Side dest(code, {destId, {destIndexKind, destIndex}}, true);
+    Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);
+    return assignRegs(code, type, dest, source);
 }
 
 TZC_ERR NUR_Shader_GenArrayAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                       const NUR_Type* type, uint32_t destId, uint32_t sourceId,
                                       uint32_t destIndexKind, uint32_t destIndex,
                                       uint32_t sourceIndexKind, uint32_t sourceIndex) {
-    const NUR_Type* element = typeAt(shader, type->baseTypeId);
-    if (!element) return TZC_ERR_INVALID_DATA;
     const Code code = {shader, function, before};
-    Side dest(code, destId, destIndexKind, destIndex, true);
-    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
-    const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
-    for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
-        TZC_TRY(assignPart(code, element, i * regs, dest, source));
-    }
-    return TZC_OK;
+    Side dest(code, {destId, {destIndexKind, destIndex}}, true);
+    Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);
+    return assignElements(code, type, dest, source);
 }
 
 TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
@@ -131,11 +150,9 @@ TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* functio
                                        uint32_t destIndexKind, uint32_t destIndex,
                                        uint32_t sourceIndexKind, uint32_t sourceIndex) {
     const Code code = {shader, function, before};
-    Side dest(code, destId, destIndexKind, destIndex, true);
-    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
-    return forEachField(shader, type, 0, [&](const NUR_Type* fieldType, uint32_t reg) {
-        return assignPart(code, fieldType, reg, dest, source);
-    });
+    Side dest(code, {destId, {destIndexKind, destIndex}}, true);
+    Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);
+    return assignFields(code, type, dest, source);
 }
 
 TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader*, NUR_Function* function, NUR_Inst* before,

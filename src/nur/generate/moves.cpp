@@ -12,12 +12,6 @@ using namespace tzc;
 
 namespace {
 
-struct Index {
-    uint32_t kind = NUR_GENKIND_IMMEDIATE;
-    uint32_t value = 0;
-    uint32_t sub = 0;  // the column of a matrix
-};
-
 // A constant or a symbol; both are null when there is no such thing.
 struct Part {
     const NUR_Const* constant = nullptr;
@@ -39,7 +33,7 @@ struct Part {
     }
 };
 
-TZC_ERR applyIndex(const NUR_Function* function, Index index, Value* value) {
+TZC_ERR applyIndex(const NUR_Function* function, PartIndex index, Value* value) {
     if (!isKnownIndex(index.kind)) {
         const NUR_Symbol* reg = NUR_Function_GetSymFromId(function, index.value);
         if (!reg) return TZC_ERR_INVALID_ARGUMENT;
@@ -53,15 +47,35 @@ TZC_ERR applyIndex(const NUR_Function* function, Index index, Value* value) {
     return TZC_OK;
 }
 
-TZC_ERR addMove(NUR_Function* function, NUR_Inst* before, uint32_t typeId, uint32_t destId,
-                Index destIndex, uint32_t enable, const Value& source) {
-    const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, destId);
+TZC_ERR addMove(NUR_Function* function, NUR_Inst* before, uint32_t typeId,
+                const SymbolPart& destPart, uint32_t enable, const Value& source) {
+    const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, destPart.symbolId);
     if (!symbol || enable > NUR_ENABLE_XYZW) return TZC_ERR_INVALID_ARGUMENT;
     Value dest(symbol, typeId);
-    TZC_TRY(applyIndex(function, destIndex, &dest));
+    TZC_TRY(applyIndex(function, destPart.index, &dest));
     Emitter code = Emitter::beforeOrAtEnd(function, before);
     code.into(Dest(dest).only(enable)).mov(source);
     return code.finish();
+}
+
+// A scalar or vector goes to the channels from `startChannel` on.
+TZC_ERR moveValue(NUR_Function* function, NUR_Inst* before, uint32_t typeId, const SymbolPart& dest,
+                  const Part& value, PartIndex valueIndex, uint32_t startChannel) {
+    if (!value || (value.constant && !isBuiltinType(value.typeId())) || !isBuiltinType(typeId) ||
+        startChannel >= NUR_CHANNEL_COUNT) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    const uint32_t enable = NUR_TypeId_Conv2Enable(typeId);
+    // Of a symbol, `typeId` says which part is read; a constant has a type of its own.
+    const uint32_t swizzle =
+        value.constant
+            ? NUR_Swizzle_GenSwizzleByComponentCount(builtinType(value.typeId()).channels)
+            : NUR_Enable_2_Swizzle_WShift(enable);
+    // Each component is read into its new channel: a vec2 (xyyy) that goes to zw as xxxy.
+    const uint32_t written = enable << startChannel;
+    Value source = value.read(typeId, NUR_Swizzle_SwizzleWShiftEnable(swizzle, written));
+    if (value.symbol) TZC_TRY(applyIndex(function, valueIndex, &source));
+    return addMove(function, before, typeId, dest, written, source);
 }
 
 TZC_ERR genZero(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before, uint32_t destId,
@@ -115,7 +129,7 @@ struct Parts {
     TZC_ERR intoColumns(const NUR_BuiltinTypeInfo& matrix) const {
         if (count > matrix.regCount) return refuseCount(matrix.regCount, "columns");
         for (uint32_t i = 0; i < count; ++i) {
-            TZC_TRY(movePart(i, matrix.rowTypeId, 0, i));
+            TZC_TRY(moveTo({.sub = i}, i, matrix.rowTypeId));
         }
         return TZC_OK;
     }
@@ -155,13 +169,12 @@ struct Parts {
                                  nameOf(part.symbol), type.name);
         return type.channels;
     }
-    TZC_ERR movePart(uint32_t i, uint32_t typeId, uint32_t index, uint32_t subIndex) const {
-        return NUR_Shader_GenPartMove(shader, function, before, destId, typeId,
-                                      NUR_GENKIND_IMMEDIATE, index, kinds[i], ids[i],
-                                      NUR_GENKIND_IMMEDIATE, 0, 0, subIndex, 0);
+    TZC_ERR moveTo(PartIndex index, uint32_t i, uint32_t typeId) const {
+        return moveValue(function, before, typeId, {destId, index},
+                         Part(function, kinds[i], ids[i]), {}, 0);
     }
     TZC_ERR move(uint32_t i, const NUR_Type* type, uint32_t index) const {
-        if (isPrimitive(type)) return movePart(i, type->typeId, index, 0);
+        if (isPrimitive(type)) return moveTo({.value = index}, i, type->typeId);
         if (kinds[i] == NUR_GENKIND_IMMEDIATE) return TZC_ERR_INVALID_ARGUMENT;
         return NUR_Shader_GenSymbolMove(shader, function, before, type, destId, ids[i], index);
     }
@@ -198,7 +211,7 @@ TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
     const NUR_BuiltinTypeInfo& type = builtinType(typeId);
     // Other types have no zero, and the source stays undefined.
     const bool isNumber = type.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_INTEGER_OR_BOOL);
-    return addMove(function, before, typeId, destId, {NUR_GENKIND_IMMEDIATE, index, subIndex},
+    return addMove(function, before, typeId, {destId, {.value = index, .sub = subIndex}},
                    NUR_TypeId_Conv2Enable(typeId),
                    isNumber ? Value::immediate(type.componentTypeId, 0) : Value());
 }
@@ -248,7 +261,7 @@ TZC_ERR NUR_Shader_GenComponentMove(NUR_Shader*, NUR_Function* function, NUR_Ins
     const uint32_t enable = NUR_TypeId_Conv2Enable(typeId) << startChannel;
     const uint32_t swizzle =
         NUR_Swizzle_SwizzleWShiftEnable(NUR_TypeId_Conv2Swizzle(typeId), enable);
-    return addMove(function, before, typeId, destId, {destIndexKind, destIndex}, enable,
+    return addMove(function, before, typeId, {destId, {destIndexKind, destIndex}}, enable,
                    value.read(typeId, swizzle));
 }
 
@@ -257,24 +270,15 @@ TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
                                uint32_t destIndex, uint32_t valueKind, uint32_t valueId,
                                uint32_t sourceIndexKind, uint32_t sourceIndex, uint32_t enableShift,
                                uint32_t destSubIndex, uint32_t sourceSubIndex) {
-    const Part value(function, valueKind, valueId);
-    if (!value || (value.constant && !isBuiltinType(value.typeId())) || !isBuiltinType(typeId) ||
-        enableShift >= NUR_CHANNEL_COUNT) {
-        return TZC_ERR_INVALID_ARGUMENT;
-    }
-    const uint32_t enable = NUR_TypeId_Conv2Enable(typeId);
-    // Of a symbol, `typeId` says which part is read; a constant has a type of its own.
-    const uint32_t swizzle =
-        value.constant
-            ? NUR_Swizzle_GenSwizzleByComponentCount(builtinType(value.typeId()).channels)
-            : NUR_Enable_2_Swizzle_WShift(enable);
-    Value source =
-        value.read(typeId, NUR_Swizzle_SwizzleWShiftEnable(swizzle, enable << enableShift));
-    if (value.symbol) {
-        TZC_TRY(applyIndex(function, {sourceIndexKind, sourceIndex, sourceSubIndex}, &source));
-    }
-    return addMove(function, before, typeId, destId, {destIndexKind, destIndex, destSubIndex},
-                   enable << enableShift, source);
+    return moveValue(function, before, typeId, {destId, {destIndexKind, destIndex, destSubIndex}},
+                     Part(function, valueKind, valueId),
+                     {sourceIndexKind, sourceIndex, sourceSubIndex}, enableShift);
+}
+
+TZC_ERR tzc::movePart(NUR_Function* function, NUR_Inst* before, uint32_t typeId,
+                      const SymbolPart& dest, const SymbolPart& source) {
+    return moveValue(function, before, typeId, dest,
+                     Part(function, NUR_GENKIND_SYMBOL, source.symbolId), source.index, 0);
 }
 
 TZC_ERR NUR_Shader_GenSymbolMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
@@ -284,6 +288,6 @@ TZC_ERR NUR_Shader_GenSymbolMove(NUR_Shader*, NUR_Function* function, NUR_Inst* 
     if (!value) return TZC_ERR_INVALID_ARGUMENT;
     const uint32_t enable = isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId)
                                                         : uint32_t{NUR_ENABLE_XYZW};
-    return addMove(function, before, type->typeId, destId, {NUR_GENKIND_IMMEDIATE, destIndex},
-                   enable, value.read(type->typeId, NUR_Enable_2_Swizzle_WShift(enable)));
+    return addMove(function, before, type->typeId, {destId, {.value = destIndex}}, enable,
+                   value.read(type->typeId, NUR_Enable_2_Swizzle_WShift(enable)));
 }

@@ -1,4 +1,11 @@
-// Whether two operands, or two instructions, denote the same value or touch the same registers.
+// Whether two operands, or two instructions, are the same, which means something else each time:
+//
+//     NUR_Operand_IsSameSymbol               both name one symbol, whatever element or channels
+//     NUR_Operand_IsSameSymbolAndIndexing    and the same element of it
+//     NUR_Operand_Identical                  they have the same value, or are the same place
+//     NUR_Inst_Identical                     the same computation, whatever registers it writes
+//     NUR_Operand_OverlapsSameSymbol         one symbol, and a common channel
+//     NUR_Operand_Overlaps                   a common channel of a common register
 #include <algorithm>
 
 #include "nur/code/opcode_classes.h"
@@ -101,50 +108,6 @@ bool sameMeaning(const NUR_Operand* a, const NUR_Operand* b) {
                                       : scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
 
-// The registers that an operand may touch: those of the whole array in an access to it, and else as
-// many as its type has, from its constant index on. One that is indexed at run time may touch all
-// of its variable's.
-struct RegRange {
-    uint32_t first;
-    uint32_t count;
-};
-RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
-                     const NUR_OperandInfo& info) {
-    const bool isWholeArray = info.count != 1;
-    if (isWholeArray) return {info.first, info.count};
-    if (hasRunTimeIndex(operand)) {
-        const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
-        if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
-        // From a member of a struct the index may lead on to the next one.
-        const uint32_t first = variable->firstVirReg, end = variable->endVirReg;
-        return {first, end > first ? end - first : NUR_Symbol_GetVirRegCount(shader, variable)};
-    }
-    const NUR_Type* type = typeAt(shader, operand->typeId);
-    const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
-    return {info.indexedReg + constantOffsetOf(operand), std::max(count, 1u)};
-}
-
-uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA, NUR_Inst* instB,
-                  NUR_Operand* b) {
-    NUR_OperandInfo infoA, infoB;
-    NUR_Operand_GetOperandInfo(instA, a, &infoA);
-    NUR_Operand_GetOperandInfo(instB, b, &infoB);
-    if (infoA.regClass || infoB.regClass) return 1;  // any sampler of an array
-    constexpr uint32_t kValues = NUR_OPNDINFO_IMMEDIATE | NUR_OPNDINFO_CONST;
-    if ((infoA.flags | infoB.flags) & kValues) return 0;
-    if (infoA.flags & infoB.flags & NUR_OPNDINFO_VIRREG) {
-        const NUR_Shader* shader = functionOf(instA)->shader;
-        const RegRange regsA = touchedRegs(shader, a, infoA);
-        const RegRange regsB = touchedRegs(shader, b, infoB);
-        if (regsA.first >= regsB.first + regsB.count || regsB.first >= regsA.first + regsA.count) {
-            return 0;
-        }
-    } else if (infoA.symbolReg != infoB.symbolReg) {
-        return 0;
-    }
-    return (enableA & channelsOf(b)) != 0;
-}
-
 }  // namespace
 
 uint32_t NUR_Operand_IsSameSymbol(const NUR_Operand* a, const NUR_Operand* b) {
@@ -195,42 +158,6 @@ uint32_t NUR_Operand_Identical(const NUR_Operand* a, const NUR_Operand* b, NUR_S
     }
 }
 
-uint32_t NUR_Operand_OverlapsSameSymbol(const NUR_Operand* a, const NUR_Operand* b) {
-    return a && NUR_Operand_IsSameSymbol(a, b) ? a->swizzle & channelsOf(b) : 0;
-}
-
-uint32_t NUR_Operand_Overlaps(NUR_Inst* instA, NUR_Operand* a, NUR_Inst* instB, NUR_Operand* b) {
-    if (a == b) return 1;
-    return a && b && overlaps(instA, a, channelsOf(a), instB, b);
-}
-
-uint32_t NUR_Operand_OverlapsEnable(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA,
-                                    NUR_Inst* instB, NUR_Operand* b) {
-    if (a == b) return 1;
-    return a && b && overlaps(instA, a, enableA, instB, b);
-}
-
-uint32_t NUR_Operand_Contains(const NUR_Operand* operand, const NUR_Operand* inner) {
-    if (!operand) return 0;
-    if (operand == inner) return 1;
-    const auto contains = [inner](const NUR_Operand* part) {
-        return NUR_Operand_Contains(part, inner) != 0;
-    };
-    if (operand->kind == NUR_OPND_TEXLD) return std::ranges::any_of(operand->texld, contains);
-    if (operand->kind == NUR_OPND_PARAMETERS && operand->parameters) {
-        return std::ranges::any_of(argsOf(operand->parameters), contains);
-    }
-    return 0;
-}
-
-uint32_t NUR_Inst_ContainsOperand(const NUR_Operand* operand, const NUR_Inst* inst) {
-    // A TEXLD is always a source, and has other bits in place of isDest.
-    if (operand->kind != NUR_OPND_TEXLD && operand->isDest) return inst->dest == operand;
-    return std::ranges::any_of(sourcesOf(inst), [operand](const NUR_Operand* source) {
-        return NUR_Operand_Contains(source, operand) != 0;
-    });
-}
-
 uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Shader* shader,
                             uint32_t checkPrecision, uint32_t allowSwap) {
     if (!instA || !instB) return 0;
@@ -241,7 +168,8 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
         !(opcodeInfo(instA->opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(instA->opcode)) {
         return 0;
     }
-    // The written channels may differ: the caller has moved the sources' lanes for them to x.
+    // The written channels may differ. Where they do, each source must have its value for the
+    // written channel in x: see SourcesForX in opt/subexpressions.
     const NUR_Operand* destA = instA->dest;
     const NUR_Operand* destB = instB->dest;
     if (destA && destB) {
@@ -266,28 +194,68 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
     return 1;
 }
 
-TZC_ERR NUR_Operand_ReplaceSymbol(NUR_Function* function, void* ignored, NUR_Operand* operand,
-                                  NUR_Symbol* oldSymbol, NUR_Symbol* newSymbol) {
-    if (!operand) return TZC_OK;
-    if (operand->kind == NUR_OPND_PARAMETERS) {
-        if (!operand->parameters) return TZC_OK;
-        for (NUR_Operand* arg : argsOf(operand->parameters)) {
-            (void)NUR_Operand_ReplaceSymbol(function, ignored, arg, oldSymbol, newSymbol);
+// ---- the same registers
+
+namespace {
+
+// The registers that an operand may touch: those of the whole array in an access to it, and else as
+// many as its type has, from its constant index on. One that is indexed at run time may touch all
+// of its variable's.
+struct RegRange {
+    uint32_t first;
+    uint32_t count;
+};
+RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
+                     const NUR_OperandInfo& info) {
+    const bool isWholeArray = info.count != 1;
+    if (isWholeArray) return {info.first, info.count};
+    if (hasRunTimeIndex(operand)) {
+        const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
+        if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
+        // From a member of a struct the index may lead on to the next one.
+        const uint32_t first = variable->firstVirReg, end = variable->endVirReg;
+        return {first, end > first ? end - first : NUR_Symbol_GetVirRegCount(shader, variable)};
+    }
+    const NUR_Type* type = typeAt(shader, operand->typeId);
+    const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, kOwnLength) : 1;
+    return {info.indexedReg + constantOffsetOf(operand), std::max(count, 1u)};
+}
+
+// `channels` are those that the two have in common, whatever their registers.
+uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, NUR_Inst* instB, NUR_Operand* b,
+                  uint32_t channels) {
+    NUR_OperandInfo infoA, infoB;
+    NUR_Operand_GetOperandInfo(instA, a, &infoA);
+    NUR_Operand_GetOperandInfo(instB, b, &infoB);
+    if (infoA.regClass || infoB.regClass) return 1;  // any sampler of an array
+    constexpr uint32_t kValues = NUR_OPNDINFO_IMMEDIATE | NUR_OPNDINFO_CONST;
+    if ((infoA.flags | infoB.flags) & kValues) return 0;
+    if (infoA.flags & infoB.flags & NUR_OPNDINFO_VIRREG) {
+        const NUR_Shader* shader = functionOf(instA)->shader;
+        const RegRange regsA = touchedRegs(shader, a, infoA);
+        const RegRange regsB = touchedRegs(shader, b, infoB);
+        if (regsA.first >= regsB.first + regsB.count || regsB.first >= regsA.first + regsA.count) {
+            return 0;
         }
-        return TZC_OK;
+    } else if (infoA.symbolReg != infoB.symbolReg) {
+        return 0;
     }
-    if (operand->kind == NUR_OPND_TEXLD) {
-        for (NUR_Operand* slot : operand->texld) {
-            (void)NUR_Operand_ReplaceSymbol(function, ignored, slot, oldSymbol, newSymbol);
-        }
-        return TZC_OK;
-    }
-    if (operand->kind == NUR_OPND_SYMBOL && operand->symbol == oldSymbol) {
-        operand->symbol = newSymbol;
-    }
-    if (isSymbolLike(operand) && isIndexedByRegister(operand) &&
-        NUR_Function_GetSymFromId(function, indexSymbolId(operand)) == oldSymbol) {
-        NUR_Operand_SetRelIndexing(operand, newSymbol->id);
-    }
-    return TZC_OK;
+    return channels != 0;
+}
+
+}  // namespace
+
+uint32_t NUR_Operand_OverlapsSameSymbol(const NUR_Operand* a, const NUR_Operand* b) {
+    return a && NUR_Operand_IsSameSymbol(a, b) ? a->swizzle & channelsOf(b) : 0;
+}
+
+uint32_t NUR_Operand_Overlaps(NUR_Inst* instA, NUR_Operand* a, NUR_Inst* instB, NUR_Operand* b) {
+    if (a == b) return 1;
+    return a && b && overlaps(instA, a, instB, b, channelsOf(a) & channelsOf(b));
+}
+
+uint32_t NUR_Operand_OverlapsEnable(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA,
+                                    NUR_Inst* instB, NUR_Operand* b) {
+    if (a == b) return 1;
+    return a && b && overlaps(instA, a, instB, b, enableA & channelsOf(b));
 }

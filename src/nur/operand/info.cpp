@@ -154,6 +154,17 @@ uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operand* opera
     return type && !isBuiltinType(type->typeId) && type->flags & NUR_TYPEFLAG_UNION;
 }
 
+// The fields of the record mean something else for each kind of operand:
+//
+//                               symbolReg      first               count    indexedReg
+//     a number                  none           the number          0        0
+//     a constant                none           its id              0        0
+//     a uniform                 none           its index           0        0
+//     a sampler, an image       none           the symbol's id     0        0
+//     a register                that           that                1        that, or the element
+//                                                                           that an ATTR_LD reads
+//     a whole array: in LDARR,  the operand's  the variable's      all of   the operand's
+//       STARR, or a long COPY                  first               them
 void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_OperandInfo* info) {
     constexpr uint32_t kBothHalves = 3;  // of the 32 bits of a channel
     *info = {.operand = operand,

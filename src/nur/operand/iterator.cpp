@@ -1,15 +1,26 @@
-// Walks over the operands of an instruction. What First and Next give is said in
-// tzc/nur/function.h.
+// Three walks over the operands of an instruction:
+//
+//     NUR_SrcOperandIterator    the sources. The first comes as it is; the others are opened where
+//                               the mode says so, and what they hold comes in their place
+//     NUR_OperandIterator       the destination, and then the same
+//     AllSources                the sources that are given, each opened (nur/code/questions.h)
 #include "nur/code/questions.h"
 
 using namespace tzc;
 
 namespace {
 
+// Where a NUR_SrcOperandIterator stands.
 enum : uint32_t {
     kAtSource = 0,
     kInside = 1,   // an argument list or the modifiers of a texture load
     kIndices = 3,  // of an array operand
+};
+
+// The steps of a NUR_OperandIterator, which goes on counting from the second one.
+enum : uint32_t {
+    kFirstSourceNext = 1,
+    kOtherSourceNext = 2,
 };
 
 constexpr uint32_t kNotInside = 7;  // the position of an operand that lies in no other
@@ -99,27 +110,29 @@ void NUR_OperandIterator_Init(NUR_Inst* inst, NUR_OperandIterator* it, uint32_t 
 NUR_Operand* NUR_OperandIterator_First(NUR_OperandIterator* it) {
     it->position = kNotInside;
     it->isDest = it->sources.inst->dest != nullptr;
-    it->step = it->isDest ? 1 : 2;  // at 1 the first source comes next, at 2 any other
+    it->step = it->isDest ? kFirstSourceNext : kOtherSourceNext;
     return it->isDest ? it->sources.inst->dest : NUR_SrcOperandIterator_First(&it->sources);
 }
 
 NUR_Operand* NUR_OperandIterator_Next(NUR_OperandIterator* it) {
     it->isDest = 0;
-    NUR_Operand* operand = it->step++ == 1 ? NUR_SrcOperandIterator_First(&it->sources)
-                                           : NUR_SrcOperandIterator_Next(&it->sources);
+    NUR_Operand* operand = it->step++ == kFirstSourceNext
+                               ? NUR_SrcOperandIterator_First(&it->sources)
+                               : NUR_SrcOperandIterator_Next(&it->sources);
     it->position = it->sources.state == kInside ? it->sources.subIndex - 1 : kNotInside;
     return operand;
 }
 
 // ---- all sources
 
-// What the operand holds at this place, or behind it; null when that is all. Place 0 of an array is
-// its base, and the indices follow.
+// What the source holds at this place, or behind it; null when that is all. `place` then is the
+// next one. An array has its base at place 0, and its indices from place 1 on.
 static NUR_Operand* findInside(const NUR_Operand* source, uint32_t& place) {
     if (source->kind != NUR_OPND_ARRAY) return nextInside(source, place);
-    if (!place++) return source->base;
+    const uint32_t wanted = place++;
+    if (wanted == 0) return source->base;
     const NUR_OperandLink* index = source->indexList;
-    for (uint32_t before = place - 2; index && before; --before) index = index->next;
+    for (uint32_t i = 1; index && i < wanted; ++i) index = index->next;
     return index ? index->operand : nullptr;
 }
 

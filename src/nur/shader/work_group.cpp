@@ -4,6 +4,10 @@
 // Each core runs four threads in step. A group of more threads than the cores run takes several
 // *passes*, which share the registers: 64 threads on 4 cores take 4 passes, and each thread may
 // have a quarter of the registers that it could have alone.
+//
+// Some memory is kept for every thread or group that may be there. These are more than have room at
+// a time: they get their places in turn, and one that runs longer than the others still holds its
+// own when as many have come and gone. So these counts are doubled.
 #include <algorithm>
 
 #include "config/hw_limits.h"
@@ -19,7 +23,8 @@ constexpr uint32_t kEnoughRegisters = 8;
 
 // Of one group of cores. In dual-16 mode each lane runs two threads, and counts twice.
 uint32_t laneCount(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    return kLanesPerCore * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1);
+    const uint32_t coreCount = hw->caps.threadBudget;
+    return kLanesPerCore * coreCount * (shader->dual16Mode ? 2 : 1);
 }
 
 // Never 0, so that one can divide by it.
@@ -93,20 +98,17 @@ uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONF
     return size[0] % 2 == 0 || size[1] % 2 == 0 || size[2] % 2 == 0;
 }
 
-// How many threads may be there at a time: twice as many as have room, as of groups below.
+// How many threads may be there: twice as many as have room.
 uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return std::max(2 * roomInLane(shader, hw) * laneCount(shader, hw), 2u);
 }
 
-// How many groups may be there at a time. For example, with 16 lanes of 256 registers, and 10 for
-// each thread, 25 times 16 threads have room:
+// How many groups may be there: twice as many as have room. For example, with 16 lanes of 256
+// registers, and 10 for each thread, 25 times 16 threads have room:
 //
 //     groups of 8 threads     so 50 groups have
 //     groups of 40 threads    take 3 passes each, so 8 groups have. But when two passes of each
 //                             have ended, others have come in their place: 24
-//
-// And groups find their places in turn, so that one that runs longer still holds its own when as
-// many others have come and gone: hence twice as many.
 uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t threads = threadsAtATime(shader, hw);
     const uint32_t items = std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
@@ -116,6 +118,7 @@ uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC
     return std::max(2 * count, 2u);
 }
 
+// How many groups run at the same time; 0 when one takes several passes.
 uint32_t NUR_Shader_CalcWorkGroupsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     uint32_t count = threadsAtATime(shader, hw) / std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(shader);

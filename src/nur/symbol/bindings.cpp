@@ -46,6 +46,8 @@ uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {
     }
 }
 
+// A binding belongs to one uniform. Only a combined image sampler can have two, as code may name
+// its texture and its sampler by themselves: then the sampler is given first.
 uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t uniformKind,
                                             const TZC_PROG_VK_BINDING* binding, uint32_t mode,
                                             NUR_Uniform** outPair) {
@@ -60,8 +62,7 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
         }
         const NUR_Type* type = typeAt(shader, symbol->typeId);
         if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;  // its members are uniforms too
-        // Of a uniform, "static" says that the resource layout has a binding for it.
-        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);
+        const bool isNamed = hasLayoutBinding(symbol);
         if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
             (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isBoundAt(symbol, *binding)) {
             continue;
@@ -74,8 +75,9 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
     return count;
 }
 
-// The pair of texture(sampler2D(image, sampler)) is named by two bindings, unless both are one:
-// then the shader reads a combined descriptor as it is, and nothing has to stand for it.
+// For `symbol`, which stands for a texture and a sampler in texture(sampler2D(image, sampler)): the
+// uniform of the combined descriptor that holds the texture. There is none where the sampler comes
+// from the same binding: then the code reads the descriptor as it is.
 NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURCE_LAYOUT* layout,
                                                         const NUR_Shader* shader,
                                                         const NUR_Symbol* symbol) {
@@ -87,12 +89,12 @@ NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURC
     }
     const TZC_PROG_VK_BINDING* binding = findBinding(layout, shader, image);
     if (!binding || binding->type != TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return nullptr;
-    NUR_Uniform* pair[2] = {};
+    NUR_Uniform* found[2] = {};
     NUR_Shader_FindUniformByResBinding(shader, NUR_UNIFORM_PLAIN, binding, NUR_RESBINDING_NAMED,
-                                       pair);
-    // The shader may name the image alone.
-    const bool hasSampler = pair[0] && symbolAt(shader, pair[0]->symbolId)->kind != NUR_SYM_IMAGE;
-    return hasSampler ? pair[0] : nullptr;
+                                       found);
+    // The shader may name the texture alone.
+    const bool isImage = found[0] && symbolAt(shader, found[0]->symbolId)->kind == NUR_SYM_IMAGE;
+    return isImage ? nullptr : found[0];
 }
 
 NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,

@@ -30,7 +30,7 @@ namespace {
 struct BuiltinPair {
     uint32_t read;
     uint32_t written;
-    bool isMutual;  // pairs also when the output is given first, as only outsiders do
+    bool isMutual;  // also a pair when the output is given first, as callers outside may do
 };
 
 constexpr BuiltinPair kBuiltinPairs[] = {
@@ -120,7 +120,7 @@ TZC_ERR checkFields(const NUR_Shader* shaderA, const NUR_Type* typeA, const NUR_
     const auto fieldsB = fieldsOf(typeB);
     if (fieldsA.size() != fieldsB.size()) return TZC_ERR_DECLARATION_MISMATCH;
     for (size_t i = 0; i < fieldsA.size(); ++i) {
-        uint32_t matched = 1;  // the types of the structs were compared with all their fields
+        uint32_t matched = 1;  // known types: those of the structs were compared with all fields
         TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
                                           symbolAt(shaderB, fieldsB[i]), checkPrecision, &matched));
     }
@@ -201,6 +201,8 @@ uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* inputShader, const NUR_Symbol
     return std::strcmp(memberName(input, inputName), memberName(output, outputName)) == 0;
 }
 
+// In this function and the next, `matched` says two things: on entry, whether the types are known
+// to be the same, and on return, whether the two are a pair.
 TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
                                   const NUR_Shader* shaderB, const NUR_Symbol* b,
                                   uint32_t checkPrecision, uint32_t* matched) {

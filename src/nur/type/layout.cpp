@@ -1,4 +1,7 @@
-// Where the members of uniform and storage blocks lie in memory.
+// Where the members of uniform and storage blocks lie in memory. layOutMembers() places those of a
+// struct one after the other: NUR_Type_CalcFieldLayout() finds the place of one, and
+// NUR_Type_CalcStructFieldLayout() that of one that is a struct itself, or an array of structs.
+// That lays out the inner members first, which give the struct its size.
 #include <algorithm>
 
 #include "nur/refusal.h"
@@ -79,18 +82,22 @@ struct Placement {
     uint32_t alignment;
 };
 
-// An offset that the front end gave wins. The stride is the first that is known of the type's, the
-// field's, an inner type's and the computed one. Advances *offset past the field.
+// From one element of the outermost array to the next; for a field that is no array, its size.
+uint64_t strideOf(const Shape& shape, const NUR_FieldInfo* info, uint64_t elementSize) {
+    if (shape.stride) return shape.stride;
+    const bool isGiven = shape.isArray && info && info->arrayStride != kNotGiven;
+    if (isGiven) return static_cast<uint32_t>(info->arrayStride);
+    if (shape.innerSize) return shape.innerSize;
+    return elementSize * shape.innerCount;
+}
+
+// An offset that the front end gave wins. Advances *offset past the field.
 TZC_ERR placeField(const NUR_Symbol* field, const Shape& shape, const Placement& place,
                    uint32_t* offset, bool writeBack) {
     NUR_FieldInfo* info = field->fieldInfo;
-    const bool hasStride = shape.isArray && info && info->arrayStride != kNotGiven;
     const bool hasOffset = info && info->offset != kNotGiven;
     const uint64_t start = hasOffset ? static_cast<uint32_t>(info->offset) : place.offset;
-    const uint64_t stride = shape.stride      ? shape.stride
-                            : hasStride       ? static_cast<uint32_t>(info->arrayStride)
-                            : shape.innerSize ? shape.innerSize
-                                              : place.elementSize * shape.innerCount;
+    const uint64_t stride = strideOf(shape, info, place.elementSize);
     if (stride > UINT32_MAX || start + stride * shape.outerLength > UINT32_MAX) {
         return TZC_ERR_OUT_OF_RESOURCES;
     }

@@ -57,9 +57,12 @@ struct NameIds {
     uint32_t altName[NUR_TYPE_BUILTIN_COUNT];
 };
 
-// The names of the types lie right behind those of the built-in variables, row by row, so their
-// string ids are the same in every shader. Only "__unknown" is there already. Calls
-// add(type, name, isOther), where a type that OpenCL calls otherwise has another name.
+// ---- the names. They lie in a shader's string table right behind those of the built-in variables,
+// which end at NUR_NAME_UPPER_BOUND. A string id is the place of the string's first byte there, so
+// those of the names are the same in every shader. The next four steps find them.
+
+// 1. Which names there are, row by row: add(type, name, isOther). A type that OpenCL calls
+// otherwise has another name. "__unknown" is left out, as it is in the table already.
 template <class Add>
 constexpr void forEachNewName(Add add) {
     for (uint32_t i = NUR_TYPE_VOID; i < NUR_TYPE_BUILTIN_COUNT; ++i) {
@@ -68,6 +71,7 @@ constexpr void forEachNewName(Add add) {
     }
 }
 
+// 2. How much room they take.
 struct Extent {
     uint32_t bytes = 0;
     uint32_t names = 0;
@@ -81,12 +85,14 @@ constexpr Extent kExtent = [] {
     return extent;
 }();
 
+// 3. The strings as they lie in the table.
 constexpr auto kStrings = [] {
     KnownStrings<kExtent.bytes, kExtent.names> strings;
     forEachNewName([&](uint32_t, const char* name, bool) { strings.add(name); });
     return strings;
 }();
 
+// 4. Their ids.
 constexpr NameIds kNameIds = [] {
     NameIds ids = {};
     uint32_t next = 0;

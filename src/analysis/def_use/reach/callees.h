@@ -1,5 +1,6 @@
 // What a call of a function does to a register channel. A callee is walked once, backwards from its
-// end to its start, and not for each call. An example, with `r` as the channel:
+// end to its start, and not for each call. The walk goes from one place where the value changes to
+// the next (places.h). An example for r:
 //
 //     f: g(); g();        g: if (c) r = 1;
 //
@@ -41,7 +42,7 @@ class CalleeSummaries {
           passed_(mm) {}
     TZC_ERR makeRoom(uint32_t defCount) { return defs_.makeRoom(defCount); }
 
-    TZC_ERR find(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee, Summary* outSummary);
+    TZC_ERR find(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* callee, Summary* outSummary);
 
   private:
     struct Call {
@@ -49,8 +50,8 @@ class CalleeSummaries {
         uint32_t placeBefore;
     };
 
-    TZC_ERR goToEnd(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee);
-    TZC_ERR goBeforeCall(uint32_t channel, Call call);
+    TZC_ERR goToEnd(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* callee);
+    TZC_ERR goBeforeCall(uint32_t regChannel, Call call);
     TZC_ERR leave(const TZC_CALL_GRAPH_NODE* callee);
 
     const ShaderFlow& flow_;

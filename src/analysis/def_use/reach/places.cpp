@@ -1,16 +1,60 @@
-// Finds the places where the value of a register channel changes: its writes, and where ways with
-// different values meet. They are told by stretches: a block is one, or two with a CALL between
-// them (analysis/shader_flow.h).
 #include "analysis/def_use/reach/places.h"
 
 #include "analysis/call_graph.h"
 
 namespace tzc {
 
-// The functions that write the channel, and their callers.
-TZC_ERR ValuePlaces::findWriters(uint32_t channel) {
+// The writes come first: a place keeps the lastWrite with which it is added.
+TZC_ERR ValuePlaces::findAll(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function) {
+    if (placeOfStretch_.empty()) TZC_TRY(placeOfStretch_.resize(flow_.size(), kNone));
+    TZC_TRY(addWrites(regChannel, function));
+    TZC_TRY(add(flow_.frontOf(entryBlock(&function->cfg)), kNone, &Place::isEntry));
+    TZC_TRY(addReturns(regChannel, function));
+    TZC_TRY(addMeetings());
+    const uint32_t first = all_.size();
+    TZC_TRY(sortNew());
+    return byFunction_.set(keyOf(regChannel, function), {first, all_.size() - first});
+}
+
+TZC_ERR ValuePlaces::add(uint32_t stretch, uint32_t lastWrite, bool Place::*reason) {
+    uint32_t& place = placeOfStretch_[stretch];
+    if (place == kNone) {
+        place = unsorted_.size();
+        TZC_TRY(unsorted_.push(
+            {.stretch = stretch, .lastWrite = lastWrite, .firstBefore = kNone, .answer = {kNone}}));
+    }
+    if (reason) unsorted_[place].*reason = true;
+    return TZC_OK;
+}
+
+TZC_ERR ValuePlaces::addWrites(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function) {
+    for (uint32_t write = writes_.lastOf(regChannel); write != kNone;
+         write = writes_[write].previous) {
+        const uint32_t stretch = writes_[write].stretch;
+        if (flow_.function(stretch) == function) TZC_TRY(add(stretch, write));
+    }
+    return TZC_OK;
+}
+
+// Behind the calls of functions that may write.
+TZC_ERR ValuePlaces::addReturns(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function) {
+    TZC_TRY(findWriters(regChannel));
+    TZC_ERR err = TZC_OK;
+    for (const auto& writer : writers_) {
+        forEachCallOf(writer.key, [&](const NUR_Inst* call) {
+            if (err || !call->inBlock || call->block->cfg->owner != function) return;
+            // A block that has got a jump behind its CALL no longer counts as one that calls.
+            const uint32_t back = flow_.backOf(call->block);
+            if (flow_.callee(back)) err = add(back, kNone, &Place::isReturn);
+        });
+    }
+    return err;
+}
+
+// The functions that write the register channel, and their callers.
+TZC_ERR ValuePlaces::findWriters(uint32_t regChannel) {
     writers_.clear();
-    for (uint32_t write = writes_.lastOf(channel); write != kNone;
+    for (uint32_t write = writes_.lastOf(regChannel); write != kNone;
          write = writes_[write].previous) {
         const uint32_t stretch = writes_[write].stretch;
         const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
@@ -28,46 +72,13 @@ TZC_ERR ValuePlaces::findWriters(uint32_t channel) {
     return err;
 }
 
-// A value changes where it is written, where it comes from a caller or callee, and in the iterated
-// dominance frontier of all these places.
-TZC_ERR ValuePlaces::findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
-    if (placeOfStretch_.empty()) TZC_TRY(placeOfStretch_.resize(flow_.size(), kNone));
-    const uint32_t first = all_.size();
-    // A place keeps the lastWrite that it begins with. So the writes are added before all else, and
-    // from the last one back.
-    const auto add = [&](uint32_t stretch, uint32_t write, bool Place::*reason = nullptr) {
-        uint32_t& place = placeOfStretch_[stretch];
-        if (place == kNone) {
-            place = unsorted_.size();
-            TZC_TRY(unsorted_.push(
-                {.stretch = stretch, .lastWrite = write, .firstBefore = kNone, .answer = {kNone}}));
-        }
-        if (reason) unsorted_[place].*reason = true;
-        return TZC_OK;
-    };
-    for (uint32_t write = writes_.lastOf(channel); write != kNone;
-         write = writes_[write].previous) {
-        if (flow_.function(writes_[write].stretch) == function)
-            TZC_TRY(add(writes_[write].stretch, write));
-    }
-    TZC_TRY(add(flow_.frontOf(entryBlock(&function->cfg)), kNone, &Place::isEntry));
-    TZC_TRY(findWriters(channel));
-    TZC_ERR err = TZC_OK;
-    for (const auto& writer : writers_) {
-        forEachCallOf(writer.key, [&](const NUR_Inst* call) {
-            if (err || !call->inBlock || call->block->cfg->owner != function) return;
-            // A block that has got a jump behind its CALL no longer counts as one that calls.
-            const uint32_t back = flow_.backOf(call->block);
-            if (flow_.callee(back)) err = add(back, kNone, &Place::isReturn);
-        });
-    }
-    TZC_TRY(err);
+// Ways with different values meet in the dominance frontier of all places, those added here too.
+TZC_ERR ValuePlaces::addMeetings() {
     for (uint32_t place = 0; place < unsorted_.size(); ++place) {
         for (const uint32_t meeting : tree_.frontier(unsorted_[place].stretch))
             TZC_TRY(add(meeting, kNone, &Place::isMeeting));
     }
-    TZC_TRY(sortNew());
-    return byFunction_.set(keyOf(channel, function), {first, all_.size() - first});
+    return TZC_OK;
 }
 
 // Moves the new places behind the others, in preorder of the dominator tree.
@@ -92,14 +103,14 @@ TZC_ERR ValuePlaces::sortNew() {
     return TZC_OK;
 }
 
-TZC_ERR ValuePlaces::findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace) {
+TZC_ERR ValuePlaces::findNearest(uint32_t regChannel, uint32_t stretch, uint32_t* outPlace) {
     *outPlace = kNone;
     const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
     if (!function) return TZC_OK;  // the root of the flow
-    const Run* places = byFunction_.find(keyOf(channel, function));
+    const Run* places = byFunction_.find(keyOf(regChannel, function));
     if (!places) {
-        TZC_TRY(findAll(channel, function));
-        places = byFunction_.find(keyOf(channel, function));
+        TZC_TRY(findAll(regChannel, function));
+        places = byFunction_.find(keyOf(regChannel, function));
     }
     const uint32_t number = tree_.numberOf(stretch);
     // The last place that begins no later, by a bisection without branches to mispredict.
@@ -110,7 +121,7 @@ TZC_ERR ValuePlaces::findNearest(uint32_t channel, uint32_t stretch, uint32_t* o
     return TZC_OK;
 }
 
-TZC_ERR ValuePlaces::findBefore(uint32_t channel, uint32_t place,
+TZC_ERR ValuePlaces::findBefore(uint32_t regChannel, uint32_t place,
                                 std::span<const uint32_t>* outPlaces) {
     if (!all_[place].isMeeting) {
         *outPlaces = {&all_[place].above, 1};
@@ -121,7 +132,7 @@ TZC_ERR ValuePlaces::findBefore(uint32_t channel, uint32_t place,
         all_[place].firstBefore = placesBefore_.size();
         for (const uint32_t before : ways) {
             TZC_TRY(placesBefore_.push(kNone));
-            TZC_TRY(findNearest(channel, before, &placesBefore_.back()));
+            TZC_TRY(findNearest(regChannel, before, &placesBefore_.back()));
         }
     }
     *outPlaces = {&placesBefore_[all_[place].firstBefore], ways.size()};

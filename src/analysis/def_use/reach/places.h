@@ -1,6 +1,19 @@
-// The places where the value of a register channel changes: in static single assignment form, its
-// definitions and phi functions would stand there. They are found for one channel and function when
-// somebody first asks, and told by stretches (analysis/shader_flow.h).
+// The places where the value of a register channel changes. In static single assignment form, its
+// definitions and phi functions would stand there. A place is a whole stretch of code: a block, or
+// the part of one up to a CALL, or behind it (analysis/shader_flow.h). An example for r:
+//
+//     A:  MOV  r, 1         a place: the function's entry, and a write
+//         JMPC C, p
+//     B:  MOV  x, 2         none
+//         CALL g
+//         MOV  y, 3         a place, as g may write r
+//     C:  ADD  x, r, 1      a place: ways with different values meet
+//         JMPC E, q
+//     D:  ADD  y, r, 2      none: the value is that of C, the nearest place above
+//     E:  RET               none
+//
+// Above means: in the dominator tree. A function's places for one register channel are found when
+// somebody first asks for one. In the code, `regChannel` is 4 * register + channel.
 #pragma once
 
 #include "analysis/def_use/def_set.h"
@@ -10,8 +23,8 @@
 
 namespace tzc {
 
-inline uint64_t keyOf(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
-    return uint64_t{function->node.id} << 32 | channel;
+inline uint64_t keyOf(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function) {
+    return uint64_t{function->node.id} << 32 | regChannel;
 }
 
 class ValuePlaces {
@@ -23,10 +36,12 @@ class ValuePlaces {
         uint32_t lastWrite;  // of the stretch; kNone when it has none
         uint32_t above;      // the nearest place that dominates this one; kNone at the top
 
-        uint32_t firstBefore;     // in placesBefore_, for a meeting that somebody has asked about
-        KeptDefs::Answer answer;  // ReachSearch's note: what reaches its start, once that is known
+        uint32_t firstBefore;  // in placesBefore_, for a meeting that somebody has asked about
+        // What reaches the start of the place, once ReachSearch (search.h) has found it.
+        KeptDefs::Answer answer;
 
-        // What gives the place its value, but for its own writes.
+        // Where the value at the start of the place comes from; if nothing is set, from the place
+        // above.
         bool isMeeting;  // ways with different values meet, as at a phi function
         bool isEntry;    // of the function. No jump leads there, so it is no meeting
         bool isReturn;   // from a callee that may write: flow.callee() of its stretch
@@ -49,20 +64,24 @@ class ValuePlaces {
     uint32_t size() const { return all_.size(); }
 
     // The nearest place that dominates the stretch, which may be in the stretch itself.
-    TZC_ERR findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace);
+    TZC_ERR findNearest(uint32_t regChannel, uint32_t stretch, uint32_t* outPlace);
     // The last places on the ways to this one within the function: a single one, but for a meeting.
     // kNone stands for a way without any. They are good until the next question.
-    TZC_ERR findBefore(uint32_t channel, uint32_t place, std::span<const uint32_t>* outPlaces);
+    TZC_ERR findBefore(uint32_t regChannel, uint32_t place, std::span<const uint32_t>* outPlaces);
 
   private:
-    // Those of one channel and function, in all_.
+    // Those of one register channel and function, in all_.
     struct Run {
         uint32_t first;
         uint32_t count;
     };
 
-    TZC_ERR findWriters(uint32_t channel);
-    TZC_ERR findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR findAll(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR addWrites(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR addReturns(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR findWriters(uint32_t regChannel);
+    TZC_ERR addMeetings();
+    TZC_ERR add(uint32_t stretch, uint32_t lastWrite, bool Place::*reason = nullptr);
     TZC_ERR sortNew();
     // From a place upwards, the first that dominates the stretch with this number.
     uint32_t nearestAbove(uint32_t place, uint32_t number) const {
@@ -76,9 +95,9 @@ class ValuePlaces {
     Vector<Place> all_;  // those of one channel and function in a row, by their numbers in the tree
     Vector<DominatorTree::Subtree> below_;  // by place; apart, to be searched
     Vector<uint32_t> placesBefore_;         // the last one on each way into a meeting
-    Map<uint64_t, Run> byFunction_;         // by channel and function
+    Map<uint64_t, Run> byFunction_;         // by register channel and function
 
-    // while those of one channel and function are found
+    // while those of one register channel and function are found
     Set<const TZC_CALL_GRAPH_NODE*> writers_;
     Vector<uint32_t> placeOfStretch_;
     Vector<Place> unsorted_;

@@ -1,5 +1,7 @@
-// Finds the definitions of a register channel that reach the start of a stretch: from the nearest
-// place that dominates it backwards, along all ways on which the value may have come.
+// Finds the definitions of a register channel that reach the start of a stretch of code: of a
+// block, or of the part of one behind a CALL. Only some stretches change the value, the places
+// (places.h). From the nearest one that dominates the start, the search goes back from place to
+// place, along all ways on which the value may have come.
 //
 // A function finds what all its callers had. Behind a call stands what the callee has written, and
 // where it may write nothing, what stood before this very call. An example:
@@ -39,15 +41,15 @@ class ReachSearch {
         return callees_.makeRoom(defCount);
     }
 
-    TZC_ERR findAtStart(uint32_t channel, uint32_t stretch, DefSet& found);
+    TZC_ERR findAtStart(uint32_t regChannel, uint32_t stretch, DefSet& found);
 
   private:
     static constexpr uint32_t kNone = NUR_NONE;
     using Place = ValuePlaces::Place;
 
-    TZC_ERR searchFrom(uint32_t channel, uint32_t start);
-    TZC_ERR goBefore(uint32_t channel, uint32_t at);
-    TZC_ERR goToCallers(uint32_t channel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR searchFrom(uint32_t regChannel, uint32_t start);
+    TZC_ERR goBefore(uint32_t regChannel, uint32_t at);
+    TZC_ERR goToCallers(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function);
 
     const ShaderFlow& flow_;
     const Writes& writes_;

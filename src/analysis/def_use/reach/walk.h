@@ -22,15 +22,15 @@ class BackwardWalk {
         return std::exchange(cameTo_[place], number_) == number_ ? TZC_OK : pending_.push(place);
     }
     // To the place that the value at the end of the stretch comes from.
-    TZC_ERR goToEndOf(uint32_t channel, uint32_t stretch) {
+    TZC_ERR goToEndOf(uint32_t regChannel, uint32_t stretch) {
         uint32_t place;
-        TZC_TRY(places_.findNearest(channel, stretch, &place));
+        TZC_TRY(places_.findNearest(regChannel, stretch, &place));
         return goTo(place);
     }
     // To what lies before the place in its function.
-    TZC_ERR goBefore(uint32_t channel, uint32_t place) {
+    TZC_ERR goBefore(uint32_t regChannel, uint32_t place) {
         std::span<const uint32_t> before;
-        TZC_TRY(places_.findBefore(channel, place, &before));
+        TZC_TRY(places_.findBefore(regChannel, place, &before));
         for (const uint32_t each : before) TZC_TRY(goTo(each));
         return TZC_OK;
     }
