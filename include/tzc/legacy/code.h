@@ -187,7 +187,7 @@ TZC_API uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader);
 TZC_API uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type);
 /* Trims the code and empties the label table. A jump needs its label; a call may do without. */
 TZC_API ztSTATUS ztSHADER_Pack(ztSHADER* shader);
-/* Multiplies the first dimension of uniforms and variables by the others. */
+/* Multiplies the first dimension of uniforms and variables by the others, as a link does too. */
 TZC_API ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader);
 
 /* The flags say whether jumps to the instruction, and calls of a function that starts with it, come

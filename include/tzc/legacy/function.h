@@ -147,7 +147,8 @@ TZC_API ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function)
 TZC_API ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size);
 TZC_API ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function);
 TZC_API ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function);
-/* Fails when there is none, and leaves the output alone. */
+/* Where there is none it gives ztSTATUS_NAME_NOT_FOUND, which is not negative, and leaves the
+ * output alone. */
 TZC_API ztSTATUS ztSHADER_GetFunctionByName(const ztSHADER* shader, const char* name,
                                             ztFUNCTION** function);
 /* By the target of a CALL: its first instruction, or its label. */

@@ -96,6 +96,11 @@ TZC_ERR copyHeader(Conversion& c) {
         return TZC_REFUSE(TZC_ERR_FAILURE, "the type %u of a shader is no ztSHADER_TYPE",
                           shader->type);
     nur->clientKind = shader->clientApiVersion;
+    // As NUR, the control stage of D3D would have to say how patches are cut up. Here it is always
+    // the evaluation stage, so both pass for stages of another client.
+    if (nur->clientKind == NUR_CLIENT_D3D &&
+        (nur->kind == NUR_SHADER_TC || nur->kind == NUR_SHADER_TE))
+        nur->clientKind = NUR_CLIENT_ES32;
     nur->clientApi = sl::languageOf(shader);
     nur->clientApiHigh = shader->compilerType >> 16;
     nur->apiVersion = shader->compilerVersion;

@@ -144,9 +144,13 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
                                           : NUR_STORAGE_OUT;
     NUR_Symbol* symbol;
     const TZC_ERR err = addSymbol(c.nur, NUR_SYM_VARIABLE, nameId, typeId, storage, &symbol);
-    if (err == TZC_ERR_ALREADY_PRESENT)
-        return TZC_REFUSE(err, "the %s shader has an input and an output '%s'",
-                          sl::stageName(c.shader), sl::shownName(output));
+    if (err == TZC_ERR_ALREADY_PRESENT) {
+        const bool isInput = attributesOf(c.shader).find(
+            [&](const ztATTRIBUTE* input) { return sl::nameOf(input) == sl::nameOf(output); });
+        return TZC_REFUSE(err, "the %s shader has %s '%s'", sl::stageName(c.shader),
+                          isInput ? "an input and an output" : "two outputs",
+                          sl::shownName(output));
+    }
     TZC_TRY(err);
     TZC_TRY(firstRegisterOf(c, output, &first));
     describeIo(symbol, output, blockId, first);

@@ -8,6 +8,7 @@
 #include "config/patch_ids.h"
 #include "legacy/convert/convert.h"
 #include "legacy/link/phases.h"
+#include "legacy/link/program_state.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
 #include "support/dumper.h"

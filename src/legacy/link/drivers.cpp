@@ -10,10 +10,23 @@
 //
 // What NUR does not take goes to the generator at once: a kernel with 64-bit integers, and a shader
 // outside the window of -NURCG, which at level 2 is for kernels alone.
+//
+// The phases of a Link come in this order. fillState() has the last two:
+//
+//                         graphics   compute, kernel   a pipeline of two   with other stages
+//     prepare                x              x
+//     rewriteGraphics        x
+//     optimize               x              x
+//     connectStages          x                                 x                   x
+//     buildTrees             x              x          buildLinkedTrees
+//     linkTrees              x                         for the generator
+//     finishTrees            x              x          ConvertConv alone
+//     the road               x              x                  x                   x
 #include "config/gates.h"
 #include "legacy/link/image_samplers.h"
 #include "legacy/link/interfaces.h"
 #include "legacy/link/phases.h"
+#include "legacy/link/program_state.h"
 #include "legacy/link/work_groups.h"
 #include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
@@ -155,45 +168,6 @@ void markLinked(const Stages& stages) {
     for (ztSHADER* shader : present(stages)) shader->flags |= ztSHADER_FLAG_LINKED;
 }
 
-// A stage may have been generated before the next one failed.
-ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
-    if (!failed(status) || !state) return status;
-    (void)ztFreeProgramState(state);
-    *state = {};
-    return status;
-}
-
-bool isEmpty(const ztPROGRAM_STATE& state) {
-    return !state.stateBuffer && !state.stateBufferSize && !state.stateDelta &&
-           !state.stateDeltaSize && !state.hints;
-}
-
-bool holdsProgram(const ztPROGRAM_STATE& state) {
-    const auto isAligned = [](const void* memory) {
-        return reinterpret_cast<uintptr_t>(memory) % alignof(void*) == 0;
-    };
-    // For the load of a compute program a driver keeps all places, also in a delta that it lacks.
-    const auto fits = [&](const uint32_t* buffer, uint32_t size, std::span<const uint32_t> places) {
-        const auto isInside = [&](uint32_t at) { return !at || !buffer || at < size / 4; };
-        return !buffer == !size && size % 4 == 0 && isAligned(buffer) &&
-               std::ranges::all_of(places, isInside);
-    };
-    const TZC_HW_PATCH_OFFSETS& places = state.patchOffsets;
-    return state.stateBuffer && isAligned(state.hints) && !isDestroyed(state.hints) &&
-           fits(state.stateBuffer, state.stateBufferSize, places.stateBufferOffsets) &&
-           fits(state.stateDelta, state.stateDeltaSize, places.stateDeltaOffsets);
-}
-
-// A link goes on with the program that it finds, or frees it. What lies in a record that was never
-// zeroed is hardly ever like one.
-void ignoreGarbage(ztPROGRAM_STATE* state) {
-    if (!state || isEmpty(*state) || holdsProgram(*state)) return;
-    tzcERR_ReportWarning(
-        __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-        "the ztPROGRAM_STATE was not zeroed before the link, and holds no program");
-    *state = {};
-}
-
 // Other lists of flags have other bits, and stages that are linked together know each other.
 void warnOfFlags(const Stages& stages, uint32_t flags) {
     constexpr uint32_t kGenerators = ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN;
@@ -223,8 +197,6 @@ ztSTATUS fillState(Link& link, const Stages& stages, ztPROGRAM_STATE* state) {
 ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
     warnOfFlags(stages, flags);
     Link link(stages, flags);
-    // Where the passes of NUR come first, passThroughNur() packs behind them.
-    link.packs = linkLevel() == ztNURCG_LEGACY;
     TZC_TRY(link.prepare());
     TZC_TRY(link.rewriteGraphics());
     TZC_TRY(link.optimize());
@@ -349,8 +321,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineFlags | robustFlag);
-    link.packs = link.isPipeline = true;
+    Link link(copies.stages, kPipelineFlags | robustFlag, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
     TZC_TRY(link.ztLINKTREE_ConvertConv(false));
@@ -379,20 +350,12 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(findRobustFlag(stages, &robustFlag));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineFlags | robustFlag);
-    link.isPipeline = true;
+    Link link(copies.stages, kPipelineFlags | robustFlag, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
     return state ? link.linkThroughNur(state) : ztSTATUS_OK;
 }
 
 }  // namespace
-
-void tzc::tree::warnOfHeldProgram(const ztPROGRAM_STATE& state) {
-    if (!holdsProgram(state)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the ztPROGRAM_STATE still has a program, which is lost: "
-                         "ztFreeProgramState frees it");
-}
 
 ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                        const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state) {
@@ -438,7 +401,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     Stages stages{};
     stages[kCompute] = kernel;
     warnOfFlags(stages, flags);
-    Link link(stages, flags, true);
+    Link link(stages, flags, Link::Kind::kKernel);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
     // What a front end has set behind ztSHADER_LoadKernel would keep a saved kernel from loading.

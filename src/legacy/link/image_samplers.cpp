@@ -52,8 +52,8 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
                                              pair.sampler);
 }
 
-// Gives the place of the pair in the function's list, where it is added if it is new. Its uniform
-// has the same place behind `firstPair`, and all bits of the image's number, of which a pair has 8.
+// Gives the place of the pair in the function's list, where it is added if it is new. The two lists
+// go in step: its uniform has the same place behind `firstPair`.
 ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstPair,
                   const sl::Source& imageSource, const sl::Source& sampler, uint32_t* number) {
     const ztUNIFORM* image =
@@ -63,6 +63,7 @@ ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstP
                                   sampler.isConstant() ? sampler.bits() : sampler.number()};
     for (*number = 0; *number < function->imageSamplerCount; ++*number) {
         const ztIMAGE_SAMPLER& known = function->imageSamplers[*number];
+        // The uniform has the image's whole number, of which the pair keeps 8 bits.
         if (kernel->uniforms[firstPair + *number]->parent == image->index &&
             known.isConstantSampler == pair.isConstantSampler && known.sampler == pair.sampler)
             return ztSTATUS_OK;
@@ -71,8 +72,8 @@ ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, uint32_t firstP
 }
 
 // Whether the read stays one of an image. Then the pair is for the driver alone, which finds it in
-// the function's list. Chips with any of the three features read integers so, when the sampler is a
-// constant.
+// the function's list. Later chips read integers so when the sampler is a constant; each of the
+// three features is the mark of some of them.
 bool staysImageRead(const ztSL_INSTRUCTION& read, const sl::Source& sampler, uint32_t flags) {
     const ztHW_CAPS* caps = ztGetHWCaps();
     return sampler.isConstant() && read.source[0].format != ztSL_FLOAT &&

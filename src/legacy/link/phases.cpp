@@ -14,6 +14,7 @@
 #include "legacy/link/varyings.h"
 #include "legacy/link/work_groups.h"
 #include "legacy/opt/optimizer.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "tzc/legacy/dump.h"
@@ -112,15 +113,16 @@ ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache, bool isLastTry) 
 
 void Link::dump(Slot slot, std::string_view title) const {
     if (ztSHADER_DumpCodeGenVerbose(stages_[slot]))
-        ztLINKTREE_Dump(Title(title, isKernel_ ? "kernel" : kStageNames[slot]).text, trees_[slot],
+        ztLINKTREE_Dump(Title(title, isKernel() ? "kernel" : kStageNames[slot]).text, trees_[slot],
                         false);
 }
 
 // ---------------------------------------------------------------- the shaders
 
 ztSTATUS Link::prepare() {
+    for (ztSHADER* shader : present(stages_)) sl::flattenArraysInRegisters(shader);
     TZC_TRY(checkHandedOver(stages_));
-    if (stages_[kCompute] && !isKernel_)
+    if (stages_[kCompute] && !isKernel())
         TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute], has(ztLINK_VALIDATED)));
     return ztPreLinkShaders(stages_.data(), flags_);
 }
@@ -136,7 +138,7 @@ ztSTATUS Link::rewriteGraphics() {
         TZC_TRY(_ztLinkFragmentColorVaryings(fragment, vertex));
         TZC_TRY(_ztLinkClampColorOutputs(fragment));
     }
-    if (isPair() && vertex && fragment)
+    if (isOfVertexAndFragment() && vertex && fragment)
         TZC_TRY(_ztLinkDefaultUniformBlocks(vertex, fragment, &uploadMode_));
     // ztLINK_DEPTH_RANGE is link flag 8.
     if (!chipHas(TZC_HW_KEEP_LINK_FLAG_8)) flags_ &= ~ztLINK_DEPTH_RANGE;
@@ -146,15 +148,14 @@ ztSTATUS Link::rewriteGraphics() {
 ztSTATUS Link::optimize() {
     uint32_t option =
         ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
-    // Bit 15 is TZC_HW_KEEP_LOAD_USERS.
-    if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
+    if (stages_[kCompute] && !chipHas(TZC_HW_KEEP_LOAD_USERS)) option |= ztOPTIMIZE_LOAD_USERS;
     // What the fragment stage reads is known when its own dead code is gone.
     const ztSHADER* fragment = nullptr;
     for (uint32_t left = std::size(kPipelineOrder); left--;) {
         const Slot slot = kPipelineOrder[left];
         ztSHADER* const shader = stages_[slot];
         if (!shader) continue;
-        TZC_TRY(isKernel_ ? _ztLinkConstantsToUniforms(shader) : _ztLinkAddConstantUBO(shader));
+        TZC_TRY(isKernel() ? _ztLinkConstantsToUniforms(shader) : _ztLinkAddConstantUBO(shader));
         TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
         TZC_TRY(ztSHADER_SetOptimizationOption(shader, option));
         sl::Scratch<uint8_t> outputsRead;
@@ -164,7 +165,7 @@ ztSTATUS Link::optimize() {
         fragment = slot == kFragment && !has(ztLINK_SEPARATE_STAGES) ? shader : nullptr;
         // At the other levels the shader goes on to NUR, which has a pass of its own for this. Both
         // leave arrays alone when a debugger is to find them.
-        if (linkLevel() == ztNURCG_LEGACY && !isKernel_ &&
+        if (linkLevel() == ztNURCG_LEGACY && !isKernel() &&
             ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF)
             TZC_TRY(_ztLinkConstantTables(shader));
     }
@@ -212,9 +213,9 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
     }
     if (takesNewLinker()) return ztSTATUS_OK;
     // Whole MODs would do, as in kernels, and the generator makes shorter code of them.
-    if (!isKernel_) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
+    if (!isKernel()) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
-    if (!isPair() || chipHas(TZC_HW_NO_SHADER_CENSUS)) return ztSTATUS_OK;
+    if (!isOfVertexAndFragment() || chipHas(TZC_HW_NO_SHADER_CENSUS)) return ztSTATUS_OK;
     bool hasLevels;
     TZC_TRY(loadsWithLevels(shader, &hasLevels));
     if (hasLevels) flags_ |= ztLINK_TEXTURE_REGISTERS;
@@ -255,44 +256,53 @@ ztSTATUS Link::buildLinkedTrees() {
 
 ztSTATUS Link::linkTrees() {
     if (has(ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
-    TZC_TRY(ztLINKTREE_LinkTrees(trees_, packs));
-    if (isPair() && trees_[kVertex] && trees_[kFragment])
+    TZC_TRY(ztLINKTREE_LinkTrees(trees_, packsAtOnce()));
+    if (isOfVertexAndFragment() && trees_[kVertex] && trees_[kFragment])
         for (const Slot slot : {kVertex, kFragment}) dump(slot, "Linked %s shader");
     return ztSTATUS_OK;
 }
 
-// The titles of the dumps are fixed, to the full stop. So is which stage gets which step: with one
-// more, programs would change.
-ztSTATUS Link::finishTree(Slot slot) {
+// Which stage gets which step is fixed: with one more, programs would change.
+//
+//                              a kernel   compute   vertex   others   fragment
+//     its samplers' numbers       -          x        x        x         x
+//     optimiser, constants        x          x        x        x         x
+//     clean-up                    x          x        -        -         x
+//
+// A kernel's samplers keep the numbers that they have until _ztCG_NumberSamplers(). The titles of
+// the dumps are fixed too, to the full stop.
+ztSTATUS Link::optimizeTree(Slot slot) {
     ztLINKTREE* tree = trees_[slot];
     const bool computes = slot == kCompute;
-    if (slot == kVertex) TZC_TRY(findLive(slot));
+    if (!isKernel()) {
+        TZC_TRY(ztLINKTREE_AssignSamplers(tree));
+        dump(slot, computes ? "Recompute the sampler address" : "Recompute the %s shader");
+    }
+    TZC_TRY(ztLINKTREE_Optimize(tree));
+    dump(slot, "Optimized the %s shader");
+    TZC_TRY(ztLINKTREE_AllocateConstVectors(tree));
+    dump(slot, isKernel()                ? "Allocate Constant Uniform."
+               : computes                ? "Allocate Constant Uniform for %s tree."
+               : isOfVertexAndFragment() ? "Allocate const vector uniform for %s tree."
+                                         : "Allocate const vector uniform for %s tree");
+    if (!computes && slot != kFragment) return ztSTATUS_OK;
+    TZC_TRY(ztLINKTREE_CleanUp(tree));
+    dump(slot, "Cleaned up the %s tree.");
+    return ztSTATUS_OK;
+}
+
+ztSTATUS Link::finishTree(Slot slot) {
+    ztLINKTREE* tree = trees_[slot];
+    const bool isComputeShader = slot == kCompute && !isKernel();
+    if (slot == kVertex) TZC_TRY(findLive(slot));  // for which buildTrees() was too early
     // A kernel keeps its attributes until generateStages().
-    if (has(ztLINK_DEAD_CODE) && !isKernel_) {
+    if (has(ztLINK_DEAD_CODE) && !isKernel()) {
         ztLINKTREE_RemoveUnusedAttributes(tree);
-        dump(slot, computes ? "Remove unused attributes for the %s tree."
-                            : "Remove unused attrib the %s shader");
+        dump(slot, isComputeShader ? "Remove unused attributes for the %s tree."
+                                   : "Remove unused attrib the %s shader");
     }
-    if (has(ztLINK_OPTIMIZE)) {
-        // A kernel's samplers keep the numbers that they have until _ztCG_NumberSamplers().
-        if (!isKernel_) {
-            TZC_TRY(ztLINKTREE_AssignSamplers(tree));
-            dump(slot, computes ? "Recompute the sampler address" : "Recompute the %s shader");
-        }
-        TZC_TRY(ztLINKTREE_Optimize(tree));
-        dump(slot, "Optimized the %s shader");
-        TZC_TRY(ztLINKTREE_AllocateConstVectors(tree));
-        dump(slot, isKernel_  ? "Allocate Constant Uniform."
-                   : computes ? "Allocate Constant Uniform for %s tree."
-                   : isPair() ? "Allocate const vector uniform for %s tree."
-                              : "Allocate const vector uniform for %s tree");
-        if (computes || slot == kFragment) {
-            TZC_TRY(ztLINKTREE_CleanUp(tree));
-            dump(slot, "Cleaned up the %s tree.");
-        }
-    }
+    if (has(ztLINK_OPTIMIZE)) TZC_TRY(optimizeTree(slot));
     // Without the optimisation, only a compute shader is held to the limits.
-    const bool isComputeShader = computes && !isKernel_;
     const bool skipsLimits = has(ztLINK_VALIDATED) || !(has(ztLINK_OPTIMIZE) || isComputeShader);
     return ztLINKTREE_CheckResourceLimits(tree, skipsLimits);
 }
@@ -300,7 +310,7 @@ ztSTATUS Link::finishTree(Slot slot) {
 // No road takes a truncation as it is, so they go whatever the flags say.
 ztSTATUS Link::finishTrees() {
     TZC_TRY(forEachStage([&](Slot slot) { return finishTree(slot); }));
-    return isKernel_ ? ztSTATUS_OK : ztLINKTREE_ConvertConv(!has(ztLINK_SEPARATE_STAGES));
+    return isKernel() ? ztSTATUS_OK : ztLINKTREE_ConvertConv(!has(ztLINK_SEPARATE_STAGES));
 }
 
 // Temps that are registers are left as they are.
@@ -326,7 +336,7 @@ ztSTATUS Link::ztLINKTREE_ConvertConv(bool relinks) {
         dump(slot, "After convert CONV instruction.");
         return ztSTATUS_OK;
     }));
-    return relinks && anyChanged ? ztLINKTREE_LinkVaryings(trees_, packs) : ztSTATUS_OK;
+    return relinks && anyChanged ? ztLINKTREE_LinkVaryings(trees_, packsAtOnce()) : ztSTATUS_OK;
 }
 
 // ---------------------------------------------------------------- the roads
@@ -334,12 +344,12 @@ ztSTATUS Link::ztLINKTREE_ConvertConv(bool relinks) {
 // Options keep some kernels from it, such as those with 64-bit integers.
 bool Link::takesNewLinker() const {
     return linkLevel() == ztNURCG_FULL_LINKER &&
-           (!isKernel_ || ztSHADER_GoNURPass(stages_[kCompute]));
+           (!isKernel() || ztSHADER_GoNURPass(stages_[kCompute]));
 }
 
 ztSTATUS Link::linkThroughNur(ztPROGRAM_STATE* state) {
     dropTrees();
-    return _ztLinkThroughNUR(stages_, isKernel_, flags_, state, isPipeline);
+    return _ztLinkThroughNUR(stages_, isKernel(), flags_, state, isPipeline());
 }
 
 ztSTATUS Link::_ztBridgeRebuildTree(Slot slot) {
@@ -350,7 +360,7 @@ ztSTATUS Link::_ztBridgeRebuildTree(Slot slot) {
 }
 
 ztSTATUS Link::passThroughNur() {
-    TZC_TRY(_ztLinkThroughNUR(stages_, isKernel_, flags_, nullptr));
+    TZC_TRY(_ztLinkThroughNUR(stages_, isKernel(), flags_, nullptr));
     TZC_TRY(forEachStage([&](Slot slot) { return _ztBridgeRebuildTree(slot); }));
     if (stages_[kCompute] || has(ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
     TZC_TRY(ztLINKTREE_LinkVaryings(trees_, /*packs=*/true));
@@ -367,7 +377,7 @@ bool Link::startsInVideoMemory() const {
     if (!chipHas(TZC_HW_SEPARATE_START_END_STATES)) return false;
     if (chipHas(TZC_HW_LAST_INST_STATE)) return true;
     // A graphics stage that is linked alone is tried in the states first, however long it is.
-    if (isPair() && !isPipeline && present(stages_).count() == 1) return false;
+    if (isOfVertexAndFragment() && !isPipeline() && present(stages_).count() == 1) return false;
     uint64_t count = 0;
     for (const ztSHADER* shader : present(stages_)) count += codeOf(shader).size();
     return count >= ztGetHWCaps()->instStateAreaSize;
@@ -387,20 +397,20 @@ ztSTATUS Link::generate(ztPROGRAM_STATE* state) {
 ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry) {
     TZC_TRY(forEachStage([&](Slot slot) {
         ztLINKTREE* tree = trees_[slot];
-        if (isKernel_ && has(ztLINK_DEAD_CODE)) {
+        if (isKernel() && has(ztLINK_DEAD_CODE)) {
             ztLINKTREE_RemoveUnusedAttributes(tree);
             dump(slot, "Remove unused attributes for the %s tree.");
         }
         if (ztSHADER_DumpFinalIR(tree->shader))
             ztDump_Shader(
                 nullptr,
-                Title("Final %s shader IR.", isKernel_ ? "kernel" : kStageNames[slot]).text,
+                Title("Final %s shader IR.", isKernel() ? "kernel" : kStageNames[slot]).text,
                 nullptr, tree->shader, true);
         tree->runsFromVideoMemory = usesCache;
         for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // a first try has set it
         tree->uploadMode = uploadMode_;
         // The samplers of a pipeline's stage lie where they do when it is linked alone.
-        const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
+        const uint32_t separate = isPipeline() ? ztLINK_SEPARATE_STAGES : 0u;
         const ztSTATUS status = ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
         const bool isTriedAgain = status == ztSTATUS_TOO_MANY_INSTRUCTIONS && !isLastTry;
         return isTriedAgain ? status : explained(status, tree);

@@ -22,13 +22,15 @@ inline uint32_t linkLevel() {
 // What a front end hands over, before the link changes it.
 ztSTATUS checkHandedOver(const Stages& stages);
 
-// Of a state that is about to be overwritten and still holds a program, which nobody would free.
-void warnOfHeldProgram(const ztPROGRAM_STATE& state);
-
 class Link {
   public:
-    Link(const Stages& stages, uint32_t flags, bool isKernel = false)
-        : stages_(stages), flags_(flags), isKernel_(isKernel) {}
+    enum class Kind : uint8_t {
+        kProgram,
+        kKernel,
+        kPipeline  // of stages that have each been linked alone
+    };
+    Link(const Stages& stages, uint32_t flags, Kind kind = Kind::kProgram)
+        : stages_(stages), flags_(flags), kind_(kind) {}
     Link(const Link&) = delete;
     ~Link() { dropTrees(); }
 
@@ -39,9 +41,8 @@ class Link {
     // The last stage before the rasteriser with the fragment stage, and those of tessellation.
     ztSTATUS connectStages();
 
-    // Their trees.
+    // Their trees. The second is for the stages of a pipeline, whose code is finished.
     ztSTATUS buildTrees();
-    // This is for stages that have been through all of it before.
     ztSTATUS buildLinkedTrees();
     ztSTATUS linkTrees();
     ztSTATUS finishTrees();
@@ -58,16 +59,19 @@ class Link {
     // Whether the first of the roads is theirs.
     bool takesNewLinker() const;
 
-    bool packs = false;       // varyings, whenever the trees are linked
-    bool isPipeline = false;  // whose stages keep the samplers that each has had alone
-
   private:
     bool startsInVideoMemory() const;
     // With `usesCache` the code runs from video memory. Says why it fails, unless another try may
     // do better.
     ztSTATUS generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry);
     bool has(uint32_t flag) const { return flags_ & flag; }
-    bool isPair() const { return !stages_[kCompute] && !hasMiddleStages(stages_); }
+    bool isKernel() const { return kind_ == Kind::kKernel; }
+    bool isPipeline() const { return kind_ == Kind::kPipeline; }
+    // One of the two, or both.
+    bool isOfVertexAndFragment() const { return !stages_[kCompute] && !hasMiddleStages(stages_); }
+    // Whether varyings are packed as soon as the trees are linked. Where the passes of NUR come
+    // first, passThroughNur() packs behind them.
+    bool packsAtOnce() const { return isPipeline() || linkLevel() == ztNURCG_LEGACY; }
     template <class Step>
     ztSTATUS forEachStage(Step step) {
         for (uint32_t slot = 0; slot < kSlotCount; ++slot)
@@ -79,15 +83,18 @@ class Link {
     void dump(Slot slot, std::string_view title) const;
     void dropTrees();
     ztSTATUS rewriteForTree(ztSHADER* shader);
-    ztSTATUS buildTree(Slot slot);
     ztSTATUS findLive(Slot slot);
+    ztSTATUS optimizeTree(Slot slot);
     ztSTATUS finishTree(Slot slot);
+    // A new tree of the stage in place of the old one.
+    ztSTATUS buildTree(Slot slot);
+    // The same for code that has changed, with what buildTrees() and finishTree() did to the first.
     ztSTATUS rebuildTree(Slot slot);
     ztSTATUS _ztBridgeRebuildTree(Slot slot);
 
     Stages stages_;
     uint32_t flags_;
-    bool isKernel_;
+    Kind kind_;
     uint32_t uploadMode_ = 0;  // for ztLINKTREE::uploadMode
     Trees trees_ = {};
 };

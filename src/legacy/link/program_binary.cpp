@@ -2,10 +2,8 @@
 // its video memory, and the constants that its code loads from memory. Every part is a byte count
 // and the bytes. Binaries come from applications, so the loader checks all sizes and offsets before
 // it allocates video memory.
-//
-// The end of the file has what else a driver does with the state of a program: it frees the state,
-// and asks where the samplers of a stage begin.
-#include "legacy/link/phases.h"
+#include "config/chip.h"
+#include "legacy/link/program_state.h"
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
@@ -16,6 +14,7 @@
 #include "tzc/libraries.h"
 
 using namespace tzc;
+using namespace tzc::tree;
 
 namespace {
 
@@ -26,7 +25,6 @@ constexpr uint32_t kFormat = 0x06040001;
 constexpr uint32_t kWord = sizeof(uint32_t);
 constexpr uint32_t kComputeMask = 1u << ztHINTS_STAGE_COMPUTE;
 constexpr uint32_t kMemoryAlignment = 256;
-constexpr const char* kProgramOfState = "program of the ztPROGRAM_STATE";
 
 struct Header {
     uint32_t signature;
@@ -42,34 +40,6 @@ enum class Kind {
     Compute,
     Kernel
 };
-
-struct VideoMemory {
-    void** node;
-    uint32_t type;
-    uint32_t patch;  // TZC_HW_PATCH
-    const char* loadTag;
-    const char* freeTag;
-};
-
-// All of them, in the order of the binary.
-std::array<VideoMemory, TZC_HW_PATCH_COUNT> videoMemoriesOf(ztHINTS* hints) {
-    constexpr const char* kTemps = "temp register spill memory";
-    constexpr const char* kConstants = "immediate constant spill memory";
-    std::array<VideoMemory, TZC_HW_PATCH_COUNT> all;
-    auto next = all.begin();
-    for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
-        *next++ = {&hints->instMemNode[slot], HEP_VIDEO_MEMORY_INSTRUCTIONS,
-                   TZC_HW_PATCH_INSTRUCTIONS + slot, "video memory for loading CL kernel",
-                   "instruction memory"};
-        *next++ = {&hints->tempSpillNode[slot], HEP_VIDEO_MEMORY_DATA,
-                   TZC_HW_PATCH_TEMP_SPILL + slot, kTemps, kTemps};
-        *next++ = {&hints->immSpillNode[slot], HEP_VIDEO_MEMORY_DATA,
-                   TZC_HW_PATCH_CONST_SPILL + slot, kConstants, kConstants};
-    }
-    *next = {&hints->sharedMemNode, HEP_VIDEO_MEMORY_DATA, TZC_HW_PATCH_SHARED_MEMORY,
-             "shared memory", "share variable memory"};
-    return all;
-}
 
 uint32_t fillBehind(uint64_t size) {
     return -size % kWord;
@@ -241,7 +211,7 @@ ztSTATUS checkStages(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
 
 // Else the file would have the code of other shaders. Only a link notes their ids.
 ztSTATUS checkState(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
-    TZC_TRY(checkNotDestroyed(hints, kProgramOfState));
+    TZC_TRY(checkHintsNotDestroyed(hints));
     if (!hints || !(hints->vertexShaderId | hints->fragmentShaderId)) return ztSTATUS_OK;
     for (const ztSHADER* shader : shaders)
         if (shader && shader->id != hints->vertexShaderId && shader->id != hints->fragmentShaderId)
@@ -351,10 +321,15 @@ ztSTATUS checkLanguage(Kind kind, uint32_t language) {
                : ztSTATUS_INVALID_DATA;
 }
 
-// An image does not hold the registers of the attributes. Every link gives them to the enabled ones
-// in a row. Of several at one location, as the oldest language allows, the legacy generator marks
-// those that own registers, and each other one has those of the last before it. The new linker
-// marks none: there all have the same, as many as the largest takes.
+// An image does not hold the registers of the attributes, so they are given out as the link did: in
+// a row, to those that are enabled. In the oldest language several may have one location. The
+// legacy generator marks those that own registers, here with a *, and the next has those of the
+// last owner. The new linker marks none: all have the same, as many as the largest takes.
+//
+//     location             0        0           0        1
+//     type                 vec4     mat2        vec4     vec4
+//     legacy generator     r0 *     r1, r2 *    r1       r3 *
+//     new linker           r0       r0, r1      r0       r2
 void placeAttributes(ztSHADER* vertex) {
     uint32_t next = 0;
     const auto hasPlace = [](const ztATTRIBUTE* attribute) {
@@ -527,7 +502,7 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
     if (!buffer || !shaders.data())
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "a program is loaded from its bytes into its shaders");
-    if (state) tree::warnOfHeldProgram(*state);
+    if (state) warnOfHeldProgram(*state);
     // A saved compute program has no offsets, and needs those that the caller has kept.
     if (state) *state = {.patchOffsets = state->patchOffsets};
     Bytes rest(static_cast<const uint8_t*>(buffer), size);
@@ -585,37 +560,4 @@ ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shade
 ztSTATUS ztLoadCLSingleKernel(const void* buffer, uint32_t size, ztSHADER* shader,
                               ztPROGRAM_STATE* state) {
     return load(Kind::Kernel, buffer, size, {&shader, 1}, state);
-}
-
-ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
-    if (!hints) return ztSTATUS_OK;
-    for (const VideoMemory& memory : videoMemoriesOf(hints)) {
-        if (*memory.node)
-            (void)ztoSHADER_FreeVidMem(nullptr, memory.type, memory.freeTag, *memory.node);
-        *memory.node = nullptr;
-    }
-    return ztSTATUS_OK;
-}
-
-ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
-    if (!state) return ztSTATUS_OK;
-    TZC_TRY(checkNotDestroyed(state->hints, kProgramOfState));
-    if (state->hints) {
-        TZC_TRY(ztHINTS_Destroy(state->hints));
-        rememberDestroyed(state->hints);
-    }
-    sl::release(state->hints);
-    sl::release(state->stateBuffer);
-    sl::release(state->stateDelta);
-    state->stateBufferSize = state->stateDeltaSize = 0;
-    return ztSTATUS_OK;
-}
-
-uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader) {
-    if (!hints || !shader) return 0;
-    static constexpr uint32_t kTypes[ztHINTS_STAGE_SLOT_COUNT] = {
-        ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,     ztSHADER_TYPE_TES, ztSHADER_TYPE_GEOMETRY,
-        ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL};
-    const uint32_t* found = std::ranges::find(kTypes, shader->type);
-    return hints->samplerBaseOffsets[found == std::end(kTypes) ? 0 : found - kTypes];
 }

@@ -1,12 +1,12 @@
-// Checks the locations in all stages, and links the vertex and the fragment tree. The new linker
-// connects the stages itself; for the legacy generator each input of the fragment stage that is in
-// use finds its output here, and they take the slots in the order of the inputs, as the registers
-// of the fragment stage do.
+// Links the vertex and the fragment tree for the legacy generator: each input of the fragment stage
+// that is in use finds its output, and they take the slots in the order of the inputs, as the
+// registers of the fragment stage do. The new linker connects the stages itself.
 #include "legacy/link/varyings.h"
 
 #include "config/chip.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/link/interfaces.h"
+#include "legacy/link/locations.h"
 #include "legacy/link/pack_varyings.h"
 #include "legacy/shader/refusal.h"
 
@@ -17,108 +17,6 @@ namespace {
 
 bool isForLegacyGenerator(const ztLINKTREE* tree) {
     return !usesFullLinker(&tree->hwCaps);
-}
-
-// The locations of other built-ins are only what their front end happened to give them.
-template <class Record>
-bool hasLocation(const Record* record) {
-    return record->location != -1 &&
-           (!sl::isBuiltin(record) || sl::isBuiltin(record, ztBUILTIN_COLOR));
-}
-
-bool overlap(const ztATTRIBUTE* a, const ztATTRIBUTE* b) {
-    const auto counts = [](const ztATTRIBUTE* attribute) {
-        return hasLocation(attribute) && !(attribute->flags & ztATTRIBUTE_FLAG_PACKED_AWAY);
-    };
-    return counts(a) && counts(b) && a->location < int64_t{b->location} + sl::registerCountOf(b) &&
-           b->location < int64_t{a->location} + sl::registerCountOf(a);
-}
-
-template <class Record>
-ztSTATUS refuseLocation(const ztSHADER* shader, const Record* second) {
-    return TZC_REFUSE(ztSTATUS_LOCATION_USED_TWICE,
-                      "'%s' of the %s stage has location %d, which another one has too",
-                      sl::shownName(second), sl::stageName(shader), second->location);
-}
-
-ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
-    const ztSHADER* shader = tree->shader;
-    for (ztATTRIBUTE* attribute : attributesOf(shader)) {
-        if (!Members<ztATTRIBUTE>(shader->attributes, attribute->index).find([&](auto* earlier) {
-                return overlap(earlier, attribute);
-            }))
-            continue;
-        // The compiler 1.1 is that of ES 2, where an application may bind two inputs to one.
-        if (!ztSHADER_IsES11Compiler(shader)) return refuseLocation(shader, attribute);
-        attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
-    }
-    // outputFor() finds an output by its first location, so only that must be its own.
-    for (const ztOUTPUT* output : outputsOf(shader))
-        if (hasLocation(output) &&
-            Members<ztOUTPUT>(shader->outputs, output->index).find([&](const ztOUTPUT* earlier) {
-                return hasLocation(earlier) && earlier->location == output->location;
-            }))
-            return refuseLocation(shader, output);
-    return ztSTATUS_OK;
-}
-
-// For programs of the new linker, which finds colours and the members of blocks by their names.
-template <class Record>
-bool hasOwnPlace(const Record* record) {
-    return record->location != -1 && !sl::isBuiltin(record) && record->ioBlockIndex == -1;
-}
-
-// The fields of a structure may share its location, and a patch has locations of its own.
-template <class Record>
-bool lieInOnePlace(const Record* a, const Record* b) {
-    static_assert(uint32_t{ztATTRIBUTE_FLAG_PER_PATCH} == uint32_t{ztOUTPUT_FLAG_PER_PATCH});
-    return hasOwnPlace(a) && hasOwnPlace(b) && a->location == b->location &&
-           a->fieldIndex == b->fieldIndex && !((a->flags ^ b->flags) & ztOUTPUT_FLAG_PER_PATCH);
-}
-
-// The second of two outputs that the input may mean. Those without a location are numbered, so one
-// that has the input's name too is the right one.
-const ztOUTPUT* rivalFor(const ztSHADER* producer, const ztSHADER* consumer,
-                         const ztATTRIBUTE* input) {
-    const ztOUTPUT* first = nullptr;
-    const ztOUTPUT* second = nullptr;
-    for (const ztOUTPUT* output : outputsOf(producer)) {
-        if (output->location != input->location || !hasOwnPlace(output)) continue;
-        if (ztLINKTREE_IsSameVarying(producer, output, consumer, input)) return nullptr;
-        if (!first)
-            first = output;
-        else if (lieInOnePlace(first, output))
-            second = output;
-    }
-    return second;
-}
-
-// The name joins the two then, and a driver may have meant the location.
-void warnOfOtherLocation(const ztSHADER* producer, const ztSHADER* consumer,
-                         const ztATTRIBUTE* input) {
-    const ztOUTPUT* output = outputsOf(producer).find([&](const ztOUTPUT* output) {
-        return hasOwnPlace(output) && ztLINKTREE_IsSameVarying(producer, output, consumer, input);
-    });
-    if (!output || output->location == input->location) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INTERFACE_MISMATCH),
-                         "'%s' has location %d in the %s stage, and %d in the %s stage",
-                         input->name, output->location, sl::stageName(producer), input->location,
-                         sl::stageName(consumer));
-}
-
-// The new linker looks at attributes and colours itself.
-ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consumer) {
-    for (const ztATTRIBUTE* input : attributesOf(consumer)) {
-        if (!hasOwnPlace(input)) continue;
-        if (Members<ztATTRIBUTE>(consumer->attributes, input->index).find([&](auto* earlier) {
-                return lieInOnePlace(earlier, input);
-            }))
-            return refuseLocation(consumer, input);
-        if (const ztOUTPUT* rival = rivalFor(producer, consumer, input))
-            return refuseLocation(producer, rival);
-        warnOfOtherLocation(producer, consumer, input);
-    }
-    return ztSTATUS_OK;
 }
 
 // The chip makes the built-ins itself, and what was packed away comes with another input.

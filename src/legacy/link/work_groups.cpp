@@ -28,8 +28,8 @@ ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
         [](const ztATTRIBUTE* attribute) { return sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID); });
 }
 
-// Whether it reads the address in the uniform, and not only the size behind it. One that reads
-// both, as a move of the whole register does, has no use for the size of shared variables.
+// Whether it reads the address in x of the uniform, and not only the size behind it. A move of the
+// whole register counts too: nobody asks for the size of shared variables.
 bool readsAddress(const ztSL_INSTRUCTION& inst, uint32_t which, uint32_t uniform) {
     const sl::Source source = sl::sourceOf(inst, which);
     const uint32_t read = sl::hasFlag(inst, sl::kPerComponent) ? sl::positionsRead(inst) : 1;
@@ -44,7 +44,7 @@ uint32_t countReaders(const ztSHADER* shader, uint32_t uniform) {
     return count;
 }
 
-// Main begins with a MOV of the address, and all others read its target.
+// Makes main begin with a MOV of the address, and all others read its target.
 ztSTATUS takeAddressOnce(ztSHADER* shader, uint32_t uniform) {
     int32_t start;
     TZC_TRY(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
@@ -93,6 +93,48 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     return code.finish();
 }
 
+// An earlier link may have given them.
+bool haveGroupsParts(const ztSHADER* compute) {
+    return variablesOf(compute).find(
+        [](const ztVARIABLE* variable) { return sl::nameOf(variable) == kGroupPlace; });
+}
+
+ztSTATUS checkSharedBlock(const ztSHADER* compute, const ztSTORAGE_BLOCK* shared) {
+    if (!shared->byteSize)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the code uses the shared variables in '%s', which has no byteSize",
+                          shared->name);
+    const ztSTORAGE_BLOCK* other = storageBlocksOf(compute).find(
+        [&](const ztSTORAGE_BLOCK* block) { return isShared(block) && block != shared; });
+    if (!other) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "all shared variables lie in one block, and not in '%s' and '%s'",
+                      shared->name, other->name);
+}
+
+// Code that adds to the address itself wants none, and else the flag may be forgotten.
+void warnOfNoParts(const ztSTORAGE_BLOCK* shared, const char* reason) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+                         "all work groups share the memory of '%s', as %s", shared->name, reason);
+}
+
+// It is enough to add the place of the group to one address, from which the code finds all
+// variables. Most code takes it once, by a MOV before all else, and takeAddressOnce() brings other
+// code into this form. (Merged objects share the MOV of the first; see sl::handOnSharedAddress.)
+ztSTATUS givePartsToGroups(ztSHADER* compute, const ztSTORAGE_BLOCK* shared) {
+    const auto code = [&] { return codeOf(compute); };  // which takeAddressOnce() moves
+    const auto findMove = [&] {
+        return std::ranges::find_if(code(), [&](const ztSL_INSTRUCTION& inst) {
+            return inst.opcode == ztSL_MOV && readsAddress(inst, 0, shared->uniformIndex);
+        });
+    };
+    if (countReaders(compute, shared->uniformIndex) > 1 || findMove() == code().end())
+        TZC_TRY(takeAddressOnce(compute, shared->uniformIndex));
+    const auto move = findMove();
+    if (move == code().end()) return ztSTATUS_OK;
+    return addGroupOffset(compute, move - code().begin(), shared->byteSize);
+}
+
 }  // namespace
 
 ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
@@ -118,59 +160,25 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
                       static_cast<uint32_t>(shared->byteSize), limits[ztGLSL_SHARED_MEMORY_SIZE]);
 }
 
-// The code takes the address of the shared variables' block from its uniform once, by a MOV before
-// all else, and finds every variable from there. (Merged objects share the MOV of the first; see
-// sl::handOnSharedAddress.) So it is enough to add the place of the group to that one address.
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);
-    // An earlier link may have given the groups their parts.
-    if (!shared || variablesOf(compute).find([](const ztVARIABLE* variable) {
-            return sl::nameOf(variable) == kGroupPlace;
-        }))
+    if (!shared || haveGroupsParts(compute) || !countReaders(compute, shared->uniformIndex))
         return ztSTATUS_OK;
-    const uint32_t readers = countReaders(compute, shared->uniformIndex);
-    if (!readers) return ztSTATUS_OK;
     // The block lies in the driver's memory. TZC_PH finds anew what the chip's own can hold.
     for (ztSL_INSTRUCTION& inst : codeOf(compute)) {
         if (inst.opcode == ztSL_LOAD_L) inst.opcode = ztSL_LOAD;
         if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
     }
+    const bool wantsParts = compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
     if (keepsAddresses) {  // ztLINK_VALIDATED, which is the same flag as ztLINK_KEEP_OUTPUTS
-        if (compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                                 "all work groups share the memory of '%s', as the link flag "
-                                 "ztLINK_KEEP_OUTPUTS gives them no parts of it",
-                                 shared->name);
+        if (wantsParts)
+            warnOfNoParts(shared, "the link flag ztLINK_KEEP_OUTPUTS gives them no parts of it");
         return ztSTATUS_OK;
     }
-    if (!shared->byteSize)
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "the code uses the shared variables in '%s', which has no byteSize",
-                          shared->name);
-    const ztSTORAGE_BLOCK* other = storageBlocksOf(compute).find(
-        [&](const ztSTORAGE_BLOCK* block) { return isShared(block) && block != shared; });
-    if (other)
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "all shared variables lie in one block, and not in '%s' and '%s'",
-                          shared->name, other->name);
-    if (!(compute->flags & ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY)) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "all work groups share the memory of '%s', as the compute shader has "
-                             "no ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY",
-                             shared->name);
-        return ztSTATUS_OK;
-    }
-    const auto code = [&] { return codeOf(compute); };  // which takeAddressOnce() moves
-    const auto findMove = [&] {
-        return std::ranges::find_if(code(), [&](const ztSL_INSTRUCTION& inst) {
-            return inst.opcode == ztSL_MOV && readsAddress(inst, 0, shared->uniformIndex);
-        });
-    };
-    if (readers > 1 || findMove() == code().end())
-        TZC_TRY(takeAddressOnce(compute, shared->uniformIndex));
-    const auto move = findMove();
-    if (move == code().end()) return ztSTATUS_OK;
-    return addGroupOffset(compute, move - code().begin(), shared->byteSize);
+    TZC_TRY(checkSharedBlock(compute, shared));
+    if (wantsParts) return givePartsToGroups(compute, shared);
+    warnOfNoParts(shared, "the compute shader has no ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY");
+    return ztSTATUS_OK;
 }
 
 // All that reads the id gets the sum, but for the address of local memory, which kernels keep in

@@ -52,12 +52,15 @@ inline ztSTATUS duplicateText(std::string_view text, char** out) {
     return ztSTATUS_OK;
 }
 
+// Far more than can be numbered. To clear what somebody asks for by mistake would take minutes.
+inline constexpr uint32_t kMostSlots = 1u << 24;
+
 // Gives an array exactly so many slots; new ones are zero.
 template <class T>
 ztSTATUS resizeArray(T*& array, uint32_t& size, uint32_t count, uint64_t newSize) {
     if (newSize < count) return ztSTATUS_FAILED;
     if (newSize == size) return ztSTATUS_OK;
-    if (newSize > UINT32_MAX) return ztSTATUS_OUT_OF_MEMORY;
+    if (newSize > kMostSlots) return ztSTATUS_OUT_OF_RESOURCES;
     void* memory = nullptr;
     if (newSize) TZC_TRY(ztoOS_Allocate(nullptr, newSize * sizeof(T), &memory));
     T* resized = static_cast<T*>(memory);

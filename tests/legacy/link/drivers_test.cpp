@@ -36,7 +36,7 @@ struct Shaders {
 
 TEST(LegacyLink, RefusesWhatDoesNotFit) {
     useChip("full");
-    const std::string block = "\n storageblock b size(16) { float4 a }";
+    const std::string block = "\n storageblock b size(16) { float4 a offset(0) }";
     const std::pair<std::vector<std::string>, ztSTATUS> cases[] = {
         {std::vector<std::string>(7, "vertex"), ztSTATUS_TOO_MANY_SHADERS},
         {std::vector<std::string>(6, "vertex"), ztSTATUS_STAGES_NOT_LINKABLE},
@@ -53,16 +53,18 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"compute layout(4, 0, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"compute layout(65536, 65536, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
         {{"vertex" + block, "fragment" + block}, ztSTATUS_OK},
-        {{"vertex" + block, "fragment\n storageblock b size(16) { int4 a }"},
+        {{"vertex" + block, "fragment\n storageblock b size(16) { int4 a offset(0) }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
-        {{"vertex" + block, "fragment\n storageblock b size(32) { float4 a }"},
+        {{"vertex" + block, "fragment\n storageblock b size(32) { float4 a offset(0) }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
-        {{"vertex" + block, "fragment\n storageblock b size(16) { float4 a offset(0) }"},
+        {{"vertex\n storageblock b size(32) { float4 a offset(0) }",
+          "fragment\n storageblock b size(32) { float4 a offset(16) }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
         // The member has no block's name before its own.
-        {{"vertex" + block, "fragment\n storageblock c size(16) { float4 a }"},
+        {{"vertex" + block, "fragment\n storageblock c size(16) { float4 a offset(0) }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
-        {{"compute\n storageblock s size(99999999) shared { float4 a }"}, ztSTATUS_LIMIT_EXCEEDED},
+        {{"compute\n storageblock s size(99999999) shared { float4 a offset(0) }"},
+         ztSTATUS_LIMIT_EXCEEDED},
     };
     for (const auto& [texts, status] : cases) {
         hepTestCaptureConsole();
@@ -128,7 +130,7 @@ TEST(LegacyLink, AStageInThePlaceOfAnotherIsRefused) {
 
 TEST(LegacyLink, TellsWhereTheOtherStageHasAMember) {
     useChip("full");
-    const std::string block = "\n storageblock b size(16) { float4 a }";
+    const std::string block = "\n storageblock b size(16) { float4 a offset(0) }";
     Shaders shaders({"vertex" + block, "fragment\n variable float4 other = t9" + block});
     ASSERT_EQ(shaders.link(), ztSTATUS_OK);
     const auto member = [&](uint32_t stage) {
@@ -593,7 +595,12 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto* block, auto*) { block->byteSize = 16; }, "has members behind its byteSize"},
         {[](auto* block, auto*) { block->blockFlags = ztBLOCK_FLAG_UNSIZED; },
          "has ztBLOCK_FLAG_UNSIZED, and no array without a length"},
-        {[](auto*, auto* last) { last->arrayLength = -1; }, "ends in an array without a stride"},
+        {[](auto* block, auto* last) {
+             last->arrayLength = -1;
+             block->blockFlags = ztBLOCK_FLAG_UNSIZED;
+         },
+         "ends in an array without a stride"},
+        {[](auto*, auto* last) { last->memoryOffset = -1; }, "has a member without an offset"},
         {[](auto*, auto* last) { last->arrayLength = -1, last->arrayStride = 16; },
          "has no ztBLOCK_FLAG_UNSIZED"},
         {[](auto* block, auto* last) {
@@ -630,7 +637,8 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
 
 // Else they would read the id of the invocation, or write to another memory.
 TEST(LegacyLink, ComputeStagesNameTheirInputsAndMemories) {
-    const std::string head = "compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m }\n";
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n";
     const std::pair<const char*, const char*> rows[] = {
         {"attribute uint3 myId\n MOV u2, myId\n STORE u2, S, 0", "reads 'myId', and no built-in"},
         {"attribute uint3 gl_localInvocationID\n MOV u2, gl_localInvocationID\n STORE u2, S, 0",
@@ -719,17 +727,19 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
 
 TEST(LegacyLink, WarnsOfSharedVariablesThatAreNotMarked) {
     useChip("full");
-    for (const char* mark : {"shared", ""}) {
-        LegacyProgram program(
-            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
-             "storageblock #mine size(16) " +
-             std::string(mark) + "\n LOAD u2, #mine, 0u\n STORE u2, S, 0u"});
-        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
-        hepTestCaptureConsole();
-        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
-        EXPECT_THAT(hepTestTakeConsole(),
-                    testing::HasSubstr(*mark ? "" : "work groups share the memory of '#mine'"));
-    }
+    for (const std::string mark : {"shared", ""})
+        for (const char* members : {"", " { uint4 a offset(0) }"}) {
+            LegacyProgram program(
+                {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+                 "storageblock #mine size(16) " +
+                 mark + members + "\n LOAD u2, #mine, 0u\n STORE u2, S, 0u"});
+            program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+            EXPECT_THAT(
+                hepTestTakeConsole(),
+                testing::HasSubstr(mark.empty() ? "work groups share the memory of '#mine'" : ""));
+        }
 }
 
 TEST(LegacyLink, WarnsOfALinkThatLeavesTheSharedMemoryWhole) {
@@ -1448,10 +1458,11 @@ TEST(LegacyLink, ASavedProgramMayBeOfDesktopOpenGl) {
                                    setup),
                   "")
             << level;
-        EXPECT_EQ(legacyLinksRight({"compute layout(1, 1, 1, 1)" + head +
-                                    "\n storageblock b size(16) { float4 x }\n uniform float4 u\n"
-                                    "MOV t1, u\n STORE t1, b.x, 0u"},
-                                   setup),
+        EXPECT_EQ(legacyLinksRight(
+                      {"compute layout(1, 1, 1, 1)" + head +
+                       "\n storageblock b size(16) { float4 x offset(0) }\n uniform float4 u\n"
+                       "MOV t1, u\n STORE t1, b.x, 0u"},
+                      setup),
                   "")
             << level;
     }

@@ -38,7 +38,8 @@ const std::string kVertex =
     "vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
     "output float4 v location(0) = t2\n MOV t1, a\n MOV t2, a.wzyx";
 const std::string kFragment =
-    "fragment\n attribute float4 g location(0)\n output float4 color location(0) = t1\n MOV t1, g";
+    "fragment\n attribute float4 g flat location(0)\n output float4 color location(0) = t1\n"
+    "MOV t1, g";
 const std::string kControl =
     "tcs layout(3)\n attribute float4 v pervertex location(0)\n attribute int gl_InvocationID\n"
     "output float4 c pervertex location(0) = t1\n output float gl_TessLevelOuter[4] patch = t2\n"
@@ -48,11 +49,11 @@ const std::string kControl =
 const std::string kEvaluation =
     "tes layout(0, 0, 2, 0)\n attribute float4 c pervertex location(0)\n"
     "attribute float3 gl_TessCoord\n output float4 gl_Position = t1\n"
-    "output float4 g location(0) = t2\n ATTR_LD t1, c, 0\n ATTR_LD t2, c, 2\n"
+    "output float4 g flat location(0) = t2\n ATTR_LD t1, c, 0\n ATTR_LD t2, c, 2\n"
     "MUL t2.xyz, t2, gl_TessCoord";
 const std::string kGeometry =
     "geometry layout(1, 3, 3, 6)\n attribute float4 v pervertex location(0)\n"
-    "output float4 gl_Position = t1\n output float4 g location(0) = t2\n"
+    "output float4 gl_Position = t1\n output float4 g flat location(0) = t2\n"
     "ATTR_LD t1, v, 0\n ATTR_LD t2, v, 1\n EMIT_VERTEX\n ATTR_LD t1, v, 2\n EMIT_VERTEX";
 
 TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
@@ -119,6 +120,10 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kGeometry, "EMIT_VERTEX", "", ztSTATUS_OK, "emits no vertex"},
         {kGeometry, "ATTR_LD t1, v, 2", "", ztSTATUS_OK, "without writing its gl_Position"},
         {kGeometry, "ATTR_LD t1, v, 2", "ATTR_ST t1, t2, 2", kInvalid, "only tessellation control"},
+        {kGeometry, "ATTR_LD t2, v, 1", "MOV t2, v", ztSTATUS_OK,
+         "MOV .* reads 'v' of the first vertex: ATTR_LD names others"},
+        {kGeometry, "ATTR_LD t2, v, 1", "output float4 h = t5\n MOV t5, 1.0\n ATTR_LD t2, v, 1",
+         ztSTATUS_OK, "emits a vertex without writing its h"},
         {kGeometry, "ATTR_LD t1, v, 2", "output int gl_Layer = t5\n ATTR_LD t1, v, 2", ztSTATUS_OK,
          "geometry stage never writes its output 'gl_Layer'"},
         {kGeometry, "ATTR_LD t1, v, 2\n EMIT_VERTEX",
@@ -179,6 +184,32 @@ TEST(LegacyMistakes, ThePatchesOfTheApplicationAreTheDriversToDescribe) {
                           isPatched ? "" : "gl_PatchVerticesIn is 3, .* 16, do not count without"),
                   "");
     }
+}
+
+// In D3D itself the control stage says how patches are cut up.
+TEST(LegacyMistakes, APatchOfAnyClientIsCutUpAsItsEvaluationStageSays) {
+    useChip("full");
+    std::vector<uint32_t> told;
+    for (const std::string client : {"client(6)", "client(1) language(DX) version(4, 0)"}) {
+        const auto add = [&](LegacyProgram& program) {
+            for (const std::string& stage : {kVertex, kControl, kEvaluation, kFragment}) {
+                const std::string text =
+                    replaced(stage, "layout.0, 0, 2, 0.", "layout(1, 1, 2, 0)");
+                program.add(parseLegacy(replaced(text, "^[a-z]+", ("$& " + client).c_str())));
+            }
+            program.shaders[ztHINTS_STAGE_TESS_CONTROL]->inputPatchVertices = 3;
+            program.shaders[ztHINTS_STAGE_TESS_CONTROL]->tcsInputVerticesPatched = true;
+        };
+        EXPECT_EQ(legacyLinksRight(add, {}), "") << client;
+        LegacyProgram program;
+        add(program);
+        ASSERT_EQ(faultOf(program, kFlags, ztSTATUS_OK, ""), "") << client;
+        const std::span commands(program.state.stateBuffer, program.state.stateBufferSize / 4);
+        const auto tessellator = std::ranges::find(commands, 0x080152C0u);
+        ASSERT_NE(tessellator, commands.end()) << client;
+        told.push_back(tessellator[1]);
+    }
+    EXPECT_EQ(told[0], told[1]);
 }
 
 // ztLAYOUT_UNDECLARED stands for one.
@@ -329,6 +360,8 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"TEXLD_U t1, s, g.xy", kInvalid, "counts the texels of 's', and its coordinate"},
         {"GET_SAMPLER_LBS i4, s\n I2F t1, i4", ztSTATUS_OK, ""},
         {"GET_SAMPLER_LBS t1, s", ztSTATUS_OK, "the format of floats, and computes integers"},
+        {"GET_SAMPLER_LBS i4, whole", ztSTATUS_NOT_A_SAMPLER, "'whole', which is no sampler"},
+        {"GET_SAMPLER_LBS i4, g", ztSTATUS_NOT_A_SAMPLER, "'g', which is no sampler"},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
          ztSTATUS_OK, ""},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK,
@@ -726,6 +759,247 @@ TEST(LegacyMistakes, AStoredProgramOfKernelsSaysWhyItCannotBeLoaded) {
         EXPECT_EQ(ztSHADER_LoadEx(loaded, image.data(), size), status) << reason;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
         EXPECT_EQ(ztSHADER_Destroy(loaded), ztSTATUS_OK);
+    }
+}
+
+// The application asks for the dimensions of what lies in a block, so there they stay.
+TEST(LegacyMistakes, ALinkExpandsArraysOfArraysThatNobodyHas) {
+    const std::string head =
+        "fragment\n attribute float4 g location(0)\n output float4 color location(0) = t1\n"
+        "uniform float4 grid[3][2]\n uniform float4 next\n uniform sampler2D maps[2][2]\n"
+        "uniform sampler2D other\n F2I i3.x, g.x\n AND_BITWISE i3.x, i3.x, 3\n";
+    const char* codes[] = {
+        "MOV t1, grid[5]\n ADD t1, t1, next",
+        "MOV t1, grid[i3.x+2]\n ADD t1, t1, next",
+        "TEXLD t1, maps[3], g.xy\n TEXLD t2, other, g.xy\n ADD t1, t1, t2",
+        ("variable float4 list[2][2] = t10\n MOV t10, g\n MUL t11, g, 2.0\n MUL t12, g, 3.0\n"
+         "MUL t13, g, 4.0\n MOV t1, t10[i3.x]"),
+    };
+    const std::string vertex = replaced(kVertex, "float4 v", "float4 g");
+    for (const uint32_t level : kLevels)
+        for (const char* code : codes)
+            for (const int calls : {0, 2}) {
+                int left = 1;  // for the evaluator, which comes first
+                const auto build = [&](LegacyProgram& program) {
+                    program.add(parseLegacy(vertex));
+                    program.add(parseLegacy(head + code));
+                    ztSHADER* fragment = program.shaders[ztHINTS_STAGE_FRAGMENT].get();
+                    for (; left; --left)
+                        EXPECT_EQ(ztSHADER_ExpandArraysOfArrays(fragment), ztSTATUS_OK);
+                    left = calls;
+                };
+                EXPECT_EQ(legacyLinksRight(build, {.level = level}), "") << code << level << calls;
+            }
+    useChip("full");
+    LegacyProgram program(
+        {"compute layout(4, 1, 1, 1)\n storageblock S size(96) { float4 a[3][2] "
+         "offset(0) }\n MOV t1, 1.0\n STORE t1, S, 80u"});
+    program.shaders[0]->variables[0]->arrayStride = 32;
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, ""), "");
+    EXPECT_EQ(program.shaders[0]->variables[0]->arrayLength, 3);
+}
+
+TEST(LegacyMistakes, AnOperandNamesWhatTheShaderHas) {
+    const std::tuple<const char*, uint32_t, uint32_t, const char*> rows[] = {
+        {"MOV t1, a", ztSL_KIND_UNIFORM, 77, "reads the uniform 77, and there is none"},
+        {"MOV t1, a", ztSL_KIND_UNIFORM, 0xfffff, "reads the uniform 1048575, and there is none"},
+        {"MOV t1, a", ztSL_KIND_ATTRIBUTE, 0xfffff, "reads the input 1048575, and there is none"},
+    };
+    for (const uint32_t level : kLevels)
+        for (const auto& [code, kind, number, reason] : rows) {
+            useChip("full");
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program(
+                {std::string("vertex\n attribute float4 a\n output float4 gl_Position = t1\n ") +
+                 code});
+            ztSL_SOURCE& source = program.shaders[0]->code[0].source[0];
+            source.kind = kind;
+            source.index = number;
+            EXPECT_EQ(faultOf(program, flags, ztSTATUS_INVALID_DATA, reason), "") << level;
+        }
+}
+
+// It may be written anywhere in the code, and hold an address there.
+TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n attribute uint3 #global_id\n uniform uint place\n"
+        "storageblock S size(64) { uint4 m offset(0) }\n MUL u2.x, #global_id.x, 16u\n "
+        "LOAD u3, S, u2.x\n ADD u4.x, u2.x, S.x\n ";
+    const std::pair<const char*, const char*> rows[] = {
+        {"STORE1 u3, u4.x, u3", ""},
+        {"STORE u3, S, u2.x", ""},
+        {"ADD u2.x, u2.x, place.x\n STORE1 u3, u2.x, u3", ""},
+        {"LOAD u5.x, S, 4u\n ATOMADD u6.x, u5.x, 1u", ""},
+        {"MOV u5.x, u4.x\n ATOMADD u6.x, u5.x, 1u", ""},
+        {"STORE1 u3, u3.x, u3",
+         "STORE1 .* takes temp 3 for an address, and it has that of no block"},
+        {"STORE u3, u2.x, u3", "STORE .* takes temp 2 for an address"},
+        {"MOV u5.x, u2.x\n STORE1 u3, u5.x, u3", "takes temp 5 for an address"},
+        {"LOAD u5.x, S, 4u\n MOV u6.x, 1u\n ATOMADD u6.x, u5.x, 1u", "takes temp 5 for an address"},
+        {"STORE1 u3, 4u, u3", "takes the constant 4 for an address"},
+        // The second time round t5 is an address.
+        {"MOV u5.x, 0u\n again: MOV u6.x, u5.x\n JMP.EQ on, u6.x, 0u\n STORE1 u3, u6.x, u3\n on:\n"
+         "ADD u5.x, u4.x, u5.x\n ADD u2.x, u2.x, 16u\n JMP.L again, u2.x, 99u",
+         ""},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({head + code});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << code;
+    }
+}
+
+// A front end may use its temps again for other numbers.
+TEST(LegacyMistakes, ATempHoldsWhatItGotLast) {
+    const std::string head =
+        "fragment\n attribute float4 g location(0)\n output float4 color location(0) = t1\n"
+        "uniform isampler2D labels\n MUL t2, g, 2.0\n ADD t1, g, t2\n ";
+    const std::pair<const char*, const char*> rows[] = {
+        {"TEXLD i2, labels, g.xy\n I2F t2, i2\n ADD t1, t1, t2", ""},
+        {"TEXLD i2, labels, g.xy\n ADD t1, t1, t2", "the integers in temp 2 for floats: only I2F"},
+        {"F2I i2.x, g.x\n MUL t1, t1, t2.yyyy", ""},  // that is a float still
+        {"F2I i2.x, g.x\n MUL t1, t1, t2.xxxx", "the integers in temp 2 for floats"},
+        {"F2I i2.x, g.x\n JMP.L on, i2.x, 4\n MOV t2, g\n on: MUL t1, t1, t2.xxxx", ""},
+        {"ADD i3.x, t2.x.int, 1\n I2F t3, i3.x\n ADD t1, t1, t3", "the floats in temp 2 for integ"},
+        {"DP3 i3.x, i4, i4\n I2F t3, i3.x\n ADD t1, t1, t3", "DP3 .* an integer for a float"},
+        {"SET.L temp.bool(3).hp.x, g.x, 0.5\n NOT_BITWISE temp.bool(3).hp.x, temp.bool(3).hp.x\n"
+         "KILL.NZ temp.bool(3).hp.x",
+         "NOT_BITWISE .* makes no bool false"},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program(
+            {replaced(kVertex, "float4 v", "float4 g"), head + "F2I i4, g\n " + code});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << code;
+    }
+}
+
+TEST(LegacyMistakes, StructuresInABlockLieApart) {
+    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
+        {[](ztSHADER*) {}, ""},
+        {[](ztSHADER* shader) { shader->variables[0]->arrayStride = 16; },
+         "'S' of the .* has an array of structures that overlap"},
+        {[](ztSHADER* shader) { shader->variables[3]->memoryOffset = 4; }, "members that overlap"},
+        {[](ztSHADER* shader) { shader->variables[2]->memoryOffset = -1; }, "without an offset"},
+        // As many as the buffer holds, which need not be one.
+        {[](ztSHADER* shader) {
+             shader->variables[0]->arrayLength = -1;
+             shader->storageBlocks[0]->blockFlags |= ztBLOCK_FLAG_UNSIZED;
+             shader->storageBlocks[0]->byteSize = 0;
+         },
+         ""},
+    };
+    useChip("full");
+    for (const auto& [spoil, reason] : rows) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { struct s[2] { float4 a "
+             "offset(0) "
+             "float b offset(16) } }\n LOAD t1, S, 32u\n STORE t1, S, 0u"});
+        ztSHADER* shader = program.shaders[0].get();
+        shader->variables[0]->arrayStride = 32;
+        spoil(shader);
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");
+    }
+}
+
+// A graphics shader that was saved has lost the places in its storage blocks.
+TEST(LegacyMistakes, ALoadedShaderIsNotBlamedForWhatNoFileHas) {
+    useChip("full");
+    const LegacyShaderPtr vertex = parseLegacy(
+        "vertex\n output float4 gl_Position = t1\n storageblock S size(48) { float4 a offset(0) "
+        "float4 b[2] offset(16) }\n LOAD t1, S, 0u");
+    uint32_t size = 0;
+    ASSERT_EQ(ztSHADER_Save(vertex.get(), nullptr, &size), ztSTATUS_OK);
+    std::vector<char> image(size);
+    ASSERT_EQ(ztSHADER_Save(vertex.get(), image.data(), &size), ztSTATUS_OK);
+    LegacyProgram program;
+    program.makeEmptyShaders(ztSHADER_TYPE_VERTEX);
+    ASSERT_EQ(ztSHADER_Load(program.shaders[0].get(), image.data(), size), ztSTATUS_OK);
+    program.shaders[ztHINTS_STAGE_FRAGMENT].reset();
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, ""), "");
+}
+
+TEST(LegacyMistakes, TheBlocksOfAnArrayAreAlikeAndHaveAnAddressEach) {
+    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
+        {[](ztSHADER*) {}, ""},
+        {[](ztSHADER* shader) { shader->uniformBlocks[1]->byteSize = 32; },
+         "'D' .* has another byteSize than the block before it"},
+        {[](ztSHADER* shader) { shader->uniforms[0]->arrayLength = 1; },
+         "LOAD .* chooses among 2 blocks, and the addressCount of 'C' is 1"},
+    };
+    useChip("full");
+    for (const auto& [spoil, reason] : rows) {
+        LegacyProgram program(
+            {"vertex\n output float4 gl_Position = t1\n uniformblock C size(16) { float4 a "
+             "offset(0) "
+             "}\n uniformblock D size(16) { float4 b offset(0) }\n uniform int i\n MOV i2.x, i.x\n"
+             "LOAD t1, C[i2.x], 0u"});
+        ztSHADER* shader = program.shaders[0].get();
+        shader->uniformBlocks[0]->description.nextBlock = 1;
+        shader->uniformBlocks[1]->description.prevBlock = 0;
+        shader->uniformBlocks[1]->uniformIndex = shader->uniformBlocks[0]->uniformIndex;
+        shader->uniforms[0]->arrayLength = 2;
+        spoil(shader);
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");
+    }
+}
+
+TEST(LegacyMistakes, TheElementsOfAnArrayOfStructuresHaveTheSameMembers) {
+    const std::pair<void (*)(ztSHADER*), const char*> rows[] = {
+        {[](ztSHADER*) {}, ""},
+        {[](ztSHADER* shader) { shader->uniforms[6]->type = ztTYPE_INT_X4; },
+         "'s.1..b' of the .* is of type int4, and of type float4 in the first element"},
+        {[](ztSHADER* shader) { shader->uniforms[3]->name[5] = 'a'; },
+         "the structure 's.0.' of the .* has two members 's.0..a'"},
+    };
+    useChip("full");
+    for (const auto& [spoil, reason] : rows) {
+        LegacyProgram program(
+            {"vertex\n output float4 gl_Position = t1\n uniform struct s[2] { float4 a  float4 b "
+             "}\n"
+             "MOV t1, uniform(3)"});
+        spoil(program.shaders[0].get());
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");
+    }
+}
+
+TEST(LegacyMistakes, AnInputBlockListsItsMembers) {
+    const std::tuple<void (*)(ztSHADER*), ztSTATUS, const char*> rows[] = {
+        {[](ztSHADER*) {}, ztSTATUS_OK, ""},
+        {[](ztSHADER* fragment) { fragment->attributes[0]->memberLinks.next = -1; },
+         ztSTATUS_INVALID_DATA, "'B.b' of the fragment .* no input block lists it"},
+        {[](ztSHADER* fragment) { fragment->ioBlocks[0]->description.firstMember = -1; },
+         ztSTATUS_INVALID_DATA, "'B.a' of the fragment .* no input block lists it"},
+    };
+    const auto addBlock = [](ztSHADER* shader, const auto& members, bool isOutput) {
+        ztDESCRIPTION description = {};
+        description.descWord = ztVARIABLE_BLOCK;
+        description.prevBlock = -1;
+        description.isOutput = isOutput;
+        ztIO_BLOCK* block;
+        EXPECT_EQ(ztSHADER_AddIoBlock(shader, "B", nullptr, &description, 0, &block), ztSTATUS_OK);
+        const auto first = members[0]->index, second = members[1]->index;
+        block->description.firstMember = first;
+        members[0]->memberLinks.next = second;
+        members[1]->memberLinks.previous = first;
+        for (const uint32_t i : {0, 1}) {
+            members[i]->ioBlockIndex = block->index;
+            members[i]->flags |=
+                isOutput ? +ztOUTPUT_FLAG_BLOCK_MEMBER : +ztATTRIBUTE_FLAG_BLOCK_MEMBER;
+        }
+    };
+    useChip("full");
+    for (const auto& [spoil, status, reason] : rows) {
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 B.a = t1\n output float4 B.b = t2\n"
+             "output float4 gl_Position = t3\n MOV t1, a\n MOV t2, a\n MOV t3, a",
+             "fragment\n attribute float4 B.a\n attribute float4 B.b\n"
+             "output float4 color location(0) = t1\n ADD t1, attribute(0), attribute(1)"});
+        ztSHADER* fragment = program.shaders[ztHINTS_STAGE_FRAGMENT].get();
+        addBlock(program.shaders[0].get(), program.shaders[0]->outputs, true);
+        addBlock(fragment, fragment->attributes, false);
+        spoil(fragment);
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "");
     }
 }
 

@@ -17,8 +17,11 @@
 #include "legacy/shader/shared_temps.h"
 
 using namespace tzc;
+using tree::NearValue;
 
 namespace {
+
+using Kind = NearValue::Kind;
 
 constexpr uint32_t kNearby = 3;            // instructions in front of a reader, for evaluateNear()
 constexpr uint32_t kDeepest = 8;           // writers behind one another that are followed
@@ -77,36 +80,30 @@ std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t i
     return Sum{addresses != 0, apply(*writer, parts[0].bytes, parts[1].bytes)};
 }
 
-// Does what ztLINKTREE_EvaluateTempNear() says, which has the same outputs. A writer of one
-// component is only known to give what is read when it is the temp's only one.
-bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, uint32_t depth,
-                  int32_t* value, tree::HalfKnown* halfKnown) {
-    *value = -1;
-    *halfKnown = {};
+// A writer of one component is only known to give what is read when it is the temp's only one.
+NearValue evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index,
+                       uint32_t depth) {
     const auto run = writers.runBefore(index);
     const ztSL_INSTRUCTION* writer =
         ztLINKTREE_FindLastWriter(run.last(std::min<size_t>(run.size(), kNearby)), temp);
     if (!writer || writer != writers.soleWriterOf(temp) || depth == kDeepest ||
         !isAddressArithmetic(*writer))
-        return false;
-    int32_t values[2];
-    bool isKnown[2];
+        return {};
+    std::optional<int32_t> values[2];
     for (const uint32_t which : {0, 1}) {
         const sl::Source source = sl::sourceOf(*writer, which);
-        tree::HalfKnown unused;
-        values[which] = static_cast<int32_t>(source.bits());
-        isKnown[which] = source.isTemp()
-                             ? evaluateNear(writers, source.number(), writers.indexOf(writer),
-                                            depth + 1, &values[which], &unused)
-                             : source.isConstant() || source.kind == ztSL_KIND_NONE;
+        if (source.isConstant() || source.kind == ztSL_KIND_NONE)  // which counts as 0
+            values[which] = static_cast<int32_t>(source.bits());
+        if (!source.isTemp()) continue;
+        const NearValue value =
+            evaluateNear(writers, source.number(), writers.indexOf(writer), depth + 1);
+        if (value.kind == Kind::kConstant) values[which] = value.number;
     }
-    if (isKnown[0] && isKnown[1]) {
-        *value = static_cast<int32_t>(apply(*writer, values[0], values[1]));
-    } else if (isKnown[0] || isKnown[1]) {
-        *value = isKnown[0] ? values[0] : values[1];
-        *halfKnown = {writer, isKnown[0] ? 1u : 0u};
-    }
-    return isKnown[0] && isKnown[1];
+    if (values[0] && values[1])
+        return {Kind::kConstant, static_cast<int32_t>(apply(*writer, *values[0], *values[1]))};
+    if (values[0]) return {Kind::kHalfKnown, *values[0], writer, 1};
+    if (values[1]) return {Kind::kHalfKnown, *values[1], writer, 0};
+    return {};
 }
 
 }  // namespace
@@ -170,7 +167,7 @@ bool ztLINKTREE_EvaluateTemp(const tree::Writers& writers, uint32_t temp, uint32
     return isKnown;
 }
 
-bool ztLINKTREE_EvaluateTempNear(const tree::Writers& writers, uint32_t temp, uint32_t index,
-                                 int32_t* value, tree::HalfKnown* writer) {
-    return evaluateNear(writers, temp, index, 0, value, writer);
+void ztLINKTREE_EvaluateTempNear(const tree::Writers& writers, uint32_t temp, uint32_t index,
+                                 NearValue* value) {
+    *value = evaluateNear(writers, temp, index, 0);
 }

@@ -34,10 +34,21 @@ class Writers {
     sl::Scratch<uint32_t> runStarts_;
 };
 
-// An instruction of whose two sources one is known.
-struct HalfKnown {
-    const ztSL_INSTRUCTION* inst;  // null when there is none
-    uint32_t unknownSource;        // the other one
+// What a short look back tells of a temp:
+//
+//     MOV t5, 32             a constant: its number is 32
+//     ADD t5, t4, 32         half known: the number is 32, and source 0 of the ADD is not known
+//     LOAD t5, block, 0      nothing
+struct NearValue {
+    enum class Kind : uint8_t {
+        kUnknown,
+        kConstant,
+        kHalfKnown
+    };
+    Kind kind = Kind::kUnknown;
+    int32_t number = 0;
+    const ztSL_INSTRUCTION* writer = nullptr;  // of a half known one
+    uint32_t unknownSource = 0;                // of the writer
 };
 
 }  // namespace tzc::tree
@@ -79,11 +90,9 @@ const ztSL_INSTRUCTION* ztLINKTREE_FindLastWriter(std::span<const ztSL_INSTRUCTI
 // a known number of bytes, and how many.
 bool ztLINKTREE_EvaluateTemp(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
                              int32_t* value);
-// Whether the temp, as instruction `index` reads it, is a constant, which `value` gets. Each writer
-// that counts is one of the three instructions in front of its reader. If the temp is no constant,
-// but one of the two sources of the instruction that writes it is known, gives that source's value
-// and in `writer` the instruction, whose other source the caller may follow; else -1 and null.
-bool ztLINKTREE_EvaluateTempNear(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
-                                 int32_t* value, tzc::tree::HalfKnown* writer);
+// What the temp is when instruction `index` reads it. Each writer that counts is one of the three
+// instructions in front of its reader.
+void ztLINKTREE_EvaluateTempNear(const tzc::tree::Writers& writers, uint32_t temp, uint32_t index,
+                                 tzc::tree::NearValue* value);
 
 }  // extern "C"

@@ -58,14 +58,6 @@ const ztUNIFORM* memberNamed(const Side& side, std::string_view name) {
     });
 }
 
-// Of all dimensions together. A record may have a length without any.
-int32_t elementCountOf(const ztUNIFORM* array) {
-    int32_t count = 1;
-    for (int32_t dimension = 0; dimension < array->arrayDimCount; ++dimension)
-        count *= array->arrayLengths[dimension];
-    return std::max(count, array->arrayLength);
-}
-
 ztSTATUS placeMember(const Side& other, const Side& side, ztUNIFORM* member, int32_t* offset) {
     member->category = ztUNIFORM_BLOCK_MEMBER;
     member->blockIndex = side.block->index;
@@ -87,7 +79,7 @@ ztSTATUS placeMember(const Side& other, const Side& side, ztUNIFORM* member, int
                                              isArray, &matrixStride, &size, &alignment);
     member->vectorStride = static_cast<int16_t>(matrixStride);
     member->elementStride = isArray ? size : 0;
-    *offset = member->offset + size * (isArray ? elementCountOf(member) : 1);
+    *offset = member->offset + size * (isArray ? member->arrayLength : 1);
     return ztSTATUS_OK;
 }
 
@@ -132,6 +124,7 @@ void _ztInsertDefaultUBOUniform(const Side& side, int16_t position) {
     side.block->memberCount = 0;
 }
 
+// AddUniformBlock itself sees to firstMember and nextBlock, whatever the description says.
 ztSTATUS addBlock(ztSHADER* shader, const char* name, uint32_t layout, ztUNIFORM_BLOCK** block) {
     ztDESCRIPTION description{};
     description.descWord = ztVARIABLE_BLOCK;

@@ -42,34 +42,29 @@ std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, 
             return offset;
         }
         if (!source.isTemp() || source.isIndexed() || source.offset()) return std::nullopt;
-        // the temp is           isConstant    value              halfKnown
-        // a constant            true          the constant
-        // made from one         false         the known source   its writer
-        // anything else         false                            null
-        int32_t value;
-        tree::HalfKnown halfKnown;
-        const bool isConstant =
-            ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &halfKnown);
-        if (isConstant) {
-            offset.bytes += value;
+        tree::NearValue value;
+        ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value);
+        if (value.kind == tree::NearValue::Kind::kUnknown) return std::nullopt;
+        if (value.kind == tree::NearValue::Kind::kConstant) {
+            offset.bytes += value.number;
             return offset;
         }
-        const ztSL_INSTRUCTION* writer = halfKnown.inst;
-        if (!writer) return std::nullopt;
-        // It adds `value` to the other source, or multiplies or shifts that by it. A MOV has no
-        // second source, which counts as 0.
+        // The writer adds the number to its unknown source, or multiplies or shifts that by it. A
+        // MOV has no second source, and adds 0.
+        const ztSL_INSTRUCTION* writer = value.writer;
         const uint32_t component = std::countr_zero(uint32_t{writer->target.enable});
-        source = sl::sourceOf(*writer, halfKnown.unknownSource).swizzled(sl::replicate(component));
+        source = sl::sourceOf(*writer, value.unknownSource).swizzled(sl::replicate(component));
         index = writers.indexOf(writer);
         const uint32_t opcode = writer->opcode;
+        const int32_t number = value.number;
         if (opcode == ztSL_ADD || opcode == ztSL_MOV) {
-            offset.bytes += value;
+            offset.bytes += number;
             continue;
         }
-        const bool shifts = opcode == ztSL_LSHIFT && halfKnown.unknownSource == 0 && value >= 0 &&
-                            value <= kLargestShift;
-        if (!shifts && (opcode != ztSL_MUL || value <= 0)) return std::nullopt;
-        return Offset{offset.bytes, shifts ? 1 << value : value, source, index};
+        const bool shifts = opcode == ztSL_LSHIFT && value.unknownSource == 0 && number >= 0 &&
+                            number <= kLargestShift;
+        if (!shifts && (opcode != ztSL_MUL || number <= 0)) return std::nullopt;
+        return Offset{offset.bytes, shifts ? 1 << number : number, source, index};
     }
 }
 

@@ -49,15 +49,18 @@ class Placement {
     Placement(ztSHADER* shader, uint32_t budget, bool* anyInMemory)
         : shader_(shader), left_(budget), anyInMemory_(anyInMemory) {}
 
+    // A block whose `isInMemory` is set needs its memory: a member has no registers, or an earlier
+    // link had to leave a load from it. So that may be set from the start. reserve() and place()
+    // set it for others, and only bringBack() clears it.
     ztSTATUS run() {
         TZC_TRY(reserve());
         if (left_ < 0) return ztSTATUS_LIMIT_EXCEEDED;
+        // First those that may lie in registers as a whole, then the rest.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isInMemory) place(block);
-        // These have members in memory in any case, or a load that an earlier link had to leave.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isPlaced) place(block);
-        // The spare registers that have been released may be left over.
+        // Some of the spare registers that place() has released may be left over.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (block->isInMemory && left_ > 0) bringBack(block);
         return ztSTATUS_OK;

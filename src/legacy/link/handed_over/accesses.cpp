@@ -38,6 +38,23 @@ void warnOfAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* unifor
                       nameOf(inst), sl::stageName(handed.shader), uniform->name);
 }
 
+// Code with an index may want the address of any block in the array.
+void warnOfMissingAddresses(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
+    if (!sl::sourceOf(inst, 0).isIndexed()) return;
+    const Members<ztUNIFORM_BLOCK> blocks = uniformBlocksOf(handed.shader);
+    uint32_t count = 0;
+    for (const ztUNIFORM_BLOCK* block = blocks.at(uniform->blockIndex); block;
+         block = blocks.at(block->description.nextBlock))
+        ++count;
+    if (count > sl::registerCountOf(uniform))
+        TZC_WARN_ONCE(
+            handed, Doubt::kAccess,
+            "%s in the %s shader chooses among %u blocks, and the addressCount of '%s' is "
+            "%u",
+            nameOf(inst), sl::stageName(handed.shader), count, uniform->name,
+            sl::registerCountOf(uniform));
+}
+
 // The front end may have swapped the address and the value. Only component x is the address: the
 // block's size, in y, may well be stored.
 void warnOfStoredAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
@@ -154,6 +171,7 @@ ztSTATUS checkUniformBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM
     if (!takesAddress(inst)) return ztSTATUS_OK;
     warnOfPlace(handed, inst, uniformBlocksOf(shader).at(address->blockIndex));
     warnOfAddress(handed, inst, address, nullptr);
+    warnOfMissingAddresses(handed, inst, address);
     return ztSTATUS_OK;
 }
 

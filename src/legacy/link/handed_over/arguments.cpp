@@ -1,20 +1,22 @@
 // Whether functions use their arguments as they declare them. A call moves nothing, so a wrong
-// declaration shows only when an optimiser believes it, and drops what seems to be unused. And what
-// the entry part of a kernel hands to its body.
+// declaration shows only when an optimiser believes it, and drops what seems to be unused.
 //
-// The caller's side, an argument that nobody writes, is told of by temps.cpp.
+// The caller's side, an argument that nobody writes, is told of by temps.cpp, and what a kernel
+// gets by kernels.cpp.
 #include "legacy/link/handed_over/checks.h"
 
 namespace tzc::tree {
 
 namespace {
 
+// And what its function does with it.
 struct Argument {
     const ztFUNCTION* function;
     const ztFUNCTION_ARGUMENT* record;
-    bool isRead, isWritten;  // by the function
-    bool isHandedOn;         // or may be written where nobody sees it
-    bool isReadFirst;        // before the function writes it
+    bool isRead;
+    bool isReadFirst;  // before it is written
+    bool isWritten;
+    bool isHandedOn;  // a call or an index may write it
 };
 
 class Arguments {
@@ -138,59 +140,6 @@ class Arguments {
 
 ztSTATUS checkArguments(const ztSHADER* shader) {
     return Arguments(shader).check();
-}
-
-// The driver gives a work group its part of the memory by these two kinds.
-void warnOfLocalSize(HandedOver& handed) {
-    const ztSHADER* shader = handed.shader;
-    if (shader->type != ztSHADER_TYPE_CL) return;
-    const auto findKind = [&](uint32_t kind) {
-        return uniformsOf(shader).find(
-            [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
-    };
-    const ztUNIFORM* pointer = findKind(ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
-    const ztUNIFORM* size = findKind(ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
-    constexpr uint32_t kIsRead = ztUNIFORM_FLAG_READ_DIRECTLY | ztUNIFORM_FLAG_READ_INDEXED;
-    if (pointer && size && pointer->flags & kIsRead && !(size->flags & kIsRead))
-        TZC_WARN_ONCE(handed, Doubt::kAccess,
-                      "all work groups of the kernel share the memory of '%s': nothing reads '%s', "
-                      "by which their parts are told apart",
-                      pointer->name, size->name);
-    if (!pointer == !size) return;
-    TZC_WARN("the kernel has '%s' of the kind %s, and nothing of the kind %s",
-             (pointer ? pointer : size)->name,
-             pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
-             pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");
-}
-
-// Whether the argument goes to components of its temp that the body does not declare.
-static bool missesArgument(const ztKERNEL_FUNCTION* kernel, const Inst& move) {
-    uint32_t declared = 0;
-    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(&kernel->function))
-        if (argument.temp == move.target.index) declared |= argument.enable;
-    return declared && !(declared & move.target.enable) && !sl::targetOf(move).isIndexed();
-}
-
-// Once the kernel is chosen, its entry part is what stands behind it.
-void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
-    const ztSHADER* shader = handed.shader;
-    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
-    if (!kernel || indexOf(shader, move) < sl::codeEndOf(&kernel->function)) return;
-    const Source source = sl::sourceOf(move, 0);
-    const ztUNIFORM* argument =
-        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
-    if (!argument) return;
-    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL)
-        TZC_WARN_ONCE(handed, Doubt::kAccess,
-                      "all work groups of the kernel share the memory of '%s': its entry part adds "
-                      "nothing to the address for the number of the group",
-                      argument->name);
-    if (missesArgument(kernel, move))
-        TZC_WARN_ONCE(handed, Doubt::kComponents,
-                      "the entry part of the kernel moves '%s' to components of temp %u that are "
-                      "no argument of the body",
-                      argument->name, static_cast<uint32_t>(move.target.index));
-    warnOfArgumentNumbers(handed, move, argument);
 }
 
 }  // namespace tzc::tree

@@ -159,7 +159,7 @@ ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBU
 void warnOfBuiltinNumbers(HandedOver& handed, const Inst& inst, const Source& source,
                           const ztATTRIBUTE* input) {
     const Numbers given = numbersOfBuiltin(sl::builtinIdOf(input));
-    const Numbers taken = numbersIn(handed.shader, source, false);
+    const Numbers taken = numbersHeld(handed.shader, source, false);
     if (given == Numbers::kAny || taken == Numbers::kAny || given == taken ||
         !chipHas(TZC_HW_INTEGER))
         return;

@@ -1,5 +1,5 @@
-// What a shader declares, and how it is set up, without a look at its code: its client and chosen
-// kernel, the types and names of its uniforms and variables, and its outputs.
+// What a shader declares, and how it is set up, without a look at its code: its client, the types
+// and names of its uniforms and variables, and its outputs.
 //
 // The lists of blocks are checked in blocks.cpp. Whether the code writes the outputs is for
 // temps.cpp, and what functions declare of their arguments for arguments.cpp.
@@ -21,20 +21,6 @@ ztSTATUS checkClient(const ztSHADER* shader) {
     return TZC_REFUSE(ztSTATUS_FAILED,
                       "the %s shader is for OpenCL: see ztSHADER_SetClientApiVersion",
                       sl::stageName(shader));
-}
-
-// The kernels of a program number their arguments alike, so one must have been chosen. It also
-// needs a language or a size of work groups.
-ztSTATUS checkKernel(const ztSHADER* shader) {
-    if (shader->type != ztSHADER_TYPE_CL || !shader->kernelFunctionCount) return ztSTATUS_OK;
-    if (!(shader->flags & ztSHADER_FLAG_LOADED_KERNEL))
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
-    if (sl::languageOf(shader) == ztLANGUAGE_CL || shader->layout.compute.localSize[0])
-        return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                      "the program of kernels is not in ztLANGUAGE_CL, as "
-                      "ztSHADER_SetCompilerVersion should say, and has no size of work groups");
 }
 
 // ---------------------------------------------------------------- uniforms and variables
@@ -67,10 +53,35 @@ ztSTATUS checkTypes(const ztSHADER* shader) {
 
 namespace {
 
+// The last part, which the members of all elements have in common.
+std::string_view fieldNameOf(const ztUNIFORM* member) {
+    std::string_view name = sl::nameOf(member);
+    name.remove_prefix(name.rfind('.') + 1);
+    return name;
+}
+
+void warnOfOtherType(const ztSHADER* shader, const ztUNIFORM* first, const ztUNIFORM* element) {
+    int32_t position = first->firstChild;
+    for (const ztUNIFORM* member : childrenOf(shader, element)) {
+        const ztUNIFORM* like = uniformsOf(shader).at(position);
+        if (!like) return;
+        position = like->nextSibling;
+        if (!sl::hasTypeId(member) || !sl::hasTypeId(like) || member->type == like->type ||
+            fieldNameOf(member) != fieldNameOf(like))
+            continue;
+        TZC_WARN("'%s' of the %s shader is of type %s, and of type %s in the first element",
+                 member->name, sl::stageName(shader), sl::typeInfoOf(member).name,
+                 sl::typeInfoOf(like).name);
+        return;
+    }
+}
+
 // An index runs through the records of the elements.
 ztSTATUS checkElements(const ztSHADER* shader, const ztUNIFORM* array) {
     int32_t count = 0;
-    for ([[maybe_unused]] const ztUNIFORM* element : childrenOf(shader, array)) ++count;
+    const ztUNIFORM* first = uniformsOf(shader).at(array->firstChild);
+    for (const ztUNIFORM* element : childrenOf(shader, array))
+        if (count++) warnOfOtherType(shader, first, element);
     if (count > array->arrayLength)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the array of structures '%s' in the %s shader has the length %d, and "
@@ -80,6 +91,19 @@ ztSTATUS checkElements(const ztSHADER* shader, const ztUNIFORM* array) {
         TZC_WARN("the array of structures '%s' in the %s shader has %d elements, and records of %d",
                  array->name, sl::stageName(shader), array->arrayLength, count);
     return ztSTATUS_OK;
+}
+
+// Whoever asks for one of two by its name gets the first.
+void warnOfTwinMembers(const ztSHADER* shader, const ztUNIFORM* structure) {
+    for (const ztUNIFORM* member : childrenOf(shader, structure)) {
+        const ztUNIFORM* twin = uniformsOf(shader).at(member->prevSibling);
+        while (twin && !sl::haveOneName(twin, member))
+            twin = uniformsOf(shader).at(twin->prevSibling);
+        if (!twin) continue;
+        TZC_WARN("the structure '%s' of the %s shader has two members '%s'", structure->name,
+                 sl::stageName(shader), member->name);
+        return;
+    }
 }
 
 // Longer ones lie in constant memory.
@@ -102,6 +126,8 @@ ztSTATUS checkInitializer(const ztSHADER* shader, const ztUNIFORM* uniform) {
 ztSTATUS checkStructures(const ztSHADER* shader) {
     const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        // The first element of an array stands for all.
+        if (sl::isStruct(uniform) && uniform->prevSibling == -1) warnOfTwinMembers(shader, uniform);
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
         if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
             isOfNumbers(uniform))

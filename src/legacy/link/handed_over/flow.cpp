@@ -3,7 +3,8 @@
 //
 // Whether the temps of a call hold what the function expects is told by temps.cpp and
 // arguments.cpp.
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/flow.h"
+
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 
@@ -84,20 +85,8 @@ bool isCalled(const ztSHADER* shader, const ztFUNCTION* routine) {
     });
 }
 
-void warnOfUncalledKernel(const ztSHADER* shader) {
-    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
-    if (!kernel || shader->type != ztSHADER_TYPE_CL || kernel->isMain ||
-        kernel->function.codeLength < 2 || isCalled(shader, &kernel->function))
-        return;
-    TZC_WARN("nothing calls the body of the kernel '%s', as its entry part should",
-             kernel->function.name);
-}
-
 // ---------------------------------------------------------------- what never runs
 
-// A RET without a condition ends main, or the function that it stands in, unless a jump from before
-// leads past it. Then the rest of that function never runs; behind the end of main, whatever lies
-// in no function.
 ztSTATUS Reach::goOnTo(const Inst& inst) {
     if (jumpsNameLabels(shader_)) return ztSTATUS_OK;
     const uint32_t index = indexOf(shader_, inst);
@@ -107,22 +96,47 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
     }
     if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
         exitEnd_ = index + 1;
-    if (index < lostEnd_) warnOfLost(inst, function_->name);
+    isAlive_ = true;
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
-    isAlive_ = true;
-    if (!isEnd && !isMainOver_) return ztSTATUS_OK;  // in main and in functions alike
-    if (const ztFUNCTION* function = findFunction(index)) {
-        if (isEnd) lostEnd_ = sl::bodyEndOf(function);
-    } else if (!isMainOver_) {
-        isMainOver_ = true;  // by this RET, which itself still runs
-    } else {
-        isAlive_ = false;
-        hasDeadEnd_ |= inst.opcode != ztSL_RET;
-        warnOfLost(inst, "main");
-    }
+    if (!isEnd && !isMainOver_ && index >= lostEnd_) return ztSTATUS_OK;
+    if (const ztFUNCTION* function = findFunction(index))
+        goOnInFunction(inst, function, isEnd);
+    else
+        goOnInMain(inst);
     return ztSTATUS_OK;
 }
+
+void Reach::goOnInFunction(const Inst& inst, const ztFUNCTION* function, bool isEnd) {
+    if (indexOf(shader_, inst) < lostEnd_) warnOfLost(inst, function->name);
+    if (isEnd) lostEnd_ = sl::bodyEndOf(function);
+}
+
+void Reach::goOnInMain(const Inst& inst) {
+    if (!std::exchange(isMainOver_, true)) return;  // by this RET, which itself still runs
+    isAlive_ = false;
+    hasDeadEnd_ |= inst.opcode != ztSL_RET;
+    warnOfLost(inst, "main");
+}
+
+// A RET too many does no harm.
+void Reach::warnOfLost(const Inst& inst, const char* function) {
+    if (inst.opcode != ztSL_RET)
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in '%s' of the %s shader never runs: it stands behind a RET",
+                      nameOf(inst), function, sl::stageName(shader_));
+}
+
+// Null in main. Since places come in their order, the last function is most often the right one.
+const ztFUNCTION* Reach::findFunction(uint32_t index) {
+    if (lastFound_ && sl::holds(lastFound_, index)) return lastFound_;
+    const ztFUNCTION* routine = routinesOf(shader_).find(
+        [&](const ztFUNCTION* routine) { return sl::holds(routine, index); });
+    if (routine) lastFound_ = routine;
+    return routine;
+}
+
+// ---------------------------------------------------------------- jumps
 
 // Refuses a jump from outside into a function. Its first instruction is no such target: main steps
 // over functions, so the label is meant for what follows. Jumps out of a function have been refused
@@ -231,23 +245,6 @@ void Reach::noteJump(const Inst& jump, uint32_t index) {
                       "%s in the %s shader closes a loop that changes nothing of what it tests, "
                       "and never ends unless it does at once",
                       nameOf(jump), sl::stageName(shader_));
-}
-
-// A RET too many does no harm.
-void Reach::warnOfLost(const Inst& inst, const char* function) {
-    if (inst.opcode != ztSL_RET)
-        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
-                      "%s in '%s' of the %s shader never runs: it stands behind a RET",
-                      nameOf(inst), function, sl::stageName(shader_));
-}
-
-// Null in main. Since places come in their order, the last function is most often the right one.
-const ztFUNCTION* Reach::findFunction(uint32_t index) {
-    if (function_ && index < sl::codeEndOf(function_)) return function_;
-    const ztFUNCTION* routine = routinesOf(shader_).find(
-        [&](const ztFUNCTION* routine) { return sl::holds(routine, index); });
-    if (routine) function_ = routine;
-    return routine;
 }
 
 }  // namespace tzc::tree

@@ -6,13 +6,17 @@
 //
 //     declarations.cpp  the shader's settings, uniforms, variables and outputs, without its code
 //     blocks.cpp        how uniform and storage blocks list their members
+//     places.cpp        where in their block these members lie
 //     flow.cpp          where functions end, jumps and calls lead, and what never runs
-//     arguments.cpp     whether functions use their arguments as declared, and what kernels get
+//     arguments.cpp     whether functions use their arguments as declared
+//     kernels.cpp       the chosen kernel, and what its body gets
 //     instructions.cpp  an instruction by itself, and what must stand beside it
 //     sources.cpp       which uniforms and inputs an instruction reads, and how
 //     builtins.cpp      which stages have which built-in inputs, and what these hold
 //     accesses.cpp      the address of a block, and the place in it
-//     primitives.cpp    layouts of tessellation and geometry, and their vertices
+//     pointers.cpp      temps that are taken for addresses
+//     primitives.cpp    layouts of tessellation and geometry, and the vertices that they read
+//     vertices.cpp      those that a geometry shader emits
 //     textures.cpp      texture loads: their coordinates and what modifies them
 //     images.cpp        reads and writes of images: their shape, their texels and qualifiers
 //     unconverted.cpp   floats that are taken for integers, or the other way round
@@ -23,7 +27,11 @@
 // tell of what is legal but odd, and change nothing; most tell of a kind of Doubt once for a
 // shader. All links pay for these checks, so a new one joins the walk through the code in
 // checkCode() and adds none of its own.
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/flow.h"
+#include "legacy/link/handed_over/pointers.h"
+#include "legacy/link/handed_over/temps.h"
+#include "legacy/link/handed_over/textures.h"
+#include "legacy/link/handed_over/vertices.h"
 
 namespace tzc::tree {
 
@@ -55,9 +63,11 @@ ztSTATUS checkCode(HandedOver& handed) {
     Textures textures(handed);
     Reach reach(handed);
     Temps temps(handed);
+    Pointers pointers(handed);
     Vertices vertices(shader);
     const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
     TZC_TRY(temps.prepare());
+    TZC_TRY(pointers.prepare());
     for (const Inst& inst : codeOf(shader)) {
         if (inst.opcode == ztSL_NOP) {
             warnOfNop(handed, inst);
@@ -73,6 +83,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
         if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(handed, inst);
         if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
+        if (inst.opcode == ztSL_NOT_BITWISE) warnOfNegatedBool(handed, inst);
         if (!inst.target.enable) warnOfNoTarget(handed, inst);
         if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);
         if (sl::hasFlag(inst, sl::kAtomic)) warnOfAtomic(handed, inst);
@@ -81,10 +92,14 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.target.condition) warnOfBitTest(handed, inst);
         if (inst.opcode == ztSL_CROSS) warnOfCross(handed, inst);
         TZC_TRY(reach.goOnTo(inst));
-        if (reach.isAlive()) temps.note(inst);
+        if (reach.isAlive()) {
+            temps.note(inst);
+            TZC_TRY(pointers.note(inst));
+        }
         if (isGeometry) vertices.note(inst);
     }
     if (isGeometry) vertices.warn();
+    pointers.warn();
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     // What is missing may stand where it never runs, of which is told already.
     if (!reach.hasDeadEnd()) {

@@ -19,7 +19,7 @@ bool isArithmetic(const Inst& inst) {
         case ztSL_MAX:
             return true;
         default:
-            return sl::isDotProduct(inst);
+            return false;
     }
 }
 
@@ -85,7 +85,7 @@ bool isOfFloatsAlone(const Inst& inst) {
         case ztSL_FWIDTH:
             return true;
         default:
-            return false;
+            return sl::isDotProduct(inst);
     }
 }
 
@@ -116,7 +116,7 @@ Numbers numbersOfType(const ztSHADER_TYPE_INFO& type) {
     return isInteger ? Numbers::kIntegers : Numbers::kAny;
 }
 
-Numbers numbersTaken(const Inst& inst, uint32_t which) {
+Numbers numbersWanted(const Inst& inst, uint32_t which) {
     if (takesAddress(inst)) {
         if (!which || takesOffset(inst)) return Numbers::kIntegers;
         return computesInMemory(inst) || storesLowBits(inst) ? numbersOfFormat(inst.target.format)
@@ -137,7 +137,7 @@ Numbers numbersTaken(const Inst& inst, uint32_t which) {
 // A format of floats may only mean that the builder was told none, and an address is read as an
 // integer whatever it is: there the declaration says more. An offset may lead to another member of
 // a structure, which the declaration does not tell of.
-Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) {
+Numbers numbersHeld(const ztSHADER* shader, const Source& source, bool isAddress) {
     if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
     if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
         return numbersOfFormat(source.format);
@@ -150,7 +150,7 @@ Numbers numbersIn(const ztSHADER* shader, const Source& source, bool isAddress) 
     return numbersOf(attributesOf(shader).at(source.number()));
 }
 
-Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
+Numbers numbersComputed(const ztSHADER* shader, const Inst& inst) {
     if (inst.opcode == ztSL_F2I || inst.opcode == ztSL_GET_SAMPLER_LBS) return Numbers::kIntegers;
     if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // One that tests against zero may be the half of a select.
@@ -159,18 +159,18 @@ Numbers numbersGiven(const ztSHADER* shader, const Inst& inst) {
     if (isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
     const Source source = sl::sourceOf(inst, 0);
     if (!sl::hasFlag(inst, sl::kTextureLoad) || !source.isUniform()) return Numbers::kAny;
-    return numbersRead(inst, sl::uniformByNumber(shader, source.number()));
+    return numbersOfTexel(inst, sl::uniformByNumber(shader, source.number()));
 }
 
-Numbers numbersRead(const Inst& load, const ztUNIFORM* texture) {
+Numbers numbersOfTexel(const Inst& load, const ztUNIFORM* texture) {
     const bool isTexel = load.opcode != ztSL_TEXLODQ && texture && sl::isSampler(texture);
     return isTexel ? numbersOfFormat(ztTYPE_GetFormat(texture->type)) : Numbers::kAny;
 }
 
 Numbers numbersWritten(const ztSHADER* shader, const Inst& inst) {
     if (inst.opcode != ztSL_MOV || inst.source[0].kind == ztSL_KIND_TEMP)
-        return numbersGiven(shader, inst);
-    const Numbers moved = numbersIn(shader, sl::sourceOf(inst, 0), false);
+        return numbersComputed(shader, inst);
+    const Numbers moved = numbersHeld(shader, sl::sourceOf(inst, 0), false);
     return moved == numbersOfFormat(inst.target.format) ? moved : Numbers::kAny;
 }
 

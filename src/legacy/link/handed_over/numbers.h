@@ -43,19 +43,36 @@ Numbers numbersOf(const Record* record) {
     return record ? numbersOfType(sl::typeInfoOf(record)) : Numbers::kAny;
 }
 
+// ---- in code
+//
+// Here `count` is a uniform that is declared int, and t2 a temp. A format of floats may only mean
+// that the builder was told none:
+//
+//                             wanted of the first source   held by it   computed   written
+//     ADD  t1.int, t2.int     integers                     integers     integers   integers
+//     ADD  t1, count          floats                       integers     floats     floats
+//     SIN  t1.int, t2         floats                       floats       floats     floats
+//     MOV  t1, count          any: it moves bits           integers     any        any
+//     MOV  t1.int, count      any                          integers     any        integers
+
 // What the instruction takes a source for; kAny where it does not compute with the bits.
-Numbers numbersTaken(const ztSL_INSTRUCTION& inst, uint32_t which);
+Numbers numbersWanted(const ztSL_INSTRUCTION& inst, uint32_t which);
 // What the source holds, as far as its declaration or its own format tells. `isAddress` says that
 // the instruction takes it for one, so that its format is no sign of what it was declared as.
-Numbers numbersIn(const ztSHADER* shader, const sl::Source& source, bool isAddress);
+Numbers numbersHeld(const ztSHADER* shader, const sl::Source& source, bool isAddress);
 
-// What it computes, whatever the format of its target says: a conversion or a texture gives the
-// same. kAny for a MOV, and for operations on bits, which may make a float.
-Numbers numbersGiven(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
-// What a texture load reads there.
-Numbers numbersRead(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);
-// As numbersGiven, and for a MOV what it copies. It may mean the bits, unless its target has the
-// format of what it reads.
+// What the instruction makes, whatever the format of its target says. kAny for a MOV, and for
+// operations on bits, which may make a float.
+Numbers numbersComputed(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
+// The same for a load from a texture.
+Numbers numbersOfTexel(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);
+// The same, but a MOV writes what it copies, if its target has that format. Otherwise it may mean
+// the bits.
 Numbers numbersWritten(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
+
+// Floats and integers, in any order.
+inline bool areOpposite(Numbers a, Numbers b) {
+    return a != Numbers::kAny && b != Numbers::kAny && a != b;
+}
 
 }  // namespace tzc::tree

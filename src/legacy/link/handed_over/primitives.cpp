@@ -1,6 +1,7 @@
-// Tessellation and geometry stages: the numbers of their layouts, and the vertices that they read
-// and emit. Which stage has an instruction at all is for instructions.cpp.
-#include "legacy/link/handed_over/checks.h"
+// Tessellation and geometry stages: the numbers of their layouts, and the vertices that they read.
+// Those that a geometry shader emits are for vertices.cpp, and which stage has an instruction at
+// all for instructions.cpp.
+#include "legacy/link/handed_over/temps.h"
 #include "tzc/nur/setters.h"
 
 namespace tzc::tree {
@@ -156,19 +157,30 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
                       nameOf(access), sl::stageName(shader), number, most);
 }
 
-// Of the built-in ones only those of a vertex need a flag.
-ztSTATUS checkOwner(const ztSHADER* shader, const Inst& inst, uint32_t which,
+// The flags say whose an input is. In the stages that have a vertex, patch or primitive:
+//
+//     ATTR_LD t, v, 2           of a vertex: PER_VERTEX_ARRAY, also for gl_in.gl_Position
+//     MOV     t, p              of the patch: PER_PATCH
+//     MOV     t, gl_TessCoord   of the invocation: none, as for all other built-in ones
+ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which,
                     const ztATTRIBUTE* input) {
-    constexpr uint32_t kOwners = ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY | ztATTRIBUTE_FLAG_PER_PATCH;
+    const ztSHADER* shader = handed.shader;
+    const bool isOfVertices = input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY;
     if (shader->type < ztSHADER_TYPE_TCS || shader->type > ztSHADER_TYPE_GEOMETRY) {
-        if (!(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY)) return ztSTATUS_OK;
+        if (!isOfVertices) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s', whose ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY "
                           "is for tessellation and geometry",
                           nameOf(inst), sl::stageName(shader), sl::shownName(input));
     }
-    const bool isOfVertex = inst.opcode == ztSL_ATTR_LD && !which;
-    if (input->flags & kOwners || (!isOfVertex && hasBuiltinName(input))) return ztSTATUS_OK;
+    const bool namesVertex = inst.opcode == ztSL_ATTR_LD && !which;
+    if (isOfVertices && !sl::namesVertex(inst))
+        TZC_WARN_ONCE(handed, Doubt::kNoVertex,
+                      "%s in the %s shader reads '%s' of the first vertex: ATTR_LD names others",
+                      nameOf(inst), sl::stageName(shader), sl::shownName(input));
+    if (isOfVertices || input->flags & ztATTRIBUTE_FLAG_PER_PATCH ||
+        (!namesVertex && hasBuiltinName(input)))
+        return ztSTATUS_OK;
     return TZC_REFUSE(
         ztSTATUS_INVALID_DATA,
         "%s in the %s shader reads '%s', which has no "
@@ -224,56 +236,6 @@ void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
             break;
         }
     }
-}
-
-void Vertices::note(const Inst& inst) {
-    if (!isStraight_ || isInFunction(inst)) return;
-    isStraight_ = !sl::isJump(inst) && inst.opcode != ztSL_CALL && inst.opcode != ztSL_RET;
-    if (inst.opcode == ztSL_EMIT_VERTEX) {
-        lacksPosition_ |= !std::exchange(hasPosition_, false);
-    } else if (sl::roleOf(inst) == sl::Role::Written) {
-        const ztOUTPUT* position = outputsOf(shader_).find(
-            [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_POSITION); });
-        const sl::Target target = sl::targetOf(inst);
-        hasPosition_ |= position && (target.isIndexed() || target.number() == position->tempIndex);
-        isPositioned_ |= hasPosition_;
-    }
-}
-
-bool Vertices::isInFunction(const Inst& inst) const {
-    return routinesOf(shader_).find(
-        [&](const ztFUNCTION* routine) { return sl::holds(routine, indexOf(shader_, inst)); });
-}
-
-// Whether a geometry shader writes the output, but only where no vertex is emitted any more.
-// Functions may run in any order.
-static bool isWrittenTooLate(const ztSHADER* shader, const ztOUTPUT* output) {
-    if (jumpsNameLabels(shader) || shader->functionCount) return false;
-    const std::span<const Inst> code = codeOf(shader);
-    size_t end = code.size();  // behind the last EMIT_VERTEX
-    while (end && code[end - 1].opcode != ztSL_EMIT_VERTEX) --end;
-    const auto writes = [&](const Inst& inst) {
-        const sl::Target target = sl::targetOf(inst);
-        return sl::roleOf(inst) == sl::Role::Written &&
-               (target.isIndexed() || target.number() + target.offset() == output->tempIndex);
-    };
-    const auto leadsBack = [&](const Inst& inst) {
-        return sl::isJump(inst) && inst.target.index < end;
-    };
-    return end && std::ranges::none_of(code.first(end), writes) &&
-           std::ranges::none_of(code.subspan(end), leadsBack) &&
-           std::ranges::any_of(code.subspan(end), writes);
-}
-
-void Vertices::warn() const {
-    const ztOUTPUT* layer = outputsOf(shader_).find(
-        [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_LAYER); });
-    if (layer && isWrittenTooLate(shader_, layer))
-        TZC_WARN("the geometry shader writes its gl_Layer behind the last EMIT_VERTEX, in vain");
-    if (isPositioned_ && lacksPosition_)
-        TZC_WARN(
-            "the geometry shader emits a vertex without writing its gl_Position, which is "
-            "undefined behind each EMIT_VERTEX");
 }
 
 }  // namespace tzc::tree

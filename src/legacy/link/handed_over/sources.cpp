@@ -6,7 +6,7 @@
 // the matter of temps.cpp.
 #include <bit>
 
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/textures.h"
 
 namespace tzc::tree {
 
@@ -32,6 +32,21 @@ ztSTATUS checkType(const ztSHADER* shader, const Inst& inst, const Record* recor
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "%s in the %s shader reads '%s', whose type is ztTYPE_UNKNOWN", nameOf(inst),
                       sl::stageName(shader), sl::shownName(record));
+}
+
+// The code of a kernel may have lost what it would only read for another one.
+ztSTATUS refuseMissing(const ztSHADER* shader, const Inst& inst, const char* what,
+                       const Source& source) {
+    if (shader->type == ztSHADER_TYPE_CL) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader reads the %s %u, and there is none", nameOf(inst),
+                      sl::stageName(shader), what, source.number());
+}
+
+// Whether the first source must be a texture, which is read or asked for its size.
+bool takesTexture(const Inst& inst) {
+    return sl::hasFlag(inst, sl::kTextureLoad) || inst.opcode == ztSL_GET_SAMPLER_LBS ||
+           inst.opcode == ztSL_GET_SAMPLER_LMM;
 }
 
 template <class Record>
@@ -71,11 +86,16 @@ bool isValue(const ztUNIFORM* uniform) {
     return category >= ztCATEGORY_FLOAT && category <= ztCATEGORY_FIXED;
 }
 
-// In OpenCL images are textures too. A sampler_t only says how to read one.
-bool givesNoTexture(const ztSHADER* shader, const ztUNIFORM* uniform) {
+// In OpenCL images are textures too, and what describes one may come as integers, which tell its
+// size. A sampler_t only says how to read one.
+bool givesNoTexture(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* uniform) {
+    const bool isKernel = shader->type == ztSHADER_TYPE_CL;
+    const bool asksForSize = !sl::hasFlag(inst, sl::kTextureLoad);
+    if (isValue(uniform))
+        return !isKernel || !asksForSize || numbersOf(uniform) == Numbers::kFloats;
     const uint32_t category = sl::typeInfoOf(uniform).category;
-    return isValue(uniform) || category == ztCATEGORY_CL_SAMPLER ||
-           (category == ztCATEGORY_IMAGE && shader->type != ztSHADER_TYPE_CL);
+    return !asksForSize &&
+           (category == ztCATEGORY_CL_SAMPLER || (category == ztCATEGORY_IMAGE && !isKernel));
 }
 
 // Only what has a register of its own can be read as a value.
@@ -85,7 +105,7 @@ ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& s
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s' whole: each member is a uniform",
                           nameOf(inst), sl::stageName(shader), uniform->name);
-    if (!uniform->arrayLength && (uniform->arrayDimCount > 0 || source.isIndexed()))
+    if (uniform->arrayLength <= 0 && (uniform->arrayDimCount > 0 || source.isIndexed()))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s', which has no elements", nameOf(inst),
                           sl::stageName(shader), uniform->name);
@@ -129,18 +149,15 @@ bool liesInNoArray(const ztSHADER* shader, const ztUNIFORM* uniform) {
     return true;
 }
 
+// Each step looks at another use of the uniform. Their order only decides which of several faults
+// is told.
 ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
                       const Source& source, uint32_t which) {
     const ztSHADER* shader = handed.shader;
     const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
-    if (!uniform) return ztSTATUS_OK;
+    if (!uniform) return refuseMissing(shader, inst, "uniform", source);
     TZC_TRY(checkType(shader, inst, uniform));
-    if (!which && sl::hasFlag(inst, sl::kTextureLoad) && givesNoTexture(shader, uniform))
-        return refuseTexture(shader, uniform);
-    // A descriptor may come as integers.
-    const bool asksForSize =
-        inst.opcode == ztSL_GET_SAMPLER_LBS || inst.opcode == ztSL_GET_SAMPLER_LMM;
-    if (asksForSize && isValue(uniform) && numbersOf(uniform) == Numbers::kFloats)
+    if (!which && takesTexture(inst) && givesNoTexture(shader, inst, uniform))
         return refuseTexture(shader, uniform);
     TZC_TRY(checkRegister(shader, inst, source, uniform));
     const bool isSampler = sl::isSampler(uniform);
@@ -174,12 +191,31 @@ void warnOfUnknownInput(HandedOver& handed, const ztATTRIBUTE* input) {
                       sl::stageName(handed.shader), input->name);
 }
 
+// A road through NUR finds the members of input blocks by the lists of these.
+ztSTATUS checkIsListed(const ztSHADER* shader, const ztATTRIBUTE* input) {
+    if (!(input->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER) || linkLevel() == ztNURCG_LEGACY)
+        return ztSTATUS_OK;
+    const Members<ztATTRIBUTE> inputs = attributesOf(shader);
+    const bool isListed = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
+        if (block->description.isOutput) return false;
+        const ztATTRIBUTE* member = inputs.at(block->description.firstMember);
+        while (member && member != input) member = inputs.at(member->memberLinks.next);
+        return member != nullptr;
+    });
+    if (isListed) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "'%s' of the %s shader has ztATTRIBUTE_FLAG_BLOCK_MEMBER, and no input block "
+                      "lists it by its firstMember and the memberLinks.next of others",
+                      sl::shownName(input), sl::stageName(shader));
+}
+
 ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, uint32_t which) {
     const ztSHADER* shader = handed.shader;
     const ztATTRIBUTE* input = attributesOf(shader).at(source.number());
-    if (!input) return ztSTATUS_OK;
+    if (!input) return refuseMissing(shader, inst, "input", source);
     TZC_TRY(checkType(shader, inst, input));
-    if (!which && sl::hasFlag(inst, sl::kTextureLoad)) return refuseTexture(shader, input);
+    if (!which && takesTexture(inst)) return refuseTexture(shader, input);
+    TZC_TRY(checkIsListed(shader, input));
     if (!isOfNumbers(input))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads the input '%s' of type %s, which only a "
@@ -188,7 +224,7 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
                           sl::typeInfoOf(input).name);
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
-    TZC_TRY(checkOwner(shader, inst, which, input));
+    TZC_TRY(checkOwner(handed, inst, which, input));
     warnOfPatchSize(handed, input);
     // A member of a block may stand in an array of blocks.
     if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&

@@ -1,10 +1,10 @@
 // What is read before anything has written it, or is never written: temps, the outputs and
-// variables that lie in them, and the arguments of functions. One walk through the code notes all
-// of it; see TempNotes.
+// variables that lie in them, and the arguments of functions. The first half notes it, as TempNotes
+// explains, and the second half tells of it.
 //
 // The notes also say which kinds of numbers a temp holds, of which unconverted.cpp makes its
 // warnings. Whether a function does with its arguments what it declares is told by arguments.cpp.
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/temps.h"
 
 namespace tzc::tree {
 
@@ -34,15 +34,15 @@ uint32_t componentsTaken(const Inst& inst, const sl::TempUse& use) {
 }
 
 // A level has the numbers of the coordinate behind it, whatever its own format says.
-Numbers numbersTakenAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
+Numbers numbersWantedAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
     const bool isLevel = inst.opcode == ztSL_TEXLOD || inst.opcode == ztSL_TEXBIAS;
     const Inst* load = &inst + 1;
     if (isLevel && place == sl::Place::Source1 && load != code.data() + code.size() &&
         sl::hasFlag(*load, sl::kTextureLoad))
-        return numbersTaken(*load, 1);
+        return numbersWanted(*load, 1);
     const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
     if (!isSource) return storesLowBits(inst) ? Numbers::kIntegers : Numbers::kAny;
-    return numbersTaken(inst, place == sl::Place::Source1);
+    return numbersWanted(inst, place == sl::Place::Source1);
 }
 
 // A bit for the kind of numbers that it writes; none for a zero, which is one of all.
@@ -56,50 +56,64 @@ uint8_t kindWritten(const ztSHADER* shader, const Inst& inst) {
 
 void Temps::note(const Inst& inst) {
     if (inst.opcode == ztSL_CALL) noteCall(inst);
+    const uint32_t index = indexOf(shader_, inst);
     const ztKERNEL_FUNCTION* kernel = shader_->currentKernelFunction;
-    const bool isInKernel = shader_->type == ztSHADER_TYPE_CL && kernel &&
-                            sl::holds(&kernel->function, indexOf(shader_, inst));
+    isInKernel_ =
+        shader_->type == ztSHADER_TYPE_CL && kernel && sl::holds(&kernel->function, index);
     const uint8_t kind = kindWritten(shader_, inst);
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         const uint32_t first = use.temp + use.offset;
         sl::TempRange temps = {first, first + use.count};
         if (use.isIndexed) {
-            temps = arrayAround(first);
-            if (!temps.size())  // it would reach whatever lies behind
-                TZC_WARN_ONCE(handed_, Doubt::kIndex,
-                              "%s in the %s shader has an index behind temp %u, which is in no "
-                              "variable with elements and no array of outputs",
-                              nameOf(inst), sl::stageName(shader_), first);
-            else if (temps.end > notes_.size())
-                TZC_WARN_ONCE(handed_, Doubt::kIndex,
-                              "%s in the %s shader has an index behind temp %u, whose variable "
-                              "goes on to temp %u: the shader has %u",
-                              nameOf(inst), sl::stageName(shader_), first, temps.end - 1,
-                              notes_.size());
+            temps = arrayAround(first, inst);
             if (!use.isWritten()) continue;  // nobody knows which of them it reads
             mayAllBeWritten_ |= !temps.size();
         }
         if (temps.first >= notes_.size()) (use.isWritten() ? writtenBehind_ : readBehind_) = first;
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
-            TempNotes& notes = notes_[temp];
-            if (use.isRead()) {
-                // A copy may be in vain, such as that of a variable that a function will only
-                // write, and an ATTR_ST names an output of its vertex.
-                const uint32_t components = componentsTaken(inst, use);
-                if (!use.isWritten() && inst.opcode != ztSL_MOV)
-                    noteEarlyRead(inst, components, notes);
-                if (isInKernel) notes.inKernel |= neededBy(inst, use);
-                notes.read |= components;
-                notes.readAs |= bitOf(numbersTakenAt(codeOf(shader_), inst, use.place));
-            }
-            if (use.isWritten()) {
-                if (indexOf(shader_, inst) >= notes.end) notes.elsewhere |= use.components;
-                // Packed values are read as others are, too.
-                notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
-                notes.writtenAs |= kind;
-            }
+            if (use.isRead()) noteRead(inst, use, notes_[temp]);
+            if (use.isWritten()) noteWrite(inst, use, kind, notes_[temp]);
         }
     }
+    if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET)
+        leapEnd_ = index + 1;
+}
+
+// A copy may be in vain, such as that of a variable that a function will only write, and an ATTR_ST
+// names an output of its vertex. So neither counts as an early read.
+void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
+    const uint32_t components = componentsTaken(inst, use);
+    const Numbers wanted = numbersWantedAt(codeOf(shader_), inst, use.place);
+    if (!use.isWritten() && inst.opcode != ztSL_MOV) noteEarlyRead(inst, components, notes);
+    if (isInKernel_) notes.inKernel |= neededBy(inst, use);
+    notes.read |= components;
+    notes.readAs |= bitOf(wanted);
+    for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
+        if (areOpposite(held, wanted) && notes.lastAs == bitOf(held) &&
+            isSureToHold(notes, components, indexOf(shader_, inst)))
+            notes.mistakenAs |= bitOf(held);
+}
+
+void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, uint8_t kind, TempNotes& notes) {
+    const uint32_t index = indexOf(shader_, inst);
+    if (index >= notes.end) notes.elsewhere |= use.components;
+    // Packed values are read as others are, too.
+    notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
+    notes.writtenAs |= kind;
+    notes.lastMask = use.components;
+    notes.lastAs = use.isIndexed ? 0 : kind;
+    notes.lastEnd = index + 1;
+}
+
+// Whether the last write of the temp gave it these components, as instruction `index` reads them.
+bool Temps::isSureToHold(const TempNotes& notes, uint32_t components, uint32_t index) const {
+    return notes.lastEnd > leapEnd_ && !(components & ~notes.lastMask) &&
+           !routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+               const auto isBetween = [&](uint32_t border) {
+                   return border >= notes.lastEnd && border <= index;
+               };
+               return isBetween(routine->codeStart) || isBetween(sl::codeEndOf(routine));
+           });
 }
 
 // A function reads what its caller gives it. An inout argument may be there for its result alone.
@@ -119,9 +133,21 @@ void Temps::noteCall(const Inst& call) {
     }
 }
 
-// The temps that an index behind this one can reach, if there are any.
-sl::TempRange Temps::arrayAround(uint32_t temp) {
+// The temps that an index behind this one can reach. Without an array it would reach whatever lies
+// behind, and there are none.
+sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
     if (!lastArray_.holds(temp)) lastArray_ = sl::indexingRangeAt(shader_, temp);
+    if (!lastArray_.size())
+        TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                      "%s in the %s shader has an index behind temp %u, which is in no variable "
+                      "with elements and no array of outputs",
+                      nameOf(inst), sl::stageName(shader_), temp);
+    else if (lastArray_.end > notes_.size())
+        TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                      "%s in the %s shader has an index behind temp %u, whose variable goes on to "
+                      "temp %u: the shader has %u",
+                      nameOf(inst), sl::stageName(shader_), temp, lastArray_.end - 1,
+                      notes_.size());
     return lastArray_;
 }
 

@@ -1,12 +1,10 @@
-// Whether texture loads have what their samplers take. How much of a coordinate in a temp is
-// written is known only at the end of the walk, so such loads are kept until then.
-//
-// Whether a load names a sampler at all is checked in sources.cpp, and that something follows what
-// modifies a load in instructions.cpp.
+// Whether texture loads have what their samplers take. Whether a load names a sampler at all is
+// checked in sources.cpp, and that something follows what modifies a load in instructions.cpp.
 #include <bit>
 
 #include "legacy/convert/types.h"
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/temps.h"
+#include "legacy/link/handed_over/textures.h"
 #include "nur/type/table.h"
 
 namespace tzc::tree {
@@ -113,7 +111,8 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
 
 // It may have enough components, and the load read others.
 void Textures::warnOfDeclared(const Coordinate& coordinate, uint32_t declared) const {
-    const auto& [inst, sampler, needed] = coordinate;
+    const Inst* const inst = coordinate.inst;
+    const uint32_t needed = coordinate.needed;
     const uint32_t beyond =
         sl::componentsRead(inst->source[1].swizzle, sl::firstComponents(needed)) & ~declared;
     if (std::popcount(declared) < static_cast<int>(needed) || !beyond)
@@ -121,7 +120,7 @@ void Textures::warnOfDeclared(const Coordinate& coordinate, uint32_t declared) c
     TZC_WARN_ONCE(handed_, Doubt::kCoordinate,
                   "%s in the %s shader reads component %c of the coordinate for '%s', which has %d",
                   nameOf(*inst), sl::stageName(shader_), "xyzw"[std::countr_zero(beyond)],
-                  sampler -> name, std::popcount(declared));
+                  coordinate.sampler->name, std::popcount(declared));
 }
 
 void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {

@@ -4,7 +4,7 @@
 // numbers are floats.
 //
 // What an instruction takes and gives is answered by numbers.h; temps.cpp notes it for each temp.
-#include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/temps.h"
 
 namespace tzc::tree {
 
@@ -14,14 +14,13 @@ Numbers otherThan(Numbers numbers) {
     return numbers == Numbers::kFloats ? Numbers::kIntegers : Numbers::kFloats;
 }
 
-bool areOpposite(Numbers a, Numbers b) {
-    return a != Numbers::kAny && b != Numbers::kAny && a != b;
-}
-
-// The only kind of numbers that the temp ever gets.
-Numbers heldBy(const TempNotes& notes) {
-    for (const Numbers numbers : {Numbers::kIntegers, Numbers::kFloats})
-        if (notes.writtenAs == bitOf(numbers)) return numbers;
+// The numbers in the temp that code takes for the other kind: because it never gets others, or has
+// just got them.
+Numbers mistakenIn(const TempNotes& notes) {
+    for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
+        if (notes.mistakenAs & bitOf(held) ||
+            (notes.writtenAs == bitOf(held) && notes.readAs & bitOf(otherThan(held))))
+            return held;
     return Numbers::kAny;
 }
 
@@ -43,7 +42,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     // The place in an image. Only a kernel may give it in floats, for a sampler.
     const bool isPlace =
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
-    const Numbers taken = isPlace ? Numbers::kIntegers : numbersTaken(inst, which);
+    const Numbers taken = isPlace ? Numbers::kIntegers : numbersWanted(inst, which);
     if (taken == Numbers::kAny) return;
     // The format of a vertex does not count: what a temp holds is asked at the end, and
     // checkVertex() knows inputs.
@@ -51,13 +50,23 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     if (which && sl::namesVertex(inst) && (kind == ztSL_KIND_TEMP || kind == ztSL_KIND_ATTRIBUTE))
         return;
     const Numbers given =
-        numbersIn(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
+        numbersHeld(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: only %s converts",
         nameOf(inst), sl::stageName(handed.shader),
         isFloat ? "a float for an integer" : "an integer for a float", isFloat ? "F2I" : "I2F");
+}
+
+// 0 becomes -1 and 1 becomes -2, and both are true.
+void warnOfNegatedBool(HandedOver& handed, const Inst& negation) {
+    if (negation.source[0].format == ztSL_BOOL)
+        TZC_WARN_ONCE(
+            handed, Doubt::kNumbers,
+            "NOT_BITWISE in the %s shader makes no bool false: XOR_BITWISE with 1 negates "
+            "it",
+            sl::stageName(handed.shader));
 }
 
 // The front end may have given an enable in the place of the condition.
@@ -84,7 +93,7 @@ void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM
 
 // A load gives what the texture holds, whatever the format of its target.
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
-    const Numbers given = numbersRead(load, sampler);
+    const Numbers given = numbersOfTexel(load, sampler);
     if (!areOpposite(given, numbersOfFormat(load.target.format)) || !chipHas(TZC_HW_INTEGER) ||
         handed.shader->type == ztSHADER_TYPE_CL)
         return;
@@ -98,8 +107,8 @@ void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* s
 // A texel is fetched from a level that is an integer too.
 void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& load) {
     if (modifier.opcode != ztSL_TEXLOD && modifier.opcode != ztSL_TEXBIAS) return;
-    const Numbers level = numbersIn(handed.shader, sl::sourceOf(modifier, 1), false);
-    const Numbers coordinate = numbersIn(handed.shader, sl::sourceOf(load, 1), false);
+    const Numbers level = numbersHeld(handed.shader, sl::sourceOf(modifier, 1), false);
+    const Numbers coordinate = numbersHeld(handed.shader, sl::sourceOf(load, 1), false);
     if (!areOpposite(level, coordinate) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = level == Numbers::kFloats;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
@@ -116,8 +125,8 @@ void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& lo
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps) {
     if (!chipHas(TZC_HW_INTEGER) || handed.shader->type == ztSHADER_TYPE_CL) return;
     for (const TempNotes& notes : temps) {
-        const Numbers held = heldBy(notes);
-        if (held == Numbers::kAny || !(notes.readAs & bitOf(otherThan(held)))) continue;
+        const Numbers held = mistakenIn(notes);
+        if (held == Numbers::kAny) continue;
         const bool isFloat = held == Numbers::kFloats;
         TZC_WARN_ONCE(handed, Doubt::kNumbers,
                       "the %s shader takes the %s in temp %u for %s: only %s converts",

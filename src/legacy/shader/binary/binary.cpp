@@ -6,6 +6,7 @@
 
 #include "legacy/shader/binary/image.h"
 #include "legacy/shader/binary/version.h"
+#include "legacy/shader/members/records.h"
 #include "legacy/shader/merge/load_kernel.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -192,14 +193,6 @@ void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
                                                                       : uniform->address >> 2 & 3;
 }
 
-// The variables of a kernel program count the elements of all dimensions.
-void flatten(ztVARIABLE* variable) {
-    int64_t product = 1;
-    for (const int32_t length : std::span(variable->arrayLengths, variable->arrayDimCount))
-        product = length < 0 || product < 0 ? -1 : std::min<int64_t>(product * length, INT32_MAX);
-    if (variable->arrayDimCount) variable->arrayLength = static_cast<int32_t>(product);
-}
-
 // Works out what the image leaves out, from what it has:
 //
 //     links to blocks that are not in it      none
@@ -215,6 +208,10 @@ void restore(ztSHADER* shader, Variant variant) {
     for (const ztFUNCTION* routine : routinesOf(shader))
         shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);
     if (variant == Variant::Graphics) return;
+    // The variables of a kernel program count the elements of all dimensions.
+    const auto flatten = [](ztVARIABLE* variable) {
+        variable->arrayLength = sl::elementCountOf(variable);
+    };
     for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable);
     for (const ztFUNCTION* routine : routinesOf(shader))
         for (ztVARIABLE* local : localVariablesOf(routine)) flatten(local);
@@ -271,6 +268,10 @@ ztSTATUS load(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
 }  // namespace
 
 ztSTATUS ztSHADER_Save(const ztSHADER* shader, void* buffer, uint32_t* size) {
+    if (shader && !isDestroyed(shader) && shader->kernelFunctionCount && buffer)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                             "ztSHADER_Save leaves out the kernels of a program, which "
+                             "ztSHADER_SaveEx stores");
     return save(shader, Variant::Graphics, buffer, size);
 }
 ztSTATUS ztSHADER_SaveEx(const ztSHADER* shader, void* buffer, uint32_t* size) {

@@ -13,6 +13,7 @@
 #include "legacy/shader/code/builder.h"
 
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/members/records.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -200,14 +201,22 @@ ztSTATUS checkGiven(const ztSHADER* shader, const void* record) {
 
 // Whether a constant offset must not run on into what comes next, as it may within a block.
 bool endsAlone(const ztUNIFORM* uniform) {
-    return uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1 &&
-           uniform->arrayDimCount <= 1;
+    return uniform->category == ztUNIFORM_NORMAL && uniform->parent == -1;
 }
 bool endsAlone(const ztATTRIBUTE* input) {
     return input->ioBlockIndex == -1 && !(input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY);
 }
 bool endsAlone(const ztOUTPUT* output) {
     return output->ioBlockIndex == -1 && !(output->flags & ztOUTPUT_FLAG_PER_VERTEX_ARRAY);
+}
+
+template <class Record>
+uint32_t registersOf(const Record* record) {
+    return sl::registerCountOf(record);
+}
+// The length of an array of arrays may be that of its first dimension until the link.
+uint32_t registersOf(const ztUNIFORM* uniform) {
+    return sl::typeInfoOf(uniform).rows * std::max(sl::elementCountOf(uniform), 1);
 }
 
 // Code that never runs may reach behind the end, so that is no error.
@@ -217,7 +226,7 @@ ztSTATUS checkOffset(const ztSHADER* shader, const Record* record, uint32_t offs
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader reads '%s' at the offset %d",
                           sl::stageName(shader), sl::shownName(record),
                           static_cast<int32_t>(offset));
-    const uint32_t count = sl::registerCountOf(record);
+    const uint32_t count = registersOf(record);
     if (!offset || offset < count || !endsAlone(record)) return ztSTATUS_OK;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                          "the %s shader reads register %u of '%s', which has %u",
@@ -594,7 +603,7 @@ ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
     ztSL_INSTRUCTION* inst;
     TZC_TRY(modifiedInstruction(shader, &inst));
-    inst->saturate = saturate;
+    inst->saturate = saturate != 0;
     return ztSTATUS_OK;
 }
 

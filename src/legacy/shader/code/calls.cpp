@@ -3,6 +3,7 @@
 
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 
@@ -211,7 +212,10 @@ ztSTATUS ztSHADER_AnalyzeFunctions(ztSHADER* shader, uint32_t checkMain) {
     if (!checkMain || isKernelProgram) return ztSTATUS_OK;
     for (uint32_t index = 0; index < shader->codeCount; ++index) {
         const ztFUNCTION* callee = walk.calleeOf(shader->code[index]);
-        if (callee && callee->recursive && !walk.owners().at(index)) return ztSTATUS_RECURSION;
+        if (callee && callee->recursive && !walk.owners().at(index))
+            return TZC_REFUSE(ztSTATUS_RECURSION,
+                              "'%s' of the %s shader calls itself, or leads there", callee->name,
+                              sl::stageName(shader));
     }
     return ztSTATUS_OK;
 }

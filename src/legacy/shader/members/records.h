@@ -195,4 +195,14 @@ ztSTATUS giveName(const Record* record, uint32_t* length, const char** name) {
     return give(name, +record->name);
 }
 
+// Of an array of arrays those of all dimensions together; -1 where one of these is open.
+template <class Record>
+int32_t elementCountOf(const Record* record) {
+    if (record->arrayDimCount <= 0) return record->arrayLength;
+    int64_t product = 1;
+    for (const int32_t length : std::span(record->arrayLengths, record->arrayDimCount))
+        product = length < 0 || product < 0 ? -1 : std::min<int64_t>(product * length, INT32_MAX);
+    return static_cast<int32_t>(product);
+}
+
 }  // namespace tzc::sl

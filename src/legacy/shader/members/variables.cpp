@@ -46,17 +46,10 @@ void walkFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* 
     walk(walk, root);
 }
 
-// Makes an array of arrays one array of all their elements. Only a variable may be unsized, as a
-// member of a storage block.
+// Makes an array of arrays one array of all their elements, if it is none yet.
 template <class Record>
-void flatten(Record* record, bool mayBeUnsized) {
-    for (int32_t dimension = 1; dimension < record->arrayDimCount; ++dimension) {
-        const int32_t length = record->arrayLengths[dimension];
-        if (mayBeUnsized && record->arrayLength < 0) return;
-        record->arrayLength = mayBeUnsized && length == -1
-                                  ? -1
-                                  : static_cast<int32_t>(int64_t{record->arrayLength} * length);
-    }
+void flatten(Record* record) {
+    if (record->arrayDimCount > 1) record->arrayLength = sl::elementCountOf(record);
 }
 
 }  // namespace
@@ -93,6 +86,15 @@ TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp) {
         if (count > 1 && output->tempIndex != ztNO_TEMP && range.holds(temp)) return range;
     }
     return {};
+}
+
+void flattenArraysInRegisters(ztSHADER* shader) {
+    for (ztUNIFORM* uniform : uniformsOf(shader))
+        if (uniform->blockIndex == -1 && uniform->category != ztUNIFORM_BLOCK_MEMBER)
+            flatten(uniform);
+    for (ztVARIABLE* variable : variablesOf(shader))
+        if (hasTemps(variable) || (isStruct(variable) && variable->ownerBlock == -1))
+            flatten(variable);
 }
 
 }  // namespace tzc::sl
@@ -234,7 +236,7 @@ uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
 
 ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform, false);
-    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable, true);
+    for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform);
+    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable);
     return ztSTATUS_OK;
 }

@@ -37,4 +37,8 @@ TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
 // Else empty.
 TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp);
 
+// As ztSHADER_ExpandArraysOfArrays(), but leaves the members of blocks alone: code finds these by
+// their bytes, and the application asks for their dimensions.
+void flattenArraysInRegisters(ztSHADER* shader);
+
 }  // namespace tzc::sl

@@ -1,0 +1,57 @@
+// Which code never runs. A RET without a condition ends main, or the function that it stands in,
+// unless a jump from before leads past it. What follows of the same function is lost then, and
+// behind the end of main whatever lies in no function:
+//
+//     0  JMP.Z 2, t1.x
+//     1  RET                the jump leads past it, so it ends nothing
+//     2  RET                ends main
+//     3  MOV t2, t1         lost: main is over
+//     4  function f() {
+//     4      RET            ends f, up to its last instruction
+//     5      MOV t3, t1     lost
+//     6  }
+#pragma once
+
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+// Follows the walk through the code. On its way it also checks where jumps lead.
+class Reach {
+  public:
+    explicit Reach(HandedOver& handed) : handed_(handed), shader_(handed.shader) {}
+
+    // Must be shown all instructions but NOPs, in their order. Refuses a jump into a function.
+    ztSTATUS goOnTo(const Inst& inst);
+    // Whether the last one shown may run. What is lost of a function counts as if it did.
+    bool isAlive() const { return isAlive_; }
+    // Whether main has code behind its end.
+    bool hasDeadEnd() const { return hasDeadEnd_; }
+
+  private:
+    // These two are for code behind some end, and for the RET that makes one.
+    void goOnInFunction(const Inst& inst, const ztFUNCTION* function, bool isEnd);
+    void goOnInMain(const Inst& inst);
+    void warnOfLost(const Inst& inst, const char* function);
+
+    ztSTATUS checkTarget(const Inst& jump, uint32_t index);
+    bool isInStretch(uint32_t index) const { return index >= stretchStart_ && index < stretchEnd_; }
+    void noteJump(const Inst& jump, uint32_t index);
+    bool testsOldTemp(std::span<const Inst> loop) const;
+    const ztFUNCTION* findFunction(uint32_t index);
+
+    HandedOver& handed_;
+    const ztSHADER* shader_;
+    uint32_t farthestTarget_ = 0;  // of the jumps so far
+    uint32_t lostEnd_ = 0;         // of what stands behind the last end of a function
+    bool isMainOver_ = false;
+    bool isAlive_ = true;
+    bool hasDeadEnd_ = false;
+
+    uint32_t exitEnd_ = 0;  // behind the last RET, KILL or CALL, by which a loop may end
+    // The code around the last jump in which no function begins or ends.
+    uint32_t stretchStart_ = 0, stretchEnd_ = 0;
+    const ztFUNCTION* lastFound_ = nullptr;  // most likely the next one too
+};
+
+}  // namespace tzc::tree

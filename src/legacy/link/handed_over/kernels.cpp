@@ -1,0 +1,85 @@
+// What only kernels have: one of a program must be chosen, an entry part hands the arguments to its
+// body, and each work group gets its part of the local memory.
+//
+// Whether the body uses its arguments as it declares them is told by arguments.cpp.
+#include "legacy/link/handed_over/checks.h"
+
+namespace tzc::tree {
+
+// The kernels of a program number their arguments alike, so one must have been chosen. It also
+// needs a language or a size of work groups.
+ztSTATUS checkKernel(const ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_CL || !shader->kernelFunctionCount) return ztSTATUS_OK;
+    if (!(shader->flags & ztSHADER_FLAG_LOADED_KERNEL))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
+    if (sl::languageOf(shader) == ztLANGUAGE_CL || shader->layout.compute.localSize[0])
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the program of kernels is not in ztLANGUAGE_CL, as "
+                      "ztSHADER_SetCompilerVersion should say, and has no size of work groups");
+}
+
+void warnOfUncalledKernel(const ztSHADER* shader) {
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel || shader->type != ztSHADER_TYPE_CL || kernel->isMain ||
+        kernel->function.codeLength < 2 || isCalled(shader, &kernel->function))
+        return;
+    TZC_WARN("nothing calls the body of the kernel '%s', as its entry part should",
+             kernel->function.name);
+}
+
+// The driver gives a work group its part of the memory by these two kinds.
+void warnOfLocalSize(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    if (shader->type != ztSHADER_TYPE_CL) return;
+    const auto findKind = [&](uint32_t kind) {
+        return uniformsOf(shader).find(
+            [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
+    };
+    const ztUNIFORM* pointer = findKind(ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
+    const ztUNIFORM* size = findKind(ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
+    constexpr uint32_t kIsRead = ztUNIFORM_FLAG_READ_DIRECTLY | ztUNIFORM_FLAG_READ_INDEXED;
+    if (pointer && size && pointer->flags & kIsRead && !(size->flags & kIsRead))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "all work groups of the kernel share the memory of '%s': nothing reads '%s', "
+                      "by which their parts are told apart",
+                      pointer->name, size->name);
+    if (!pointer == !size) return;
+    TZC_WARN("the kernel has '%s' of the kind %s, and nothing of the kind %s",
+             (pointer ? pointer : size)->name,
+             pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
+             pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");
+}
+
+// Whether the argument goes to components of its temp that the body does not declare.
+static bool missesArgument(const ztKERNEL_FUNCTION* kernel, const Inst& move) {
+    uint32_t declared = 0;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(&kernel->function))
+        if (argument.temp == move.target.index) declared |= argument.enable;
+    return declared && !(declared & move.target.enable) && !sl::targetOf(move).isIndexed();
+}
+
+// Once the kernel is chosen, its entry part is what stands behind it.
+void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
+    const ztSHADER* shader = handed.shader;
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel || indexOf(shader, move) < sl::codeEndOf(&kernel->function)) return;
+    const Source source = sl::sourceOf(move, 0);
+    const ztUNIFORM* argument =
+        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+    if (!argument) return;
+    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "all work groups of the kernel share the memory of '%s': its entry part adds "
+                      "nothing to the address for the number of the group",
+                      argument->name);
+    if (missesArgument(kernel, move))
+        TZC_WARN_ONCE(handed, Doubt::kComponents,
+                      "the entry part of the kernel moves '%s' to components of temp %u that are "
+                      "no argument of the body",
+                      argument->name, static_cast<uint32_t>(move.target.index));
+    warnOfArgumentNumbers(handed, move, argument);
+}
+
+}  // namespace tzc::tree

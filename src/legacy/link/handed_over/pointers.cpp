@@ -1,0 +1,86 @@
+#include "legacy/link/handed_over/pointers.h"
+
+namespace tzc::tree {
+
+ztSTATUS Pointers::prepare() {
+    const bool hasMemory = shader_->uniformBlockCount || shader_->storageBlockCount;
+    return hasMemory && shader_->type != ztSHADER_TYPE_CL ? held_.grow(shader_->tempRegCount)
+                                                          : ztSTATUS_OK;
+}
+
+bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) {
+    switch (source.kind) {
+        case ztSL_KIND_NONE:
+        case ztSL_KIND_CONSTANT:
+        case ztSL_KIND_ATTRIBUTE:
+            return false;
+        case ztSL_KIND_UNIFORM:
+            return numbersOf(sl::uniformByNumber(shader_, source.number())) != Numbers::kFloats;
+        case ztSL_KIND_TEMP:
+            break;
+        default:
+            return true;
+    }
+    const uint32_t temp = source.number() + source.offset();
+    if (source.isIndexed() || temp >= held_.size()) return true;
+    const uint32_t read = sl::componentsRead(source.swizzle, sl::positionsRead(inst));
+    Held& held = held_[temp];
+    if (held.addresses & read || read & ~held.numbers) return true;
+    held.trusted |= read;
+    return false;
+}
+
+// What is loaded is none: it is a group with its atomic that makes one (see noteAddress()).
+bool Pointers::mayBeAddress(const Inst& inst) {
+    if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return false;
+    if (sl::hasFlag(inst, sl::kImageAccess)) return true;
+    const bool first = mayHoldAddress(inst, sl::sourceOf(inst, 0));
+    return mayHoldAddress(inst, sl::sourceOf(inst, 1)) || first;
+}
+
+ztSTATUS Pointers::noteAddress(const Inst& access) {
+    const Source address = sl::sourceOf(access, 0);
+    if (address.isConstant())
+        TZC_WARN_ONCE(handed_, Doubt::kAccess,
+                      "%s in the %s shader takes the constant %u for an address", nameOf(access),
+                      sl::stageName(shader_), address.bits());
+    if (!address.isTemp() || address.isIndexed()) return ztSTATUS_OK;
+    const uint32_t temp = address.number() + address.offset();
+    // The address of the atomic is the sum that this LOAD names.
+    const bool isGroup = last_ && last_->opcode == ztSL_LOAD && sl::hasFlag(access, sl::kAtomic) &&
+                         sl::targetOf(*last_).number() == temp;
+    if (isGroup || temp >= held_.size()) return ztSTATUS_OK;
+    return accesses_.push({&access, temp, uint8_t(1u << sl::componentAt(address.swizzle, 0))});
+}
+
+ztSTATUS Pointers::note(const Inst& inst) {
+    if (!held_.size()) return ztSTATUS_OK;
+    const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
+    if (takesAddress(inst) && !isLocal) TZC_TRY(noteAddress(inst));
+    last_ = &inst;
+    for (const sl::TempUse& use : sl::tempsOf(inst)) {
+        if (!use.isWritten()) continue;
+        const bool isAddress = mayBeAddress(inst);
+        const uint32_t first = use.temp + use.offset;
+        isLost_ |= isAddress && use.isIndexed;
+        for (uint32_t temp = first; temp < std::min(first + use.count, held_.size()); ++temp) {
+            Held& held = held_[temp];
+            (isAddress ? held.addresses : held.numbers) |= use.components;
+            isLost_ |= (held.addresses & held.trusted) != 0;
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+void Pointers::warn() const {
+    for (const auto& [inst, temp, component] : accesses_) {
+        const Held& held = held_[temp];
+        if (isLost_ || held.addresses & component || !(held.numbers & component)) continue;
+        TZC_WARN_ONCE(
+            handed_, Doubt::kAccess,
+            "%s in the %s shader takes temp %u for an address, and it has that of no block",
+            nameOf(*inst), sl::stageName(shader_), temp);
+    }
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,71 @@
+#include "legacy/link/handed_over/vertices.h"
+
+namespace tzc::tree {
+
+void Vertices::note(const Inst& inst) {
+    if (!isStraight_ || isInFunction(inst)) return;
+    isStraight_ = !sl::isJump(inst) && inst.opcode != ztSL_CALL && inst.opcode != ztSL_RET;
+    if (inst.opcode == ztSL_EMIT_VERTEX)
+        missing_ |= ~std::exchange(written_, 0);
+    else if (sl::roleOf(inst) == sl::Role::Written)
+        written_ |= outputsWritten(inst);
+    everWritten_ |= written_;
+}
+
+Vertices::Outputs Vertices::outputsWritten(const Inst& inst) const {
+    const sl::Target target = sl::targetOf(inst);
+    if (target.isIndexed()) return ~Outputs{0};
+    Outputs written = 0;
+    for (const ztOUTPUT* output : outputsOf(shader_))
+        if (output->index < kMostOutputs && output->tempIndex == target.number())
+            written |= Outputs{1} << output->index;
+    return written;
+}
+
+bool Vertices::isInFunction(const Inst& inst) const {
+    return routinesOf(shader_).find(
+        [&](const ztFUNCTION* routine) { return sl::holds(routine, indexOf(shader_, inst)); });
+}
+
+// Whether a geometry shader writes the output, but only where no vertex is emitted any more.
+// Functions may run in any order.
+static bool isWrittenTooLate(const ztSHADER* shader, const ztOUTPUT* output) {
+    if (jumpsNameLabels(shader) || shader->functionCount) return false;
+    const std::span<const Inst> code = codeOf(shader);
+    size_t end = code.size();  // behind the last EMIT_VERTEX
+    while (end && code[end - 1].opcode != ztSL_EMIT_VERTEX) --end;
+    const auto writes = [&](const Inst& inst) {
+        const sl::Target target = sl::targetOf(inst);
+        return sl::roleOf(inst) == sl::Role::Written &&
+               (target.isIndexed() || target.number() + target.offset() == output->tempIndex);
+    };
+    const auto leadsBack = [&](const Inst& inst) {
+        return sl::isJump(inst) && inst.target.index < end;
+    };
+    return end && std::ranges::none_of(code.first(end), writes) &&
+           std::ranges::none_of(code.subspan(end), leadsBack) &&
+           std::ranges::any_of(code.subspan(end), writes);
+}
+
+void Vertices::warn() const {
+    const ztOUTPUT* layer = outputsOf(shader_).find(
+        [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_LAYER); });
+    if (layer && isWrittenTooLate(shader_, layer))
+        TZC_WARN("the geometry shader writes its gl_Layer behind the last EMIT_VERTEX, in vain");
+    // One vertex of a primitive may give what counts for all of it.
+    const ztOUTPUT* lost = outputsOf(shader_).find([&](const ztOUTPUT* output) {
+        const bool isOfVertex = !sl::isBuiltin(output) ||
+                                sl::isBuiltin(output, ztBUILTIN_POSITION) ||
+                                sl::isBuiltin(output, ztBUILTIN_POINT_SIZE);
+        return isOfVertex && output->shaderMode != ztINTERPOLATE_FLAT &&
+               output->index < kMostOutputs &&
+               everWritten_ & missing_ & Outputs{1} << output->index;
+    });
+    if (lost)
+        TZC_WARN(
+            "the geometry shader emits a vertex without writing its %s, which is undefined behind "
+            "each EMIT_VERTEX",
+            sl::shownName(lost));
+}
+
+}  // namespace tzc::tree

@@ -1,0 +1,26 @@
+// Whether each varying has a location of its own.
+#pragma once
+
+#include "legacy/tree/tree.h"
+
+namespace tzc::tree {
+
+// The locations of other built-ins are only what their front end happened to give them.
+template <class Record>
+bool hasLocation(const Record* record) {
+    return record->location != -1 &&
+           (!sl::isBuiltin(record) || sl::isBuiltin(record, ztBUILTIN_COLOR));
+}
+
+// Where the new linker follows: the locations of the consumer's inputs, and of the outputs that
+// they mean. It looks at attributes and colours itself.
+ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consumer);
+
+}  // namespace tzc::tree
+
+extern "C" {
+
+// Where the legacy generator follows: all locations within the stage.
+ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree);
+
+}  // extern "C"
