@@ -37,10 +37,6 @@ inline NUR_Uniform* uniformOf(const NUR_Symbol* symbol) {
 inline bool isPlaced(const NUR_Symbol* symbol) {
     return uniformOf(symbol) && symbol->uniform->hwReg != -1;
 }
-// Whether the resource layout binds it. The driver wants to know of it then, used or not.
-inline bool hasLayoutBinding(const NUR_Symbol* uniform) {
-    return NUR_Symbol_IsFuncStatic(shaderOf(uniform), uniform);
-}
 inline constexpr uint32_t kUsedByCode = NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED;
 
 // Of the elements that the shader uses; 1 element for what is no array.
