@@ -1,6 +1,6 @@
 // Singly linked lists: of pointers and of pairs, whose nodes come from two callbacks, and of codes,
-// whose nodes come from the pool of an optimiser. The library uses no pairs, and not all operations
-// of the others.
+// whose nodes come from the pool of an optimiser. Each kind has all operations that one expects of
+// it, though the library itself needs no pairs, and only some operations of the others.
 #pragma once
 
 #include "tzc/base.h"

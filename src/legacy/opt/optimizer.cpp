@@ -60,7 +60,7 @@ class ListBuilder {
     }
 
     // A record for each function that has code, in the order of the code. Main goes where its last
-    // piece was.
+    // piece was: where the code is main, f, main, g, its record stands between those of f and g.
     ztSTATUS makeRecords() {
         auto& records = optimizer_->functionArray;
         ztFUNCTION* mainKernel = nullptr;
@@ -162,52 +162,6 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            std::ranges::any_of(inst.source, [&](const auto& source) {
                return source.kind == ztSL_KIND_TEMP && source.index == inst.target.index;
            });
-}
-
-// Whether the function may find there what the temp held when it was called.
-bool mayReadFromBeforeCall(const ztOPTIMIZER* optimizer, const Read& read,
-                           const Scratch<bool>& isWrittenInParts) {
-    // What the function has written may be another element, or another part of a packed vector.
-    if (isWrittenInParts[read.cell]) return true;
-    // What a global temp holds at first counts as a value too (kGlobal), so it is not undefined.
-    return optimizer->tempArray[read.cell].isGlobal ? read.isExposed
-                                                    : ztOpt_ListHasUndefined(optimizer, read) != 0;
-}
-
-// Lists the temps in which a function may leave a value for its next call:
-//
-//     f: MUL  t3, t2, t5     reads what the last call has left
-//        MOV  t5, t2         leaves a value for the next one
-//
-// Such a temp is not one of the function's own, and may be read there before it is written. The
-// passes take a temp for global when several functions name it. But f alone may name t5, from the
-// start or once the others have been inlined and deleted. The list keeps it global.
-ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
-    if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
-    Scratch<bool> isListed, isWrittenInParts;
-    TZC_TRY(isListed.grow(optimizer->tempArray.size()));
-    TZC_TRY(isWrittenInParts.grow(optimizer->tempArray.size()));
-    for (const Value& value : optimizer->flow.values)
-        if (value.code && value.operands) isWrittenInParts[value.slot / 4] = true;
-    bool hasNewGlobals = false;
-    for (const ztOPT_CODE* code : optimizer->codes) {
-        const ztOPT_FUNCTION* function = ztOpt_FindFunctionOfCode(optimizer, code);
-        if (!function) continue;
-        for (const Read& read : readsOf(optimizer, code)) {
-            const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
-            const bool isOwn =
-                temp.argument || read.cell - function->tempStart < function->tempCount;
-            if (read.isImplicit || isOwn ||
-                !mayReadFromBeforeCall(optimizer, read, isWrittenInParts) ||
-                std::exchange(isListed[read.cell], true))
-                continue;
-            hasNewGlobals |= !temp.isGlobal;
-            TZC_TRY(optimizer->lastingTemps.push(read.cell));
-        }
-    }
-    if (hasNewGlobals) ztOpt_DestroyDataFlow(optimizer);
-    return ztSTATUS_OK;
 }
 
 // An output that some path leaves unwritten is 0 there, for those who read it; but of an array that

@@ -81,9 +81,10 @@ struct ztOPT_TEMP {
     bool isGlobal;                  // ztOpt_NoteTempUse() says when; of an array likewise
     bool isInArray;                 // that some operand reaches through an index register
     bool isOutput;
-    bool isInRun;  // one operand names it together with others, by an offset or by its width
     bool holdsFloats;
     bool holdsIntegers;
+    // An operand names it with an index or offset, or reaches it by its offset or width.
+    bool isInRun;
 
     bool isMixed() const { return holdsFloats && holdsIntegers; }
     bool isUntouchable() const { return variable && variable->flags & ztVARIABLE_FLAG_LOCAL; }
@@ -222,6 +223,8 @@ inline uint32_t tempCountOf(const ztOPTIMIZER* optimizer) {
 }
 // The same for a shader that no optimiser has.
 uint32_t countTemps(const ztSHADER* shader);
+// Fills `lastingTemps`.
+ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer);
 // The first of so many that nothing uses.
 uint32_t newTemps(ztOPTIMIZER* optimizer, uint32_t count);
 // The registers of an output's record; those of the first of an array are all of the array's.

@@ -92,10 +92,11 @@ ztSTATUS Emitter::insertPending() {
     for (uint32_t i = 0; i < gaps.size(); ++i) {
         ztSL_INSTRUCTION& inst = pending_[i].inst;
         uint32_t& target = inst.target.index;
-        // A gap that calls do not enter (see Entry in insert.h) belongs to the instruction before
-        // it. A jump in it must not seem to come from inside the function that may start behind it.
-        // Before instruction 0 this wraps to an index that lies in no function.
-        const uint32_t from = gaps[i].index - !(gaps[i].entry & kCallsEnter);
+        // A jump in a gap that lies in front of a function (see Entry in insert.h) must not seem to
+        // come from inside it, but from the instruction before. Where there is none, the index
+        // wraps to one that lies in no function.
+        const bool liesInFront = !(gaps[i].entry & kCallsEnter);
+        const uint32_t from = gaps[i].index - (liesInFront ? 1 : 0);
         const bool isInCode = target <= oldCount;  // else it leads nowhere, and still does
         if (pending_[i].use == Use::Plain && roleOf(inst) == Role::Jump && isInCode)
             target = movedTarget(gaps, inst.opcode, from, target);

@@ -368,7 +368,9 @@ TEST_F(LegacyPasses, MakeTheirChanges) {
     for (const auto& [pass, before, after] : kCases) {
         const LegacyShaderPtr shader = parse(before), expected = parse(after ? after : before);
         runLegacyPass(expected.get(), ztOpt_RemoveNOPs);
-        EXPECT_EQ(keepsBehaviour(shader.get(), [&] { runLegacyPass(shader.get(), pass); }), "");
+        EXPECT_EQ(
+            keepsBehaviour(shader.get(), [&, pass = pass] { runLegacyPass(shader.get(), pass); }),
+            "");
         EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get())) << before;
     }
 }

@@ -87,9 +87,13 @@ TEST(LegacyBuilder, ACallMayNameTheFirstInstructionOfItsFunction) {
     ASSERT_EQ(g, 2);
     require(ztSHADER_AddOpcodeConditionalFormattedEnable(s, ztSL_CALL, ztSL_ALWAYS, ztSL_FLOAT,
                                                          ztSL_ENABLE_XYZW, g, 0));
+    // A label of the same number is another matter.
+    require(ztSHADER_AddOpcodeConditional(s, ztSL_JMP, ztSL_ALWAYS, g, 0));
+    require(ztSHADER_AddLabel(s, g));
     require(ztSHADER_InsertNOP2BeforeCode(s, 0, 3, false, false));
     require(ztSHADER_Pack(s));
     EXPECT_EQ(s->code[6].target.index, 5);
+    EXPECT_EQ(s->code[7].target.index, 8);
     EXPECT_EQ(s->functions[1]->codeStart, 5);
 }
 
@@ -347,6 +351,7 @@ TEST(LegacyBuilder, ADestroyedShaderIsNoticed) {
         [&] { return ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, nullptr); },
         [&] { return ztSHADER_AddOutput(s, "o", ztTYPE_FLOAT_X4, 1, 1, kHigh); },
         [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, kHigh, 0); },
+        [&] { return ztSHADER_AddOpcodeConditional(s, ztSL_JMP, ztSL_ALWAYS, 1, 0); },
         [&] { return ztSHADER_AddLabel(s, 1); },
         [&] { return ztSHADER_AddFunction(s, "f", nullptr); },
         [&] { return ztSHADER_AddUniformBlock(s, "b", &block, 0, -1, 1, nullptr); },
@@ -640,6 +645,47 @@ TEST(LegacyMove, GoesForwardToo) {
             EXPECT_EQ(ztSHADER_MoveCodeListBeforeCode(shader.get(), destination, first, last),
                       ztSTATUS_INVALID_ARGUMENT);
     }
+}
+
+// Jumps to the label come from inside the stretch and from outside. None may run what it skips, nor
+// skip what the stretch leads to.
+TEST(LegacyMove, AJumpToTheEndOfTheStretchFollowsIt) {
+    useChip();
+    const struct {
+        const char* code;
+        uint32_t destination, first, last;
+    } cases[] = {
+        {R"(
+            MOV i2.x, 0
+            MOV i3.x, 0
+            JMP.G end, n.x, 8
+            JMP.G end, n.x, 2
+            MOV i3.x, 7
+          end:
+            MOV i2.x, n.x
+            ADD i1.x, i2.x, i3.x)",
+         6, 3, 4},
+        {R"(
+            MOV i2.x, 0
+            MOV i3.x, 0
+            JMP.G end, n.x, 8
+            MOV i2.x, 5
+            JMP.G end, n.x, 2
+            MOV i3.x, 7
+          end:
+            ADD i1.x, i2.x, i3.x)",
+         3, 4, 5},
+    };
+    for (const std::string head : {"vertex", "vertex unpacked"})
+        for (const auto& move : cases) {
+            const LegacyShaderPtr shader =
+                parseLegacy(head + "\nattribute int n\noutput int sum = i1\n" + move.code);
+            const auto makeMove = [&] {
+                require(ztSHADER_MoveCodeListBeforeCode(shader.get(), move.destination, move.first,
+                                                        move.last));
+            };
+            EXPECT_EQ(keepsBehaviour(shader.get(), makeMove, 12), "") << head << move.code;
+        }
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ class Accesses {
         return ztSTATUS_OK;
     }
 
-    // The summary of its function hands this on to the calls.
+    // An emit reads all outputs. The summary of its function hands this on to the calls.
     ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
 
     // Those of all qualifiers (in, out and both) but one.

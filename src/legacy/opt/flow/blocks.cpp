@@ -70,11 +70,13 @@ ztSTATUS findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
     return ztSTATUS_OK;
 }
 
-// Numbers the dominator trees so that all which a block dominates follow it without a gap.
+// Numbers the dominator trees so that all that a block dominates follows it without a gap. The
+// first loop finds the size of each tree, from the leaves up. The second goes from the roots down,
+// and notes in the mark of each block, which rank() needs no more, where its next child starts.
 void numberTrees(Flow& flow, std::span<const uint32_t> postOrder) {
     for (const uint32_t at : postOrder) {
         Block& block = flow.blocks[at];
-        ++block.treeSize;
+        ++block.treeSize;  // the block itself
         if (block.first) flow.blocks[block.dominator].treeSize += block.treeSize;
     }
     const auto nextChild = [&](Block& parent) -> uint32_t& { return parent.mark; };

@@ -70,8 +70,8 @@ class FlowBuilder {
         for (uint32_t index = code->flow.firstValue; Value & value : valuesOf(optimizer_, code)) {
             const uint32_t slot = value.slot, before = std::exchange(current[slot], index++);
             value.replaced = valueFrom(before);
-            if (cells[slot / 4].isWrittenInOneBlock && !cells[slot / 4].hasMerges) continue;
             if (value.operands) flow_.links[value.operands].value = value.replaced;
+            if (cells[slot / 4].isWrittenInOneBlock && !cells[slot / 4].hasMerges) continue;
             TZC_TRY(undo_.push({slot, before}));
         }
         return ztSTATUS_OK;

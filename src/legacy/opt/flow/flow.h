@@ -1,6 +1,6 @@
-// Who reads what. Each write of a component is a value, and where paths with different values meet
-// there is a merged one. A read thus names one value for each component, however many writes reach
-// it, and the whole stays about as long as the code.
+// Who reads what, in static single assignment form: each write of a component is a value, and where
+// paths with different values meet there is a merged one, a phi. A read thus names one value for
+// each component, however many writes reach it, and the whole stays about as long as the code.
 //
 //     if (c)  MOV  t1.x, 1     value 5
 //     else    MOV  t1.x, 2     value 6

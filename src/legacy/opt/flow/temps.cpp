@@ -37,7 +37,8 @@ ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
     for (ztVARIABLE* variable : variablesOf(shader)) {
         const TempRange own = tempRangeOf(variable);
         if (variable->flags & ztVARIABLE_FLAG_UNUSED || !own.size()) continue;
-        // The members of an array of structures lie in a row and share their range.
+        // The members of an array of structures lie in a row and share their range. It is searched
+        // for the first one alone, since the search goes through all of them.
         const bool sharesRange = own.first && temps[own.first - 1].range.holds(own.first);
         const TempRange range =
             sharesRange ? temps[own.first - 1].range : indexingRangeOf(shader, variable);

@@ -11,7 +11,8 @@
 // of temps and functions are those of before the edits: they may name a read that is gone.
 //
 // An edit that cannot be followed is no error: it destroys the data flow, as any other change of
-// the code does, and the next pass that needs it builds it again.
+// the code does, and the next pass that needs it builds it again. The pass itself may go on: what
+// it asks and corrects is still there, and only marked as stale.
 #pragma once
 
 #include "legacy/opt/optimizer.h"

@@ -41,9 +41,9 @@ class ValueMaker {
   private:
     // The home is the first block that writes the cell, as long as
     //
-    //     - it writes all the components that others write,
-    //     - no write keeps some of the old value, and
-    //     - each block that reads what it has not written itself lies below the home.
+    //     - it writes all the components that others write,                 recordWrite()
+    //     - no write keeps some of the old value, and                       recordWrite()
+    //     - each block that reads what it has not written lies below it.    findCellsWithMerges()
     //
     // Every way to a read then passes the home, which overwrites what came before. So values need
     // only be merged below it, and here not at the head of the loop, though t lives in it:
@@ -122,7 +122,9 @@ class ValueMaker {
 
     // Finds the cells that need merged values. A read whose own block has written all of it needs
     // none. Neither do the others when a single block writes the cell, and they all lie below it.
+    // What is read and never written counts as merged too, which makes no value.
     void findCellsWithMerges() {
+        // Link 0 ends the list of a cell that no block writes, and has no next.
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
             flow_.cells[cell].isWrittenInOneBlock = !flow_.links[cells_[cell].writingBlocks].next;
         for (const ztOPT_CODE* code : optimizer_->codes) {

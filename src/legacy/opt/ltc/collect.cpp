@@ -202,7 +202,8 @@ class Collector {
     // reads another one, since none is collected before all have passed.
     ztOPT_CODE* endOfDiamond(const ztOPT_CODE* jump) {
         // Of the jumps that come here, one may be that of the if right before, which is collected
-        // too.
+        // too. Nothing is known that others would spoil: an if to which they lead is left out so
+        // that programs stay as they are.
         const bool isEntered = jump->jumpCount > (jump == lastJoin_);
         if (isEntered || !hasKnownOperands(jump)) return nullptr;
         const std::optional<Diamond> diamond = diamondAt(jump);

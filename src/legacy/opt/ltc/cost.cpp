@@ -16,7 +16,9 @@ bool mayShareRegister(const ztSHADER* shader, const Source& a, const Source& b) 
 
 }  // namespace
 
-// Modifiers cost nothing, and to read a second constant register costs a copy.
+// `inst` is the expression as the driver gets it, where a quotient is a product and a NEG may be
+// one too. The opcode that the shader itself has, in `code`, tells what it costs there. Modifiers
+// cost nothing, and to read a second constant register costs a copy.
 uint32_t opt::ownCost(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst,
                       const ztOPT_CODE* code) {
     const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);

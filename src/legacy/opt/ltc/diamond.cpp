@@ -26,8 +26,14 @@ bool haveLikeArms(const Diamond& diamond) {
 
 }  // namespace
 
-// `JMP.c second; first arm; JMP join; second arm`. An equality may come as a jump over a jump:
-// `JMP.EQ first; JMP second; first arm; JMP join; second arm`.
+// An if with an else. One that asks for equality may have the second form, a jump over a jump:
+//
+//             JMP.c  second              JMP.EQ first
+//                                        JMP    second
+//     first:  SIN  t, a          first:  SIN  t, a
+//             JMP  join                  JMP  join         the `exit`
+//     second: COS  t, b          second: COS  t, b
+//     join:                      join:
 std::optional<Diamond> opt::diamondAt(const ztOPT_CODE* jump) {
     const ztSL_INSTRUCTION& inst = jump->instruction;
     const uint32_t format = inst.source[0].format;
@@ -35,14 +41,14 @@ std::optional<Diamond> opt::diamondAt(const ztOPT_CODE* jump) {
         return source.kind != ztSL_KIND_NONE && isScalar(source) && source.format == format &&
                !source.negate && !source.absolute;
     };
-    // The evaluator compares two words of one format, without modifiers. And nobody else may jump
-    // to where this one goes, further down.
+    // The driver's evaluator compares two words of one format, without modifiers. And nobody else
+    // may jump to where this one goes, further down.
     if (inst.target.condition < ztSL_COND_NE || inst.target.condition > ztSL_COND_GE ||
         !isWord(format) || !std::ranges::all_of(inst.source, isComparable) ||
         jump->target->id <= jump->id || jump->target->jumpCount != 1)
         return std::nullopt;
     Diamond diamond = {{jump->next, jump->target}};
-    if (isGoto(jump->next->instruction)) {
+    if (isGoto(jump->next->instruction)) {  // the second form
         diamond = {{jump->target, jump->next->target}};
         if (inst.target.condition != ztSL_COND_EQ || jump->next->jumpCount ||
             jump->target != jump->next->next || diamond.arms[1]->jumpCount != 1)
@@ -51,6 +57,7 @@ std::optional<Diamond> opt::diamondAt(const ztOPT_CODE* jump) {
         return std::nullopt;
     }
     if (diamond.arms[1]->id <= diamond.arms[0]->id) return std::nullopt;
+    // The first arm ends in the exit, and the second is as long without one.
     const ztOPT_CODE* exit = diamond.arms[1]->prev;
     const uint32_t length = exit->id - diamond.arms[0]->id;
     if (!isGoto(exit->instruction) || exit->jumpCount ||

@@ -1,3 +1,8 @@
+// Three numbers stand for an expression:
+//
+//     index          its place in the array, from 0
+//     index + 1      where 0 means none: in expressionOf, CollectedTemp::number and Computation
+//     temp number    the index of the first expression that writes the temp; see driver_code.h
 #include "legacy/opt/ltc/driver_code.h"
 
 namespace tzc::sl::opt {
@@ -19,7 +24,7 @@ ztSTATUS DriverCode::ztOpt_AddCodeToLTCList(ztOPT_CODE* code) {
         copy.opcode = ztSL_MUL;
         setSource(copy, 1, constant(-1.0f));
     }
-    // It has no quotients, and the chip makes them so too.
+    // The evaluator has no quotients. The chip too multiplies by the reciprocal.
     if (copy.opcode == ztSL_DIV) {
         const uint32_t reciprocal = temps_.size() - 1;  // no temp of the shader
         ztSL_INSTRUCTION inverse = copy;

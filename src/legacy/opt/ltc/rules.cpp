@@ -17,7 +17,8 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
     const uint32_t format = inst.target.format;
     const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
     const bool isFloatResult = format == ztSL_FLOAT;
-    // In any other shader a float that becomes a float stays as it is.
+    // A CONV from float to float cuts off the fraction in shaders of this client, and is a copy in
+    // any other.
     const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ &&
                               shader->clientApiVersion == ztCLIENT_ES20;
     // The evaluator computes with whole words, and applies no modifiers.

@@ -1,48 +1,77 @@
-// The front end has listed the temps that hold products of two matrices, a column in each of four.
-// Where these now come from uniforms, the list has the number of the first column's uniform in
-// place of its temp from here on; else the product leaves the list:
+// A *split matrix* is the product of two matrices, whose four columns the shader computes into four
+// temps in a row. The front end lists each by the first of these temps, with the two matrices. When
+// the driver computes the columns as load-time constants, the shader reads them from uniforms, and
+// the list must name the first of these from here on:
 //
-//     t4 to t7 = MOV from the uniforms 9 to 12         index 4 becomes 9
-//     t8 to t11 are still computed in the shader       index 8 is taken out
+//     MOV  t4, uniform 9         {t4: view, model} becomes {uniform 9: view, model}
+//     MOV  t5, uniform 10
+//     MOV  t6, uniform 11
+//     MOV  t7, uniform 12
 //
-// The uniforms are numbered in the order of the code, and whoever reads the list counts on from the
-// first column (legacy/tree/position.cpp). So no other column may come earlier.
+// A product that the shader still computes itself leaves the list.
+//
+// The list is for legacy/tree/position.cpp, which looks there for the matrices behind a position.
+// It takes uniform 12 for the last column because that is the third behind uniform 9 (isProduct()).
+// Uniforms are numbered in the order of the code, so a product also leaves the list when another of
+// its columns is written before the first one.
 #include "legacy/opt/ltc/steps.h"
 
 using namespace tzc;
 using namespace tzc::sl;
 using namespace tzc::sl::opt;
 
-ztSTATUS opt::rekeySplitMatrices(ztOPTIMIZER* optimizer) {
-    constexpr uint32_t kColumns = 4;
-    ztINDEX_LIST** at = &optimizer->shader->codeIndexLists[ztLIST_SPLIT_MATRICES];
-    if (!*at) return ztSTATUS_OK;
-    const uint32_t tempCount = optimizer->tempArray.size() + 1;
-    struct Writes {
-        const ztOPT_CODE* first;
-        const ztOPT_CODE* lastFromUniform;
-    };
-    Scratch<Writes> writes;  // by temp
-    TZC_TRY(writes.grow(tempCount + kColumns));
+namespace {
+
+constexpr uint32_t kColumns = 4;
+
+// What writes a temp that may hold a column.
+struct Column {
+    const ztOPT_CODE* firstWriter;
+    const ztOPT_CODE* uniformRead;  // the MOV from a uniform; the last one, if there are several
+};
+
+// By temp. Behind the last temp follow some columns that nobody writes, so that there are four from
+// any temp on.
+ztSTATUS findColumns(const ztOPTIMIZER* optimizer, Scratch<Column>& columns) {
+    TZC_TRY(columns.grow(optimizer->tempArray.size() + kColumns));
     for (const ztOPT_CODE* code : optimizer->codes) {
         const ztSL_INSTRUCTION& inst = code->instruction;
         if (roleOf(inst) != Role::Written) continue;
-        Writes& own = writes[targetOf(inst).number()];
-        if (!own.first) own.first = code;
-        if (inst.opcode == ztSL_MOV && sourceOf(inst, 0).isUniform()) own.lastFromUniform = code;
+        Column& column = columns[targetOf(inst).number()];
+        if (!column.firstWriter) column.firstWriter = code;
+        if (inst.opcode == ztSL_MOV && sourceOf(inst, 0).isUniform()) column.uniformRead = code;
     }
-    while (ztINDEX_LIST* node = *at) {
-        const Writes* columns = &writes[std::min(node->index, tempCount)];
-        const auto comesEarlier = [&](const Writes& other) {
-            return other.first && other.first->id < columns->first->id;
-        };
-        if (columns->lastFromUniform &&
-            std::none_of(columns + 1, columns + kColumns, comesEarlier)) {
-            node->index = columns->lastFromUniform->instruction.source[0].index;
-            at = &node->next;
+    return ztSTATUS_OK;
+}
+
+// The read of the first column's uniform, when the driver computes the product; else null. All
+// columns are computed alike, so the first one tells it for the others.
+const ztOPT_CODE* uniformReadOf(std::span<const Column> product) {
+    const Column& first = product[0];
+    if (!first.uniformRead) return nullptr;
+    const bool isInOrder = std::ranges::none_of(product, [&](const Column& other) {
+        return other.firstWriter && other.firstWriter->id < first.firstWriter->id;
+    });
+    return isInOrder ? first.uniformRead : nullptr;
+}
+
+}  // namespace
+
+ztSTATUS opt::rekeySplitMatrices(ztOPTIMIZER* optimizer) {
+    ztINDEX_LIST** at = &optimizer->shader->codeIndexLists[ztLIST_SPLIT_MATRICES];
+    if (!*at) return ztSTATUS_OK;
+    Scratch<Column> columns;
+    TZC_TRY(findColumns(optimizer, columns));
+    while (ztINDEX_LIST* product = *at) {
+        // A front end may have listed a temp that the shader does not have.
+        const uint32_t temp = std::min(product->index, optimizer->tempArray.size());
+        const ztOPT_CODE* read = uniformReadOf({&columns[temp], kColumns});
+        if (read) {
+            product->index = read->instruction.source[0].index;
+            at = &product->next;
         } else {
-            *at = node->next;
-            release(node);
+            *at = product->next;
+            release(product);
         }
     }
     return ztSTATUS_OK;

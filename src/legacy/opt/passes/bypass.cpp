@@ -32,7 +32,7 @@ bool isOpaqueArgument(const ztVARIABLE* variable) {
 //
 //     MOV t.mp, a    ADD i, t, 1            t has 16 bits, which the ADD takes for an integer
 //     MOV t, -a      AND_BITWISE i, t, 1    for an integer the minus would mean something else
-//     MOV t, -a      STORE t, data, 0       what does not calculate ignores it
+//     MOV t, -a      STORE1 k, data, t      what does not calculate ignores it
 bool meansTheSame(const ztSL_INSTRUCTION& move, const ztOPT_CODE* reader, uint32_t which) {
     const Source from = sourceOf(move, 0), old = sourceOf(reader->instruction, which);
     const bool isSameFormat = from.format == old.format;
@@ -54,19 +54,20 @@ class Bypassing {
         TZC_TRY(held_.grow(4 * temps_.size()));
         TZC_TRY(atMove_.grow(optimizer_->codes.size()));
         TZC_TRY(findReadTogether());
-        bool hasChanged = false, isEdited = false;
+        bool hasChanged = false, isPreviousEdited = false;
         uint32_t change = 0;
         for (ztOPT_CODE* code : flow_.order) {
             for (; change < code->flow.changesBefore; ++change)
                 held_[flow_.changes[change].slot] = flow_.changes[change].value;
             if (hasPlainRegisters(code->instruction)) {
-                // The first half of a select has passed on its new source 0 (tryReplaceSource), so
-                // the second is edited too.
-                isEdited &= code->joinsPrevious;
+                // The first half of a select passes its new source 0 on to the second, in
+                // tryReplaceSource().
+                bool isEdited = code->joinsPrevious && isPreviousEdited;
                 for (const uint32_t which : {0, 1}) isEdited |= bypass(code, which);
                 isEdited |= bypassSamplerIndex(code);
                 if (isEdited) TZC_TRY(rereadOperands(optimizer_, code, held_.begin()));
                 hasChanged |= isEdited;
+                isPreviousEdited = isEdited;
             }
             if (isMove(code->instruction)) {
                 atMove_[code->id] = heldBy(sourceOf(code->instruction, 0));
@@ -205,12 +206,13 @@ class Bypassing {
     // Marks the codes whose results somebody reads together with those of others. The copy of an
     // input is not bypassed then:
     //
-    //     MOV  c, a            a is an input
-    //     ADD  c.y, c.y, b     would read a.y
-    //     SIN  t, c            reads what both have written
+    //     MOV  c, a          a is an input
+    //     ADD  d, c.y, b     would read a.y
+    //     MOV  c.x, d
+    //     SIN  t, c          reads what both MOVs have written
     //
-    // The MOV is needed for the SIN. The full linker gives c the register of the input, so that the
-    // MOV has nothing to do; but only if nobody reads the input behind it.
+    // The first MOV is needed for the SIN. The full linker gives c the register of the input, so
+    // that the MOV has nothing to do; but only if nobody reads the input behind it.
     ztSTATUS findReadTogether() {
         if (!optimizer_->usesFullLinker || !countCodes(optimizer_, copiesInput)) return ztSTATUS_OK;
         TZC_TRY(isReadTogether_.grow(optimizer_->codes.size()));

@@ -15,7 +15,9 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// Whether the code copies several values, each component to its own place.
+// Whether the code copies what several instructions have written, each component to its own place.
+// Nothing is known to keep a copy from it whose swizzle names others at positions that it does not
+// write: these are left out so that programs stay as they are.
 bool copiesVector(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     const Read* read = readAt(optimizer, code, Place::Source0);

@@ -72,18 +72,19 @@ class Propagation {
     ztSTATUS run() {
         TZC_TRY(known_.grow(flow_.values.size()));
         TZC_TRY(ways_.grow(flow_.blocks.size()));
-        bool hasChanged = false, isEdited = false;
+        bool hasChanged = false, isPreviousEdited = false;
         for (ztOPT_CODE* code : flow_.order) {
             if (code == flow_.blocks[code->flow.block].first) enter(code->flow.block);
             if (!hasPlainRegisters(code->instruction)) continue;
-            // The first half of a select has passed on its new source 0 (tryReplaceSource), so the
-            // second is edited too.
-            isEdited &= code->joinsPrevious;
+            // The first half of a select passes its new source 0 on to the second, in
+            // tryReplaceSource().
+            bool isEdited = code->joinsPrevious && isPreviousEdited;
             for (const uint32_t which : {0, 1})
                 isEdited |= substitute(code, which) || resolveIndex(code, which);
             isEdited |= fold(code);
             if (isEdited) TZC_TRY(rereadOperands(optimizer_, code));
             hasChanged |= isEdited;
+            isPreviousEdited = isEdited;
             noteDecision(code);
         }
         if (!hasChanged) return ztSTATUS_OK;

@@ -43,7 +43,7 @@ ztSTATUS FunctionInliner::ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
         if (--callsLeft) {
             TZC_TRY(ztOpt_CopyCodeListAfter(optimizer_, function, call));
             if (!sharesTemps && !wouldTakeTooMany(function->function, callsLeft))
-                TZC_TRY(rename(call, end, callsLeft));
+                TZC_TRY(rename(call, end, /*nameSuffix=*/callsLeft));
         } else {
             ztOpt_MoveCodeListAfter(function, call);
         }
@@ -126,13 +126,13 @@ TempRange FunctionInliner::renamedWith(uint32_t number) const {
     return range;
 }
 
-// Puts a copy of the variable in its place, for the temps from `temp` on. The names of all copies
-// differ by their number.
-ztSTATUS FunctionInliner::copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t copyNumber) {
+// Puts a copy of the variable in its place, for the temps from `temp` on. Its name ends in the
+// suffix, which differs from copy to copy.
+ztSTATUS FunctionInliner::copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t nameSuffix) {
     ztSHADER* shader = optimizer_->shader;
     char name[256];
     uint32_t length = 0;
-    (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "%s_%d", variable->name, copyNumber);
+    (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "%s_%d", variable->name, nameSuffix);
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, variable->type, variable->arrayDimCount,
                                    variable->arrayLengths, temp, ztVARIABLE_NORMAL,
                                    variable->precision, /*typeNameIndex=*/0, /*parent=*/-1,
@@ -145,29 +145,30 @@ ztSTATUS FunctionInliner::copyVariable(ztVARIABLE*& variable, uint32_t temp, uin
 }
 
 // Gives the temp a number for the copy at hand, and a copy of its variable, if it has one.
-ztSTATUS FunctionInliner::chooseNumber(uint32_t temp, uint32_t copyNumber) {
-    renamed_[temp] = {copyCount_, temp};
+ztSTATUS FunctionInliner::chooseNumber(uint32_t temp, uint32_t nameSuffix) {
+    renamed_[temp] = {renamedCopies_, temp};
     const TempRange range = renamedWith(temp);
     if (!range.size()) return ztSTATUS_OK;
     const uint32_t first = newTemps(optimizer_, range.size());
     TZC_TRY(temps_.grow(first + range.size() - temps_.size()));
     ztVARIABLE* variable = temps_[temp].variable;
-    if (variable) TZC_TRY(copyVariable(variable, first, copyNumber));
+    if (variable) TZC_TRY(copyVariable(variable, first, nameSuffix));
     for (uint32_t i = 0; i < range.size(); ++i) {
         temps_[first + i].variable = variable;
-        renamed_[range.first + i] = {copyCount_, first + i};
+        renamed_[range.first + i] = {renamedCopies_, first + i};
     }
     return ztSTATUS_OK;
 }
 
 // Gives the copy between the call and `end` its own temps, and adds these to the caller's.
-ztSTATUS FunctionInliner::rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t copyNumber) {
+ztSTATUS FunctionInliner::rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t nameSuffix) {
     const uint32_t countBefore = temps_.size();
     TZC_TRY(renamed_.grow(countBefore - renamed_.size()));
-    ++copyCount_;
+    ++renamedCopies_;
     for (ztOPT_CODE* code = call; code != end; code = code->next) {
         for (const TempUse& use : tempsOf(code->instruction))
-            if (renamed_[use.temp].copy != copyCount_) TZC_TRY(chooseNumber(use.temp, copyNumber));
+            if (renamed_[use.temp].copy != renamedCopies_)
+                TZC_TRY(chooseNumber(use.temp, nameSuffix));
         TZC_TRY(renumberTemps(code->instruction,
                               [&](const TempUse& use) { return renamed_[use.temp].number; }));
     }

@@ -32,8 +32,9 @@ class FunctionInliner {
   private:
     static constexpr int64_t kMostCodes = 1 << 20;
 
+    // What a temp of the function has become in one of the copies.
     struct Renamed {
-        uint32_t copy;  // for which this holds
+        uint32_t copy;  // as renamedCopies_ counts them; entries of earlier ones count no more
         uint32_t number;
     };
 
@@ -42,16 +43,17 @@ class FunctionInliner {
     bool keepsItsTemps(const ztOPT_FUNCTION* function) const;
     bool wouldTakeTooMany(const ztFUNCTION* function, uint32_t callsLeft) const;
     TempRange renamedWith(uint32_t number) const;
-    ztSTATUS copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t copyNumber);
-    ztSTATUS chooseNumber(uint32_t temp, uint32_t copyNumber);
-    ztSTATUS rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t copyNumber);
+    ztSTATUS copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t nameSuffix);
+    ztSTATUS chooseNumber(uint32_t temp, uint32_t nameSuffix);
+    ztSTATUS rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t nameSuffix);
 
     ztOPTIMIZER* optimizer_;
     Scratch<ztOPT_TEMP>& temps_;
     int64_t growth_ = 0;  // by all copies
     bool hasInlined_ = false;
-    Scratch<Renamed> renamed_;
-    uint32_t copyCount_ = 0;
+    // For copies that get temps of their own.
+    Scratch<Renamed> renamed_;  // by temp
+    uint32_t renamedCopies_ = 0;
 };
 
 }  // namespace tzc::sl::opt

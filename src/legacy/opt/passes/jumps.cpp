@@ -36,19 +36,22 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
 //     JMP.EQ  far, t3.y, a.x     the source 0 is 5
 std::optional<uint32_t> ztOpt_GetConstantSourceValue(const ztOPTIMIZER* optimizer,
                                                      const ztOPT_CODE* code, uint32_t which) {
-    for (uint32_t step = 0, position = 0; step < kLongestMoveChain; ++step, which = 0) {
+    uint32_t component = 0;  // that is wanted of the source
+    for (uint32_t step = 0; step < kLongestMoveChain; ++step) {
         const Source source = sourceOf(code->instruction, which);
         if (source.isConstant()) return source.bits();
-        position = componentAt(source.swizzle, position);
+        component = componentAt(source.swizzle, component);
         if (!isDirect(source)) break;
-        if (source.isUniform()) return loadTimeValue(optimizer->shader, source, position);
+        if (source.isUniform()) return loadTimeValue(optimizer->shader, source, component);
         const Read* read = readAt(optimizer, code, placeOfSource(which));
         if (!read) break;
-        const Value& value = optimizer->flow.values[read->values[position]];
-        code = value.code;
-        if (!code || value.operands || !isCopy(code->instruction) ||
-            !isWord(code->instruction.target.format))
+        const Value& value = optimizer->flow.values[read->values[component]];
+        if (!value.code || value.operands || !isCopy(value.code->instruction) ||
+            !isWord(value.code->instruction.target.format))
             break;
+        // On to the source of the MOV that has written it.
+        code = value.code;
+        which = 0;
     }
     return std::nullopt;
 }
@@ -98,23 +101,32 @@ bool continuesRun(const ztOPT_CODE* first, const ztOPT_CODE* code) {
     return true;
 }
 
-// `JMP.L far, a.x, b.x; JMP.L far, a.y, b.y; next:` becomes `JMP.GE next, a.xy, b.xy; JMP far;
-// next:`. A JMP needs all components, so the first is taken only when neither test holds. Gives the
-// last jump of the run, behind which stands at least the RET that ends each list.
+// Lets the first comparison of a run also compare what the one with this place in the run does.
+void addComparison(ztSL_INSTRUCTION& merged, uint32_t place, const ztSL_INSTRUCTION& inst) {
+    for (const uint32_t which : {0, 1})
+        for (uint32_t position = place; position < 4; ++position)
+            merged.source[which].swizzle = ztOpt_SetSwizzleComponent(
+                merged.source[which].swizzle, position, componentAt(inst.source[which].swizzle, 0));
+}
+
+// Makes two jumps of a run:
+//
+//           JMP.L  far, a.x, b.x           JMP.GE  next, a.xy, b.xy
+//           JMP.L  far, a.y, b.y           JMP     far
+//     next:                          next:
+//
+// A JMP needs all components, so the first is taken only when neither test holds. Gives the last
+// jump of the run, behind which stands at least the RET that ends each list.
 ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
     ztSL_INSTRUCTION& merged = first->instruction;
     ztOPT_CODE* last = first;
     uint32_t count = 1;
     for (; count < 4 && continuesRun(first, last->next); ++count) {
-        if (last != first) ztOpt_DeleteCode(last);
         last = last->next;
-        for (const uint32_t which : {0, 1})
-            for (uint32_t position = count; position < 4; ++position)
-                merged.source[which].swizzle = ztOpt_SetSwizzleComponent(
-                    merged.source[which].swizzle, position,
-                    componentAt(last->instruction.source[which].swizzle, 0));
+        addComparison(merged, count, last->instruction);
     }
     if (last == first) return last;
+    for (ztOPT_CODE* code = first->next; code != last; code = code->next) ztOpt_DeleteCode(code);
     uint32_t inverse;
     ztSL_InvertCondition(merged.target.condition, &inverse);
     merged.target.condition = inverse;

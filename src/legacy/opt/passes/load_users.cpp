@@ -49,7 +49,7 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, LoadUsers& found) {
     const ztOPT_CODE* lastLoad = nullptr;
     for (ztOPT_CODE* code : optimizer->codes) {
         const ztSL_INSTRUCTION& inst = code->instruction;
-        bool isRising = false;
+        bool isListed = false;  // a code may read several components of one LOAD
         for (const Read& read : readsOf(optimizer, code)) {
             for (const uint32_t value : read.values) {
                 const ztOPT_CODE* definer = optimizer->flow.values[value].code;
@@ -58,11 +58,12 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, LoadUsers& found) {
                 load.lastUser = code;
                 load.isStuck |=
                     !history.ztOpt_IsInSameStraightLine(definer, code) || mustStay(inst);
+                // One that stands before the next LOAD need not rise.
                 if (!load.next || load.isStuck) continue;
                 // Two comparisons side by side can be one select, so none is put beside another.
                 load.isStuck =
                     inst.target.condition || !canRise(optimizer, history, code, load.next->prev);
-                if (!load.isStuck && !std::exchange(isRising, true))
+                if (!load.isStuck && !std::exchange(isListed, true))
                     TZC_TRY(found.rising.push({code, definer}));
             }
         }

@@ -3,23 +3,33 @@
 
 namespace tzc::sl::opt {
 
-bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
-    ztSL_INSTRUCTION changed = code->instruction;
-    // These name a place, and not a value.
-    if (which == 0 && (hasFlag(changed, kAtomic) || changed.opcode == ztSL_ATTR_LD)) return false;
+namespace {
+
+// Whether the code, or another one of its group, writes what the source reads.
+bool isWrittenInGroup(const ztOPT_CODE* code, const Source& source) {
     const ztOPT_CODE* member = code;
     while (member->joinsPrevious) member = member->prev;
     do {
         const ztSL_INSTRUCTION& inst = member->instruction;
         if (targetIsTemp(inst)) {
             const uint32_t temp = targetOf(inst).number();
-            if (source.isTemp() && source.number() == temp) return false;
+            if (source.isTemp() && source.number() == temp) return true;
             // One that stands alone reads its index before it writes the target. In a group another
             // member may have written that by then.
-            if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return false;
+            if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return true;
         }
         member = member->next;
     } while (member && member->joinsPrevious);  // a RET may be the last code, and have sources
+    return false;
+}
+
+}  // namespace
+
+bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
+    ztSL_INSTRUCTION changed = code->instruction;
+    // These name a place, and not a value.
+    if (which == 0 && (hasFlag(changed, kAtomic) || changed.opcode == ztSL_ATTR_LD)) return false;
+    if (isWrittenInGroup(code, source)) return false;
 
     setSource(changed, which, source);
     // Two SETs or CMPs in a row are a select if they test the same source 0, which then changes in

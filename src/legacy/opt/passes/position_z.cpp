@@ -9,8 +9,8 @@ namespace {
 constexpr uint32_t kZ = 2, kW = 3;
 constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 
-// Whether this code, which writes the position's z, takes it from w. Here it does, if t1 is the
-// position:
+// Whether this code, which writes the position's z, takes it from w. This does not mean that both
+// are equal. Here it does, if t1 is the position:
 //
 //     MOV t2.y, t1.w         MOV t1.z, t2.y    through a chain of MOVs
 //     MUL t2.y, t1.w, a.x    MOV t1.z, t2.y    which any instruction may begin that reads w

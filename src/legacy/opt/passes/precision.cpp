@@ -11,7 +11,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// Bits of ztOPTION_DUAL16_HIGHP.
+// Bits of ztOPTION_DUAL16_HIGHP that only this pass knows.
 constexpr uint32_t kHighConstants = 0x8;
 constexpr uint32_t kMediumConstants = 0x10;
 
@@ -113,8 +113,13 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
     }
     // In the first sweep a write without precision gets one from its sources, as they are by then,
     // and from there on counts as one that had it. The second raises operands and earlier writes to
-    // what their temps have become. A value that passes through several temps against the order of
-    // the code may be left without a precision, which changes no result of a link.
+    // what their temps have become:
+    //
+    //     MOV  t, mediump u      is medium at first, and high after the second sweep
+    //     MOV  t, highp v        makes t high
+    //
+    // A value that passes through several temps against the order of the code may be left without a
+    // precision, which changes no result of a link.
     for (uint32_t sweep = 0; sweep < 2; ++sweep) {
         bool hasRaised = false;
         for (ztOPT_CODE* code : optimizer->codes) hasRaised |= update(code->instruction, temps);

@@ -12,7 +12,12 @@
 //
 // All folds ask the data flow as it was before the first of them, when 2 still wrote the u that 3
 // reads. computerOf(2) tells that 1 does so by now. Once the walk is over, follow() corrects the
-// data flow, fold by fold.
+// data flow, fold by fold:
+//
+//     fold(2)    1 has written u, and not 2. What 1 reads is left to the next fold, since 1 is a
+//     NOP
+//                by now
+//     fold(3)    3 reads a and b, as 1 did
 #include "legacy/opt/passes/moves.h"
 #include "legacy/opt/passes/passes.h"
 
@@ -60,9 +65,10 @@ class Retargeting {
             return rereadOperands(optimizer_, move);
         }
         swapValues(optimizer_, definer, move);
-        // A later fold has moved the computation on to a call. Its follow() takes over the reads.
+        // A later fold has moved the computation on to a call, and is still to take over the reads.
         if (definer->instruction.opcode == ztSL_NOP) return ztSTATUS_OK;
-        // The first half of a select writes what nobody reads.
+        // All of a group has changed. Nobody reads what its first instructions write: the half of a
+        // select, or the modifiers of a texture load.
         for (ztOPT_CODE* code = definer;; code = code->prev) {
             TZC_TRY(rereadOperands(optimizer_, code));
             if (!code->joinsPrevious) return ztSTATUS_OK;
@@ -88,6 +94,7 @@ class Retargeting {
         if (!isCopy(move) || !hasPlainTarget(optimizer_, move) || !source.isTemp() ||
             !isDirect(source))
             return false;
+        // The MOV's target may be untouchable: it gets the same as before.
         const ztOPT_TEMP& from = temps_[source.index];
         return !from.isUntouchable() && !from.isMixed() && !temps_[move.target.index].isMixed() &&
                !(keepsResults(optimizer_) && from.variable);

@@ -13,11 +13,11 @@ namespace tzc::sl {
 
 namespace {
 
-constexpr uint32_t kMostRegisters = kMostTemps;
 constexpr uint32_t kMostNesting = 64;
 
+// A record that takes no registers may lie behind all temps.
 bool isTempOrNone(uint32_t temp) {
-    return temp <= kMostRegisters || temp == ztNO_TEMP;
+    return temp <= kMostTemps || temp == ztNO_TEMP;
 }
 
 // The index word of a temp holds its number and two bits of offset, and is used as a whole.
@@ -50,7 +50,7 @@ bool leadsBack(Members<Record> all, int32_t from, int32_t link) {
 
 bool hasSoundSize(uint32_t type, int32_t length) {
     return type < ztTYPE_COUNT && length >= -1 &&
-           int64_t{length} * typeInfo(type).rows <= kMostRegisters;
+           int64_t{length} * typeInfo(type).rows <= kMostTemps;
 }
 
 // A member of a block takes no registers, and may be as large as its buffer.
@@ -61,7 +61,7 @@ bool hasSoundShape(const Record* record, bool isBlockMember) {
     int64_t product = 1;
     for (const int32_t length : std::span(record->arrayLengths, record->arrayDimCount)) {
         product *= std::max(length, 1);
-        if (length < -1 || product > kMostRegisters) return false;
+        if (length < -1 || product > kMostTemps) return false;
     }
     return hasSoundSize(typeInfoOf(record).type, record->arrayLength);
 }
@@ -191,8 +191,7 @@ class Checker {
                all(uniformsOf(shader_), &Checker::isSoundUniform) &&
                all(variablesOf(shader_), &Checker::isSoundVariable) &&
                std::ranges::all_of(feedbackVaryingsOf(shader_), isWhole) &&
-               shader_->tempRegCount <= kMostRegisters &&
-               shader_->sharedTempCount <= kMostRegisters;
+               shader_->tempRegCount <= kMostTemps && shader_->sharedTempCount <= kMostTemps;
     }
 
     template <class Block, class Member>
@@ -237,11 +236,11 @@ class Checker {
     }
     bool isSoundRoutine(const ztFUNCTION* routine) const {
         const auto isSound = [&](const ztFUNCTION_ARGUMENT& argument) {
-            return argument.temp < kMostRegisters && argument.enable <= ztSL_ENABLE_XYZW &&
+            return argument.temp < kMostTemps && argument.enable <= ztSL_ENABLE_XYZW &&
                    isNoneOrIn(variablesOf(shader_), argument.variableIndex);
         };
         return uint64_t{routine->codeStart} + routine->codeLength <= shader_->codeCount &&
-               uint64_t{routine->firstTemp} + routine->tempCount <= kMostRegisters &&
+               uint64_t{routine->firstTemp} + routine->tempCount <= kMostTemps &&
                std::ranges::all_of(argumentsOf(routine), isSound) &&
                all(localVariablesOf(routine), &Checker::isSoundVariable);
     }
@@ -277,7 +276,7 @@ class Checker {
 
     bool isCodeSound() const {
         const auto isSound = [&](const ztSL_INSTRUCTION& inst) {
-            const auto isTooWide = [](const TempUse& use) { return use.count > kMostRegisters; };
+            const auto isTooWide = [](const TempUse& use) { return use.count > kMostTemps; };
             return isSoundInstruction(inst, shader_->codeCount) &&
                    std::ranges::none_of(tempsOf(inst), isTooWide);
         };

@@ -47,6 +47,7 @@ class Renumbering {
         }
     };
 
+    // What stands for a link to a variable that may be dropped.
     int32_t survivor(int32_t position, int16_t ztVARIABLE::*link) const;
 
     const ztSHADER* shader_ = nullptr;
@@ -70,7 +71,7 @@ class Image {
     void transfer();
 
   private:
-    // Each of these writes or reads one section.
+    // Each of these writes or reads one section. The sources explain what they take.
     // ---- records.cpp
     void attributes();
     void uniforms();

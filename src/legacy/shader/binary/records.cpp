@@ -309,6 +309,8 @@ void Image::outputs() {
 // that is empty stays so.
 void Image::locations() {
     ztSHADER& s = *shader_;
+    // Writes or reads how many numbers follow: none, or `full`. Makes a reader's list, and says
+    // whether to go on with the numbers.
     const auto begin = [&](int32_t*& list, uint32_t& size, uint32_t& entries, uint32_t full) {
         uint32_t count = entries ? full : 0;
         io_.count16(count);
@@ -334,7 +336,9 @@ void Image::locations() {
     for (uint32_t slot = 0; slot < s.outputCount; ++slot) {
         if (!s.outputs[slot]) continue;
         int32_t& own = s.outputs[slot]->location;
-        io_.s16(slot < s.outputLocationCount ? s.outputLocations[slot] : own);
+        // A writer's list may be too short. That of a reader has just got a place for each output.
+        const bool isListed = slot < s.outputLocationCount;
+        io_.s16(isListed ? s.outputLocations[slot] : own);
         if (io_.isReading()) own = s.outputLocations[slot];
     }
 }

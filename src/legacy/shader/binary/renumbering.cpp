@@ -9,28 +9,32 @@ bool areUniformsNumberedByPosition(const ztSHADER* shader) {
     return !shader->maxKernelFunctionArgs || (first && !first->index);
 }
 
-// Records close up in the image. But some have their index in the file, by which code finds them or
-// the reader puts them back into their slots (records.cpp), and what names those stays:
+// A slot is a place in the shader's array of such records, and may be empty. Links between records
+// name slots. So does code, but for uniforms: it names these by their numbers (ztUNIFORM::index).
 //
-//     record       for graphics      for kernels
-//     attribute    keeps its slot    closes up
-//     uniform      closes up         keeps its number; and its slot, if numbered by position
-//     output       closes up         closes up
-//     variable     closes up         closes up, without the unused ones
+// The image has no empty slots, so what lies behind one closes up, and what names it must follow.
+// But some records have their slot or number in the file. The reader puts these back (records.cpp),
+// and what names them stays:
 //
-// A slot is a place in the shader's array of such records, and links between records name slots. So
-// does code, but for uniforms: it names these by their numbers (ztUNIFORM::index).
+//     record       for graphics              for kernels
+//     attribute    has its slot              closes up
+//     uniform      closes up                 has its number, and its slot if that goes with it
+//     output       closes up                 closes up
+//     variable     closes up                 closes up, without the unused ones
+//
+// For instance, attributes in the slots 0 and 2 are there again after a graphics shader was read.
+// In a program of kernels they are in 0 and 1, and code that named 2 names 1.
 ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
     shader_ = shader;
     variant_ = variant;
     const auto number = [](Positions& positions, auto** records, uint32_t count, bool keepsSlots,
-                           auto isKept) {
+                           auto isStored) {
         TZC_TRY(positions.grow(count));
         int32_t next = 0;
         for (uint32_t i = 0; i < count; ++i)
-            positions[i] = !records[i] || !isKept(records[i]) ? -1
-                           : keepsSlots                       ? int32_t(i)
-                                                              : next++;
+            positions[i] = !records[i] || !isStored(records[i]) ? -1
+                           : keepsSlots                         ? int32_t(i)
+                                                                : next++;
         return ztSTATUS_OK;
     };
     const auto always = [](const void*) { return true; };
@@ -47,7 +51,7 @@ bool Renumbering::keeps(const ztVARIABLE* variable) const {
     return variant_ == Variant::Graphics || !(variable->flags & ztVARIABLE_FLAG_UNUSED);
 }
 
-// The first variable along the link that is kept.
+// The new position of the first variable along the link that is kept.
 int32_t Renumbering::survivor(int32_t position, int16_t ztVARIABLE::*link) const {
     while (variablesOf(shader_).at(position) && variables_(position) == -1)
         position = shader_->variables[position]->*link;

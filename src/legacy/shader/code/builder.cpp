@@ -65,6 +65,12 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
 
 // ---------------------------------------------------------------- what is refused
 
+// What a jump or call has for its target while code is built.
+enum class TargetName : uint8_t {
+    Label,
+    Instruction
+};
+
 // JMP_ANY does not: it names an instruction by its index.
 bool namesLabel(uint32_t opcode) {
     return opcode == ztSL_JMP || opcode == ztSL_CALL;
@@ -379,9 +385,10 @@ ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp, ui
 }
 
 static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
-                                uint32_t format, uint32_t enable, uint32_t target,
-                                uint32_t srcLoc) {
+                                uint32_t format, uint32_t enable, uint32_t target, uint32_t srcLoc,
+                                TargetName name = TargetName::Label) {
     // All that can fail comes before the instruction is touched.
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(checkCondition(condition));
     TZC_TRY(checkFormat(format));
     TZC_TRY(checkEnable(shader, opcode, enable));
@@ -391,7 +398,8 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                           sl::stageName(shader));
     ztSL_INSTRUCTION* slot;
     TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
-    if (namesLabel(opcode)) TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
+    if (namesLabel(opcode) && name == TargetName::Label)
+        TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
     return open(shader, opcode,
                 sl::target(target, enable, format, ztPRECISION_DEFAULT).when(condition), srcLoc);
 }
@@ -401,13 +409,13 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
                                                       uint32_t enable, uint32_t target,
                                                       uint32_t srcLoc) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(openConditional(shader, opcode, condition, format, enable, target, srcLoc));
-    // A call may name a function that has code by its first instruction, in place of its label.
-    // Then that number becomes a label too.
+    // A call may name a function that has code by its first instruction, in place of its label. The
+    // front end may have a label of the same number, which is another matter.
     ztFUNCTION* callee;
-    if (opcode != ztSL_CALL || !_ztSHADER_FindFunctionByHeadIndex(shader, target, &callee))
-        return ztSTATUS_OK;
-    return sl::defineLabel(shader, target, callee->codeStart, callee);
+    const bool namesInstruction =
+        opcode == ztSL_CALL && _ztSHADER_FindFunctionByHeadIndex(shader, target, &callee);
+    return openConditional(shader, opcode, condition, format, enable, target, srcLoc,
+                           namesInstruction ? TargetName::Instruction : TargetName::Label);
 }
 ztSTATUS ztSHADER_AddOpcodeConditionalFormatted(ztSHADER* shader, uint32_t opcode,
                                                 uint32_t condition, uint32_t format,

@@ -1,4 +1,5 @@
-// Opening room in the code, and moving code into it.
+// Opening room in the code, and moving code into it. Either way all that names an instruction is
+// corrected first, as long as everything still has its old place, and the instructions move last.
 #include "legacy/shader/code/insert.h"
 
 #include "legacy/shader/code/builder.h"
@@ -11,33 +12,32 @@ namespace tzc::sl {
 
 namespace {
 
-// The gaps with their positions. With two NOPs before instruction 1, the code 0 1 2 becomes
-// 0 . . 1 2: the gap has position 1, and instruction 1 moves to 3. Which of those that went to 1 go
-// to the gap now, and which to 3, is told at Entry.
 using Gaps = std::span<const Gap>;
 
 // The first gap that does not lie before this place.
 template <class GapSpan>
-auto firstFrom(GapSpan gaps, uint32_t index, uint32_t entry) {
+auto firstFrom(GapSpan gaps, uint32_t index, Entry entry) {
     return std::ranges::partition_point(gaps, [&](const Gap& gap) {
         return gap.index < index || (gap.index == index && gap.entry < entry);
     });
 }
 
-// Where the instruction itself goes, behind all gaps before it.
+// Where the instruction itself goes: as far behind the last gap before it as it was.
 uint32_t movedIndex(Gaps gaps, uint32_t index) {
-    const auto next = firstFrom(gaps, index, kAllEnter + 1);
-    return next == gaps.begin() ? index
-                                : index + next[-1].position + next[-1].count - next[-1].index;
+    const auto next = firstFrom(gaps, index + 1, kNobodyEnters);
+    if (next == gaps.begin()) return index;
+    const Gap& last = next[-1];
+    return last.position + last.count + (index - last.index);
 }
 
 // The first gap before the instruction that lets all of these in, else the instruction.
 uint32_t landing(Gaps gaps, uint32_t index, Entry entrants) {
-    auto gap = firstFrom(gaps, index, entrants);
-    // A jump passes a gap for calls alone, and may enter one for all behind it.
-    if (gap != gaps.end() && (gap->entry & entrants) != entrants)
-        gap = firstFrom(gaps, index, kAllEnter);
-    return gap != gaps.end() && gap->index == index ? gap->position : movedIndex(gaps, index);
+    for (const Entry entry : {kJumpsEnter, kCallsEnter, kAllEnter}) {
+        if ((entry & entrants) != entrants) continue;
+        const auto gap = firstFrom(gaps, index, entry);
+        if (gap != gaps.end() && gap->index == index && gap->entry == entry) return gap->position;
+    }
+    return movedIndex(gaps, index);
 }
 
 // The end of a stretch stays right behind its last instruction, in front of any gap.
@@ -64,14 +64,15 @@ void moveRoutines(ztSHADER* shader, std::span<Gap> gaps) {
 // ---- targets
 
 // In code that is not packed yet, the target of a jump is the index of an instruction or the id of
-// a label. Nothing in the instruction tells the two apart, but the label has a list of its users.
-// So moveTargets() first moves all targets as if they were indexes, and then the users of each
-// label get its id back.
+// a label, and only the label's list of users tells which. So moveTargets() takes the ids out,
+// moves the indexes, and puts the ids back.
+constexpr uint32_t kIdTakenOut = UINT32_MAX;
 
-// Users that name the label no longer must leave its list before.
-void dropStaleUsers(const ztSHADER* shader, ztLABEL* label) {
+// Goes through the label's users, and takes those out of the list for which `stays` is false.
+template <class Stays>
+void keepUsers(ztLABEL* label, Stays stays) {
     for (ztLABEL_USER** link = &label->users; ztLABEL_USER* user = *link;) {
-        if (usesLabel(shader, label, user)) {
+        if (stays(user)) {
             link = &user->next;
             continue;
         }
@@ -80,34 +81,51 @@ void dropStaleUsers(const ztSHADER* shader, ztLABEL* label) {
     }
 }
 
-// A label goes where its users would; the first one speaks for all.
-void moveLabel(const ztSHADER* shader, Gaps gaps, ztLABEL* label) {
-    if (label->defined == ztLABEL_UNDEFINED) return;
-    const ztLABEL_USER* user = label->users;
-    const bool isCalled = label->function || isFunctionLabel(label->id) ||
-                          (user && shader->code[user->index].opcode == ztSL_CALL);
-    label->defined = movedTarget(gaps, isCalled ? ztSL_CALL : ztSL_JMP,
-                                 user ? user->index : label->defined, label->defined);
+void takeOutId(ztSHADER* shader, ztLABEL* label) {
+    keepUsers(label, [&](const ztLABEL_USER* user) {
+        if (!usesLabel(shader, label, user)) return false;
+        shader->code[user->index].target.index = kIdTakenOut;
+        return true;
+    });
 }
 
-void restoreLabelId(const ztSHADER* shader, Gaps gaps, const ztLABEL* label) {
-    for (ztLABEL_USER* user : Chain(label->users)) {
-        shader->code[user->index].target.index = label->id;
-        user->index = movedIndex(gaps, user->index);
-    }
+// Whether calls name the label; jumps do otherwise.
+bool isCalled(const ztSHADER* shader, const ztLABEL* label) {
+    return label->function || isFunctionLabel(label->id) ||
+           (label->users && shader->code[label->users->index].opcode == ztSL_CALL);
 }
 
-void moveTargets(ztSHADER* shader, Gaps gaps) {
-    forEachLabel(shader, [&](ztLABEL* label) { dropStaleUsers(shader, label); });
+// The label goes where its first user must go. A user that must go elsewhere names the instruction
+// there from now on.
+template <class NewIndex, class NewTarget>
+void moveLabel(ztSHADER* shader, ztLABEL* label, NewIndex newIndex, NewTarget newTarget) {
+    const uint32_t old = label->defined;
+    const auto targetFor = [&](uint32_t opcode, uint32_t from) {
+        return old == ztLABEL_UNDEFINED ? old : newTarget(opcode, from, old);
+    };
+    label->defined = targetFor(isCalled(shader, label) ? ztSL_CALL : ztSL_JMP,
+                               label->users ? label->users->index : old);
+    keepUsers(label, [&](ztLABEL_USER* user) {
+        ztSL_INSTRUCTION& inst = shader->code[user->index];
+        const uint32_t target = targetFor(inst.opcode, user->index);
+        const bool goesToLabel = target == label->defined;
+        inst.target.index = goesToLabel ? label->id : target;
+        user->index = newIndex(user->index);
+        return goesToLabel;
+    });
+}
+
+// `newIndex(index)` is where an instruction goes, and `newTarget(opcode, from, target)` where a
+// jump or call at the old index `from` must go.
+template <class NewIndex, class NewTarget>
+void moveTargets(ztSHADER* shader, NewIndex newIndex, NewTarget newTarget) {
+    forEachLabel(shader, [&](ztLABEL* label) { takeOutId(shader, label); });
     for (uint32_t index = 0; index < shader->lastInstruction; ++index) {
         ztSL_INSTRUCTION& inst = shader->code[index];
         if (roleOf(inst) == Role::Jump && inst.target.index <= shader->lastInstruction)
-            inst.target.index = movedTarget(gaps, inst.opcode, index, inst.target.index);
+            inst.target.index = newTarget(inst.opcode, index, inst.target.index);
     }
-    forEachLabel(shader, [&](ztLABEL* label) {
-        moveLabel(shader, gaps, label);
-        restoreLabelId(shader, gaps, label);
-    });
+    forEachLabel(shader, [&](ztLABEL* label) { moveLabel(shader, label, newIndex, newTarget); });
 }
 
 void moveInstructions(ztSHADER* shader, Gaps gaps) {
@@ -145,7 +163,11 @@ ztSTATUS openGaps(ztSHADER* shader, std::span<Gap> gaps) {
         TZC_TRY(resizeArray(shader->code, shader->codeCount, shader->codeCount, count));
     if (!added) return ztSTATUS_OK;
     moveRoutines(shader, gaps);  // also notes in `routineEnd` which jumps stay in their function
-    moveTargets(shader, gaps);
+    moveTargets(
+        shader, [&](uint32_t index) { return movedIndex(gaps, index); },
+        [&](uint32_t opcode, uint32_t from, uint32_t target) {
+            return movedTarget(gaps, opcode, from, target);
+        });
     moveInstructions(shader, gaps);  // until now all go by the old places
     shader->lastInstruction = static_cast<uint32_t>(count);
     return ztSTATUS_OK;
@@ -164,35 +186,16 @@ const ztFUNCTION* routineStartingAt(const ztSHADER* shader, uint32_t index) {
 // Instructions from `first` on go to the NOPs at `destination`.
 void moveIntoGap(ztSHADER* shader, uint32_t destination, uint32_t first, uint32_t count) {
     const auto isMoved = [&](uint32_t index) { return index - first < count; };
-    const auto follow = [&](uint32_t index) {
+    const auto newIndex = [&](uint32_t index) {
         return isMoved(index) ? index - first + destination : index;
     };
-    // A jump to the end of the stretch may land on a function, which main steps over. If the
-    // stretch now lies behind that function, main would run it again. So the jump goes behind the
-    // stretch:
-    //
-    //     before    stretch  function  rest
-    //     after              function  stretch  rest
-    const bool endsAtRoutine = routineStartingAt(shader, first + count);
-    const auto followFrom = [&](uint32_t from, uint32_t target) {
-        const bool leavesStretch = endsAtRoutine && isMoved(from) && target == first + count &&
-                                   sl::isJump(shader->code[from]);
-        return leavesStretch ? destination + count : follow(target);
+    // A jump inside the stretch to its end goes where the last instruction leads: on to what is
+    // behind the stretch now. What was behind it may lead back to the stretch.
+    const auto newTarget = [&](uint32_t opcode, uint32_t from, uint32_t target) {
+        const bool endsStretch = opcode != ztSL_CALL && isMoved(from) && target == first + count;
+        return endsStretch ? destination + count : newIndex(target);
     };
-
-    for (uint32_t index = 0; index < shader->lastInstruction; ++index) {
-        ztSL_INSTRUCTION& inst = shader->code[index];
-        if (sl::roleOf(inst) == sl::Role::Jump)
-            inst.target.index = followFrom(index, inst.target.index);
-    }
-    forEachLabel(shader, [&](ztLABEL* label) {
-        label->defined =
-            label->users ? followFrom(label->users->index, label->defined) : follow(label->defined);
-        for (ztLABEL_USER* user : Chain(label->users)) {
-            shader->code[user->index].target.index = label->id;
-            user->index = follow(user->index);
-        }
-    });
+    sl::moveTargets(shader, newIndex, newTarget);
     std::swap_ranges(shader->code + first, shader->code + first + count,
                      shader->code + destination);
 }

@@ -8,16 +8,20 @@
 
 namespace tzc::sl {
 
-// Which jumps and calls to the instruction behind a gap go to the gap instead. Gaps before one
-// instruction lie in this order. At the top of a function that starts with a loop:
+// Which jumps and calls to the instruction behind a gap go to the gap instead. Each goes to the
+// first that lets it in. Gaps before one instruction lie in the order of these values, and if a
+// function starts there, those that calls do not enter lie in front of the function:
 //
-//                     the gap lies           jump from outside   the loop's jump   call
-//     kNobodyEnters   before the function    -                   -                 -
-//     kJumpsEnter     before the function    enters              -                 -
-//     kCallsEnter     in the function        -                   -                 enters
-//     kAllEnter       in the function        enters              enters            enters
-//
-// Where no function starts, all jumps are as those from outside.
+//     before          with a gap of each kind before instruction 2
+//     0  CALL 2       0  CALL 4
+//     1  JMP 2        1  JMP 3            steps over the function
+//                     2  kNobodyEnters
+//                     3  kJumpsEnter
+//     function        function
+//                     4  kCallsEnter
+//                     5  kAllEnter
+//     2  MOV          6  MOV
+//     3  JMP 2        7  JMP 5            a loop, which must stay in its function
 enum Entry : uint8_t {
     kNobodyEnters = 0,
     kJumpsEnter = 1,
@@ -31,7 +35,7 @@ struct Gap {
     uint32_t count;
     // Results
     uint32_t position;    // its first NOP
-    uint32_t routineEnd;  // of a routine that starts at the index, whose own jumps stay in it
+    uint32_t routineEnd;  // in the first gap before a function or kernel: where that ended; else 0
 };
 
 // The gaps are sorted by index and then by entry. Packed code stays packed. A failure changes

@@ -44,7 +44,7 @@ void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
 // The last leaf that an index into the uniform can reach. Both searches give the uniform itself for
 // what has no leaves, such as the address of a block.
 int32_t lastLeafOf(const ztSHADER* shader, int32_t position) {
-    int32_t last = position;
+    int32_t last = position;  // or -1 afterwards, where there are no leaves
     (void)ztSHADER_GetUniformIndexingRange(shader, position, /*row=*/0, &last, nullptr, nullptr);
     return std::max(position, last);
 }
@@ -102,12 +102,13 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
 }
 
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
-    // The interface of a validated program is settled, so what the application has declared stays
-    // marked.
+    // The interface of a validated program is settled, so the uniforms that the application sets
+    // stay marked. These are the ones without any of these flags.
+    constexpr uint32_t kIsSetByOthers = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_INITIALIZED |
+                                        ztUNIFORM_FLAG_LOAD_TIME_CONSTANT;
     const auto clear = [&](ztUNIFORM* uniform) {
-        const bool isCompilers =
-            uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
-        if (isCompilers || !(linkFlags & ztLINK_VALIDATED)) uniform->flags &= ~kUsed;
+        if (uniform->flags & kIsSetByOthers || !(linkFlags & ztLINK_VALIDATED))
+            uniform->flags &= ~kUsed;
     };
     // No instruction here reads the address of the constants' block: the code generator does.
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {

@@ -34,8 +34,12 @@ void append(ztSHADER* shader, ztUNIFORM* uniform) {
 }
 
 // Some applications declare far more than they use, and more than the smallest chips hold. Their
-// arrays are cut to lengths that leave room for other uniforms, which are fixed for the listed
-// applications. A matrix takes four vectors.
+// arrays are cut to lengths that suit the listed applications. A matrix takes four vectors, so
+// these leave so many of the 168 for other uniforms:
+//
+//     36 matrices    24
+//     33 matrices    36
+//     84 vectors     84
 int32_t lengthThatFits(const ztSHADER* shader, uint32_t type, int32_t length) {
     constexpr int64_t kSmallChipVectors = 168;
     const ztHW_CAPS* caps = ztGetHWCaps();
@@ -46,6 +50,7 @@ int32_t lengthThatFits(const ztSHADER* shader, uint32_t type, int32_t length) {
     const int64_t vectors = int64_t{length} * sl::typeInfo(type).rows;
     if (shader->type != ztSHADER_TYPE_VERTEX) {
         const int32_t limit = caps->stageConstRegCount[ztHINTS_STAGE_FRAGMENT];
+        // These take four fifths.
         return type == ztTYPE_FLOAT_4X4 && vectors > limit ? limit / 5 : length;
     }
     if (vectors <= kSmallChipVectors) return length;
@@ -195,7 +200,8 @@ ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
         TZC_TRY(walkTree(uniforms, position, [&](int32_t part, const ztUNIFORM* uniform) {
             return hasTypeId(uniform) ? leaves.push(part) : ztSTATUS_OK;
         }));
-        // From the last leaf back, as an index reaches all that follow.
+        // From the last leaf back, as an index reaches all that follow. A companion of a sampler or
+        // image is among the leaves, but belongs to no array, not even to this one.
         for (int32_t last = 0; leaves.size();) {
             const int32_t leaf = leaves.pop();
             last = std::max(last, leaf);

@@ -18,7 +18,7 @@ struct TempRange {
     }
 };
 
-// Its own, without those of members.
+// The temps of the variable itself, without those of its members.
 inline TempRange tempRangeOf(const ztVARIABLE* variable) {
     if (!hasTemps(variable) || variable->tempIndex == ztNO_TEMP) return {};
     return {variable->tempIndex, variable->tempIndex + registerCountOf(variable)};
@@ -28,13 +28,13 @@ inline TempRange tempRangeOf(const ztVARIABLE* variable) {
 // gave each its own.
 uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output);
 
-// Those of the tree of `root` in order, from `from` on.
+// The temps of `from`, and of all that follows it in the tree of `root`.
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from);
 
-// All of the outermost array around it.
+// The temps of the outermost array that the variable is a part of: an index may reach them all.
 TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
-// The same for what the temp lies in: a variable, unless its length is 0, or an array of outputs.
-// Else empty.
+// The same range for the variable or the array of outputs that the temp lies in. Empty when it lies
+// in none, or in a variable whose length is 0.
 TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp);
 
 // As ztSHADER_ExpandArraysOfArrays(), but leaves the members of blocks alone: code finds these by

@@ -83,8 +83,9 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
 }
 
 // The copy gets a block of temps like that of the original, and a block for all arguments when they
-// do not lie in there. `moves` says where each argument goes, from the temps that its record names
-// until now: those of the shader's own declaration, or in a new record those of the library.
+// do not lie in there. `moves` has for each argument where the copy's record has it before
+// moveArguments(), and where afterwards. Before, that is the temp of the shader's own declaration,
+// or in a new record that of the library.
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
                    ztFUNCTION* copy, sl::ArgumentMoves& moves) {
     if (copy->argumentCount != original->argumentCount)
@@ -237,7 +238,8 @@ ztSTATUS bringCallees(const CopyContext& context, std::span<const ztSL_INSTRUCTI
         TZC_TRY(bringCallee(context, inst, &callee));
         TZC_TRY(callees.push(callee));
     }
-    // Only now are the arguments of all callees where they stay.
+    // Only now are the arguments of all callees where they stay: one that comes in may bring the
+    // code of another that was only declared, and then that one gets new temps.
     ztFUNCTION** callee = callees.begin();
     for (const ztSL_INSTRUCTION& inst : code)
         if (inst.opcode == ztSL_CALL)
@@ -373,7 +375,7 @@ uint32_t ztSHADER_RemapFunctionTemp(const CopyContext& context, uint32_t temp) {
     const bool hasEntry = temp < context.map->tempCount;
     if (hasEntry && context.map->temps[temp] != ztNO_TEMP) return context.map->temps[temp];
     const uint32_t offset = temp - context.original->firstTemp;
-    if (offset >= context.original->tempCount) return temp;
+    if (offset >= context.original->tempCount) return temp;  // one of shared_temps.h
     enter(context.map, temp, context.copy->firstTemp + offset, 1);
     return context.copy->firstTemp + offset;
 }

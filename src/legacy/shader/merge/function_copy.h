@@ -69,7 +69,8 @@ void ztSHADER_FreeLibLinkMaps(ztSHADER* shader);
 ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                 ztFUNCTION** copy);
 
-// The shader's temp for one of the library. One outside the function's range stays what it is.
+// The shader's temp for one of the library. One that no rule gives another stays what it is: the
+// first temps of a kernel program mean the same everywhere (shared_temps.h).
 uint32_t ztSHADER_RemapFunctionTemp(const tzc::sl::CopyContext& context, uint32_t temp);
 // These two are in uniform_copy.cpp. The first lets a source of the library name the shader's copy.
 ztSTATUS _ztLIB_MapUniform(const tzc::sl::CopyContext& context, tzc::sl::Source& source);

@@ -382,10 +382,16 @@ class Joiner {
         });
     }
 
+    // What becomes of a variable of the object:
+    //
+    //     one of a function, or an argument     nothing here: it is copied with its function
+    //     one that the shader has too           that one, its twin
+    //     a new one in the block of shared      a copy behind the others there. Its offset changes,
+    //     variables, which both have            and so does that of a twin that lies elsewhere
+    //     any other                             a copy
     ztSTATUS joinVariable(uint32_t position) {
         const ztVARIABLE* variable = from_->variables[position];
         if (!variable) return ztSTATUS_OK;
-        // The variables and arguments of a function are copied with it.
         const TempRange temps = tempRangeFrom(from_, variable, variable);
         const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
         if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
@@ -425,7 +431,8 @@ class Joiner {
         return ztSTATUS_OK;
     }
 
-    // The code must follow a shared variable that has moved.
+    // The code must follow a shared variable that has moved. Where it cannot, the message is the
+    // same as for one that is declared in two ways.
     ztSTATUS checkMovedVariable() const {
         if (!movedVariable_) return ztSTATUS_OK;
         bool canFollow;

@@ -42,7 +42,7 @@ class Uniforms {
             if (!isNew) continue;
             for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling,
                                   &uniform->prevSibling, &uniform->parent, &uniform->counterBuffer})
-                *link = positionOf(*link);
+                *link = newPositionOf(*link);
         }
         merged_->samplerIndex += std::max(from->samplerIndex, firstSampler) - firstSampler;
         return addBlocks();
@@ -50,14 +50,14 @@ class Uniforms {
 
     void _ztSHADER_RemapUniformSources(std::span<const RoutineCopy> routines) const {
         remapSources(merged_, input_.firstInstruction, ztSL_KIND_UNIFORM,
-                     [&](uint32_t number) { return numberOf(number); });
+                     [&](uint32_t number) { return newNumberOf(number); });
         for (const auto& [original, copy] : routines) {
             const ztKERNEL_FUNCTION* kernel = asKernel(copy);
             if (!kernel || asKernel(original)->shader != input_.shader) continue;
             for (ztIMAGE_SAMPLER& pair :
                  std::span(kernel->imageSamplers, kernel->imageSamplerCount)) {
-                pair.image = numberOf(pair.image);
-                if (!pair.isConstantSampler) pair.sampler = numberOf(pair.sampler);
+                pair.image = newNumberOf(pair.image);
+                if (!pair.isConstantSampler) pair.sampler = newNumberOf(pair.sampler);
             }
         }
     }
@@ -69,14 +69,15 @@ class Uniforms {
         bool isNew;
     };
 
-    int16_t positionOf(int32_t position) const {
+    // Where a uniform of the input lies now, and how code names it now.
+    int16_t newPositionOf(int32_t position) const {
         if (static_cast<uint32_t>(position) >= twins_.size() || !twins_[position].uniform)
             return -1;
         return twins_[position].uniform->index - merged_->maxKernelFunctionArgs;
     }
     // The arguments of kernels keep their numbers.
-    uint32_t numberOf(uint32_t number) const {
-        const int16_t position = positionOf(uniformPosition(input_.shader, number));
+    uint32_t newNumberOf(uint32_t number) const {
+        const int16_t position = newPositionOf(uniformPosition(input_.shader, number));
         return position == -1 ? number : position + merged_->maxKernelFunctionArgs;
     }
 
@@ -89,9 +90,9 @@ class Uniforms {
         copy->addressChainNext = nullptr;
         if (copy->typeNamePlace != -1) copy->typeNamePlace += input_.typeNameOffset;
         if (isSampler(copy)) copy->physical += samplerShift;
-        // A program of kernels does not keep its storage blocks, only their addresses. The input's
-        // uniform blocks will follow those that are there. Without a block, an initialised uniform
-        // has its place in the constant memory.
+        // A program of kernels does not keep its storage blocks, only their addresses. addBlocks()
+        // will put the input's uniform blocks behind those that are there. Without a block, an
+        // initialised uniform has its place in the constant memory.
         if (copy->blockIndex != -1)
             copy->blockIndex =
                 standsForStorageBlock(copy) ? -1 : copy->blockIndex + merged_->uniformBlockCount;
@@ -111,8 +112,8 @@ class Uniforms {
                 merged_->constantUboIndex == -1)
                 merged_->constantUboIndex = count;
             block->index = count++;
-            block->uniformIndex = numberOf(block->uniformIndex);
-            block->description.firstMember = positionOf(block->description.firstMember);
+            block->uniformIndex = newNumberOf(block->uniformIndex);
+            block->description.firstMember = newPositionOf(block->description.firstMember);
             for (int16_t* link : {&block->description.nextBlock, &block->description.prevBlock})
                 if (*link != -1) *link += first;
         }

@@ -146,8 +146,8 @@ class Resolver {
 
     ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader, Shaders shaders) {
         sl::closeInstruction(shader);
-        // Complains of all that no shader defines, or several. Below, one that has come in as the
-        // callee of another is not looked at again.
+        // This only checks, before anything is changed: a function that no shader defines, or
+        // several do, is an error. The copying below would miss one that comes in with its caller.
         ztSHADER* definer;
         for (const ztFUNCTION* function : functionsOf(shader))
             if (function->flags & ztFUNCTION_FLAG_EXTERN)

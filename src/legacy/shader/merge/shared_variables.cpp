@@ -72,20 +72,23 @@ ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow) {
     const std::span code = codeOf(object);
     CodeOwners owners;
     TZC_TRY(owners.build(object));
-    uint32_t taken = 0;
-    while (taken < code.size() && (owners.at(taken) || !takesAddress(code[taken], block))) ++taken;
-    const uint32_t address = taken < code.size() ? code[taken].target.index : ztNO_TEMP;
+    const auto isAddressMove = [&](uint32_t index) {
+        return !owners.at(index) && takesAddress(code[index], block);
+    };
+    uint32_t addressMove = 0;
+    while (addressMove < code.size() && !isAddressMove(addressMove)) ++addressMove;
+    const uint32_t address = addressMove < code.size() ? code[addressMove].target.index : ztNO_TEMP;
+
+    // No other instruction may read the address itself, and its temp only an ADD of an offset.
     *canFollow = true;
     for (uint32_t index = 0; index < code.size(); ++index) {
-        if (index == taken) continue;
-        const Source offset = sourceOf(code[index], 1);
-        const bool isOffset =
-            code[index].opcode == ztSL_ADD && !owners.at(index) && offset.isConstant();
-        bool isOtherUse =
-            readsAddress(sourceOf(code[index], 0), block) || readsAddress(offset, block);
+        if (index == addressMove) continue;
+        const Source first = sourceOf(code[index], 0), second = sourceOf(code[index], 1);
+        if (readsAddress(first, block) || readsAddress(second, block)) *canFollow = false;
+        const bool addsOffset =
+            code[index].opcode == ztSL_ADD && !owners.at(index) && second.isConstant();
         for (const TempUse& use : tempsOf(code[index]))
-            isOtherUse |= use.temp == address && use.isRead() && !isOffset;
-        *canFollow &= !isOtherUse;
+            if (use.temp == address && use.isRead() && !addsOffset) *canFollow = false;
     }
     return ztSTATUS_OK;
 }

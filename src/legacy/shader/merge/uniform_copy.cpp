@@ -1,4 +1,5 @@
-// Copying the uniforms that a copied function names.
+// Copying the uniforms that a copied function names. Code and the link map name a uniform by its
+// number (ztUNIFORM::index), and links between uniforms by its position in the shader's array.
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/operand.h"
