@@ -1,20 +1,28 @@
-// The first step of a zip:
+// The zip goes from the bottom up. Each step chooses a side, here a, and puts its lowest node (or
+// several) last, which is in front of all that has been zipped:
 //
 //     F -> a2 -> a1 -> J              F -> a2 -> a1 -> J
 //     F -> b2 -> b1 -> J              F -> b2 -> b1 -> a1
 //
-// A step chooses a side, here a, and puts its lowest node (or several) last. The lowest edge of the
-// other side then ends in that node, where the two sides, now a2 and b2 -> b1, meet anew. The zip
-// is done when one side is empty. The chains of a detour begin at a fork F, which belongs to
-// neither; those of a branch have no F, and each begins at a root of its own.
+// The lowest edge of the other side then ends in that node. There the two sides, now a2 and
+// b2 -> b1, meet anew. The zip is done when one side is empty. The chains of a detour begin at a
+// fork F, which belongs to neither; those of a branch have no F, and each begins at a root of its
+// own.
 //
-// An edge's bubble is the number of instructions that are wanted between its two ends, and what is
-// put between them makes it smaller. Here a1 is a load, and J wants two instructions in between:
+// An edge's bubble is the number of instructions that are still wanted between its two ends. Here
+// a1 is a load, and J wants two instructions in between, b2 and b1:
 //
 //     F -> a2 -> a1 -(2)-> J          F -> a2 -> a1 -(0)-> b2 -> b1 -> J
 //     F -> b2 -> b1 -----> J          F -----------------> b2
 //
-// The first rule that decides says which side goes last, and so stands closest to the meeting:
+// Where both wait, the side that waits for less goes last. Its own bubble stays: a later zip fills
+// it, or the chip waits there, which takes as long. The other side's edge now spans the node and
+// that wait, so its bubble gets smaller by both, here by 1 + 2:
+//
+//     F -> a1 -(2)-> J                F -> a1 -(2)-> J
+//     F -> b1 -(5)-> J                F -> b1 -(2)-> a1
+//
+// The first rule that decides says which side goes last:
 //
 //     the sides' priorities differ             the lower one: the other has a KILL waiting for it
 //     detours: one node is entered by more     that one, to leave the chains room above it; but see
@@ -54,29 +62,29 @@ struct Side {
 
     TZC_IS_DAG_EDGE& edgeAt(uint32_t place) const { return dag->edges[chain->edges[place]]; }
     const TZC_IS_DAG_NODE& nodeAt(uint32_t place) const { return dag->nodes[edgeAt(place).from]; }
-    // Of all edges from this one up. Few zips ask for it. Bubbles change at the lowest edge only,
-    // so the sums hold.
+    // The sum for all edges from this one up, which must lie above the lowest one: that is the only
+    // one whose bubble changes, and the sums are made once. Few zips ask for them.
     uint64_t bubblesFrom(uint32_t place) const {
         if (!std::exchange(isSummed, true)) {
             uint64_t sum = 0;
-            for (uint32_t i = chain->edges.size(); i-- > next;)
+            for (uint32_t i = chain->edges.size(); i-- > lowest;)
                 chain->bubblesFrom[i] = sum += edgeAt(i).bubble;
         }
         return place < chain->edges.size() ? chain->bubblesFrom[place] : 0;
     }
 
     // of its lowest node
-    uint32_t id() const { return edgeAt(next).from; }
-    uint32_t bubble() const { return edgeAt(next).bubble; }
-    uint32_t priority() const { return nodeAt(next).killPriority; }
-    uint32_t predecessorCount() const { return nodeAt(next).in.count; }
-    uint32_t size() const { return end - next; }
-    bool isEmpty() const { return next == end; }
+    uint32_t id() const { return edgeAt(lowest).from; }
+    uint32_t bubble() const { return edgeAt(lowest).bubble; }
+    uint32_t priority() const { return nodeAt(lowest).killPriority; }
+    uint32_t predecessorCount() const { return nodeAt(lowest).in.count; }
+    uint32_t size() const { return end - lowest; }
+    bool isEmpty() const { return lowest == end; }
 
     TZC_IS_DAG* dag;
     TZC_IS_CHAIN* chain;
-    uint32_t end;       // of its nodes; with a fork, there is one more edge
-    uint32_t next = 0;  // the place of its lowest node
+    uint32_t end;         // of its nodes; with a fork, there is one more edge
+    uint32_t lowest = 0;  // the place of its lowest node that is left
     mutable bool isSummed = false;
     // What segmentOf() has found last, and for which priority. It ends in the same place for every
     // node in it that has this priority.
@@ -87,8 +95,8 @@ struct Side {
 // Up from the side's lowest node, along edges without bubbles.
 Segment _tzcIS_WalkChainUp(const Side& side, uint32_t maxCount, uint32_t maxPriority,
                            bool stopsAtJoins) {
-    for (uint32_t end = side.next + 1;; ++end) {
-        if (end - side.next == maxCount) return {end, Segment::kCount};
+    for (uint32_t end = side.lowest + 1;; ++end) {
+        if (end - side.lowest == maxCount) return {end, Segment::kCount};
         if (stopsAtJoins && side.nodeAt(end - 1).in.count > 1) return {end, Segment::kJoin};
         const bool hasEdge = end < side.chain->edges.size();  // at the top only from a fork
         if (hasEdge && side.edgeAt(end).bubble) return {end, Segment::kBubble};
@@ -99,45 +107,44 @@ Segment _tzcIS_WalkChainUp(const Side& side, uint32_t maxCount, uint32_t maxPrio
 
 // The segment from the side's lowest node up, as far as no node has a higher priority than that.
 Segment segmentOf(Side& side, bool stopsAtJoins) {
-    if (side.next >= side.segment.end || side.segmentPriority != side.priority()) {
+    if (side.lowest >= side.segment.end || side.segmentPriority != side.priority()) {
         side.segmentPriority = side.priority();
         side.segment = _tzcIS_WalkChainUp(side, UINT32_MAX, side.priority(), stopsAtJoins);
     }
     return side.segment;
 }
 
-// The side's nodes in front of `end` go last. The other's lowest edge, which led to the same node
-// as the side's, then ends in the highest of them. They fill some of the other's bubble, and so
-// does what will be put between them and the meeting to fill the side's own.
-void takeUpTo(Side& side, uint32_t end, const Side& other) {
-    if (end <= side.next) return;
-    const uint64_t filled = end - side.next + side.bubble();
-    uint32_t& bubble = other.edgeAt(other.next).bubble;
+// The side's nodes up to `end` go last, and the other's lowest edge then ends in the highest of
+// them. Between its ends there are now these nodes, and what the side's own bubble waits for.
+void putLast(Side& side, uint32_t end, const Side& other) {
+    if (end <= side.lowest) return;
+    const uint64_t filled = end - side.lowest + side.bubble();
+    uint32_t& bubble = other.edgeAt(other.lowest).bubble;
     bubble = bubble > filled ? static_cast<uint32_t>(bubble - filled) : 0;
-    _tzcIS_MoveEdgeEnd(side.dag, other.chain->edges[other.next], side.edgeAt(end - 1).from);
-    side.next = end;
+    _tzcIS_MoveEdgeEnd(side.dag, other.chain->edges[other.lowest], side.edgeAt(end - 1).from);
+    side.lowest = end;
 }
 
-void takeOne(Side& side, const Side& other) {
-    takeUpTo(side, side.next + 1, other);
+void putOneLast(Side& side, const Side& other) {
+    putLast(side, side.lowest + 1, other);
 }
 
 // The later in the code goes last, node by node, until one of the sides has come to its end.
 void _tzcIS_MergeChainsByOrder(Side& a, uint32_t endA, Side& b, uint32_t endB) {
-    while (a.next < endA && b.next < endB) {
+    while (a.lowest < endA && b.lowest < endB) {
         Side& later = a.id() > b.id() ? a : b;
         const Side& other = &later == &a ? b : a;
         const uint32_t limit = &later == &a ? endA : endB;
-        uint32_t end = later.next + 1;
+        uint32_t end = later.lowest + 1;
         while (end < limit && later.edgeAt(end).from > other.id()) ++end;
-        takeUpTo(later, end, other);
+        putLast(later, end, other);
     }
 }
 
 // The rules that detours and branches have in common; false when neither side has a bubble.
 bool zipByBubbles(Side& a, Side& b) {
     if (a.bubble() && b.bubble()) {
-        a.bubble() < b.bubble() ? takeOne(a, b) : takeOne(b, a);
+        a.bubble() < b.bubble() ? putOneLast(a, b) : putOneLast(b, a);
         return true;
     }
     if (!a.bubble() && !b.bubble()) return false;
@@ -145,13 +152,13 @@ bool zipByBubbles(Side& a, Side& b) {
     Side& filler = a.bubble() ? b : a;
     const Segment segment = _tzcIS_WalkChainUp(filler, waiting.bubble(), waiting.priority(),
                                                /*stopsAtJoins=*/false);
-    takeUpTo(filler, segment.end, waiting);
+    putLast(filler, segment.end, waiting);
     return true;
 }
 
 bool zipByPriority(Side& a, Side& b) {
     if (a.priority() == b.priority()) return false;
-    a.priority() < b.priority() ? takeOne(a, b) : takeOne(b, a);
+    a.priority() < b.priority() ? putOneLast(a, b) : putOneLast(b, a);
     return true;
 }
 
@@ -165,7 +172,7 @@ bool zipByPredecessors(Side& a, Side& b) {
     Side& last = isLastA ? a : b;
     const Side& other = isLastA ? b : a;
     if (last.bubble() > other.bubble() || last.id() < other.id()) return false;
-    takeOne(last, other);
+    putOneLast(last, other);
     return true;
 }
 
@@ -174,11 +181,13 @@ bool zipEqualBubbles(Side& a, Side& b) {
     if (!bubble || bubble != b.bubble()) return false;
     Side& later = a.id() > b.id() ? a : b;
     const Side& other = &later == &a ? b : a;
-    takeOne(later, other);
-    // The later node and its bubble count as work between the other and the meeting, so that
-    // nothing more would be wanted between the two. The other gets its bubble back all the same:
-    // then what is above them is put there, as far as it can be.
-    other.edgeAt(other.next).bubble = bubble;
+    putOneLast(later, other);
+    // That has filled all of the other's bubble. It gets it back, so that the other load begins as
+    // early as it can. With a1 and b1 as the two loads, and a2 above a1:
+    //
+    //     F -> b1 -> a2 -> a1 -(2)-> J      where else a2 might come in front of b1
+    //
+    other.edgeAt(other.lowest).bubble = bubble;
     return true;
 }
 
@@ -188,7 +197,8 @@ bool zipEqualBubbles(Side& a, Side& b) {
 //     F -> p3 -> p2 -> p1 -> J              F -> p3 -----> o2 -> p2 -> o1 -> p1 -> J
 //     F -> o3 -(1)-> o2 -> o1 -> J          F -> o3 -(1)-> o2
 //
-// The others, p2 and p1, are zipped with the segment of `other` by the order of the code.
+// The others, p2 and p1, are zipped with the segment of `other`, o2 and o1, by the order of the
+// code. Next o3 waits and p3 fills: F -> o3 -> p3 -> o2 and so on.
 void zipWithPlainPath(Side& plain, Side& other, const Segment& segment) {
     if (segment.stop != Segment::kBubble)
         return _tzcIS_MergeChainsByOrder(plain, plain.end, other, segment.end);
@@ -197,7 +207,7 @@ void zipWithPlainPath(Side& plain, Side& other, const Segment& segment) {
         const uint32_t firstKept = plain.end - static_cast<uint32_t>(wanted);
         _tzcIS_MergeChainsByOrder(plain, firstKept, other, segment.end);
     }
-    takeUpTo(other, segment.end, plain);
+    putLast(other, segment.end, plain);
 }
 
 // Neither side begins with a bubble. The segment of each goes up to its next one, to a node of
@@ -214,16 +224,21 @@ void zipDetourSegments(Side& a, Side& b) {
     const bool isUrgentA = ofA.stop == Segment::kPriority;
     const bool isUrgentB = ofB.stop == Segment::kPriority;
     if (isUrgentA == isUrgentB) return _tzcIS_MergeChainsByOrder(a, ofA.end, b, ofB.end);
-    isUrgentA ? takeUpTo(b, ofB.end, a) : takeUpTo(a, ofA.end, b);
+    isUrgentA ? putLast(b, ofB.end, a) : putLast(a, ofA.end, b);
 }
 
-// Of the empty side there is only an edge left from the fork to where the sides meet. It says no
-// more than the other path, but for its bubble. What the path leaves of that goes to its top edge.
+// Of the empty side there is only an edge left from the fork to where the sides meet. The other
+// path says the same, but for the edge's bubble. What the path does not fill of that, with its
+// nodes and its own bubbles, goes to its top edge. Here it fills 1 + 2 of 5:
+//
+//     F -> b1 -(2)-> a1                     F -(2)-> b1 -(2)-> a1
+//     F -----(5)---> a1
+//
 uint32_t closeDetour(const Side& empty, const Side& other) {
-    uint64_t covered = other.bubble() + other.size();
-    if (empty.bubble() > covered) covered += other.bubblesFrom(other.next + 1);
-    if (empty.bubble() > covered) {
-        other.edgeAt(other.end).bubble += static_cast<uint32_t>(empty.bubble() - covered);
+    if (empty.bubble() > other.size()) {  // else the nodes alone fill it
+        const uint64_t filled = other.size() + other.bubble() + other.bubblesFrom(other.lowest + 1);
+        if (empty.bubble() > filled)
+            other.edgeAt(other.end).bubble += static_cast<uint32_t>(empty.bubble() - filled);
     }
     _tzcIS_RemoveEdge(empty.dag, empty.chain->edges.back());
     return other.chain->edges.back();
@@ -231,18 +246,18 @@ uint32_t closeDetour(const Side& empty, const Side& other) {
 
 // ---- branches
 
-// Above the segment of `urgent`, here u1, stands a node U of higher priority, above that of
-// `other`, o2 and o1, none. So U goes in front of them all:
+// Above the segment of `urgent`, here u1, stands a node U of higher priority; above that of
+// `other`, o2 and o1, stands none. Both of these orders put U in front of all the others:
 //
 //     U o2 o1 u1      when that was all of the other side, and longer: the shorter goes last
 //     U u1 o2 o1      else; what is left of the other side is still to be zipped with U u1
 void zipWithUrgentBranch(Side& urgent, const Segment& urgentSegment, Side& other,
                          const Segment& segment) {
-    const uint32_t urgentCount = urgentSegment.end - urgent.next;
-    const uint32_t count = segment.end - other.next;
+    const uint32_t urgentCount = urgentSegment.end - urgent.lowest;
+    const uint32_t count = segment.end - other.lowest;
     if (segment.stop == Segment::kTop && count > urgentCount)
-        takeUpTo(urgent, urgentSegment.end, other);
-    takeUpTo(other, segment.end, urgent);
+        putLast(urgent, urgentSegment.end, other);
+    putLast(other, segment.end, urgent);
 }
 
 // The same for branches:
@@ -265,21 +280,21 @@ void zipBranchSegments(Side& a, Side& b) {
     const bool isLastB = ofA.stop == Segment::kTop && ofB.stop == Segment::kTop
                              ? a.size() >= b.size()
                              : a.bubblesFrom(ofA.end) < b.bubblesFrom(ofB.end);
-    isLastB ? takeUpTo(b, ofB.end, a) : takeUpTo(a, ofA.end, b);
+    isLastB ? putLast(b, ofB.end, a) : putLast(a, ofA.end, b);
 }
 
 // ---- traces
 
 void traceSides(const TZC_IS_CONTEXT* ctx, const char* kind, const char* name, const Side& a,
                 const Side& b) {
-    const bool isFirst = !a.next && !b.next;
+    const bool isFirst = !a.lowest && !b.lowest;
     if (!traces(ctx, TZC_IS_TRACE_MERGES) || !(isFirst || traces(ctx, TZC_IS_TRACE_MERGE_STEPS)))
         return;
     say(ctx->dumper, "before merge %s:\n", kind);
     for (const Side* side : {&a, &b}) {
         say(ctx->dumper, "%s%d:\n", name, side == &b);
-        _tzcIS_DumpNode(ctx, side->edgeAt(side->next).to);
-        for (uint32_t i = side->next; i < side->chain->edges.size(); ++i) {
+        _tzcIS_DumpNode(ctx, side->edgeAt(side->lowest).to);
+        for (uint32_t i = side->lowest; i < side->chain->edges.size(); ++i) {
             _tzcIS_DumpEdge(ctx, side->chain->edges[i]);
             _tzcIS_DumpNode(ctx, side->edgeAt(i).from);
         }

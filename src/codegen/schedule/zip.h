@@ -15,7 +15,8 @@ struct TZC_IS_CHAIN {
     explicit TZC_IS_CHAIN(TZC_MM* mm) : edges(mm), bubblesFrom(mm) {}
 
     tzc::Vector<uint32_t> edges;
-    tzc::Vector<uint64_t> bubblesFrom;  // room for the zip's sums: of the edges from each on
+    // Room for zip.cpp: for each edge, the bubbles of it and of all edges above it together.
+    tzc::Vector<uint64_t> bubblesFrom;
 };
 
 // Both chains begin at one fork, the F above: the last edge of each leaves it. The edge that has

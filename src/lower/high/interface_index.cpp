@@ -1,7 +1,17 @@
-// The leaves of an input or output are linked, packed and dropped one by one, so no index can lead
-// from one to the next. An access that may reach several becomes one access for each, and jumps
-// choose among them: other invocations of a patch may be writing the leaves that are not meant.
-// operands.cpp shows what leaves are, and the offset that is `added` in an ATTR_LD or ATTR_ST.
+// The leaves of an input or output are linked, packed and dropped one by one, so no index may lead
+// from one to the next. An access that might becomes one access for each leaf, and jumps choose
+// among them. Where i.a is one register and i.list the next two:
+//
+//     ADD v, i.a + x, 1                  JMPC.ge  other, x, 1
+//                                        MOV      t, i.a
+//                                        JMP      done
+//                                other:  SUB      n, x, 1
+//                                        MOV      t, i.list + n
+//                                done:   ADD      v, t, 1
+//
+// The leaves that are not meant are never touched: other invocations of a patch may be writing
+// them. An ATTR_LD or ATTR_ST stands there itself in place of the MOVs. operands.cpp shows what
+// leaves are, and the offset that is `added` in these two.
 #include <utility>
 
 #include "lower/high/expand.h"
@@ -18,8 +28,9 @@ uint32_t ownEndOf(const NUR_Symbol* leaf) {
     return leaf->firstVirReg + NUR_Symbol_GetVirRegCount(shaderOf(leaf), leaf);
 }
 
-// Where an index may lead on, joinLeaves() has let each leaf end where the whole variable does, and
-// confineInterfaceIndices() lets it end where it does itself again.
+// Whether an index may lead on from this leaf. Where one may, joinLeaves() in operands.cpp has set
+// `endVirReg` of each leaf to the end of the whole variable. confineInterfaceIndices() sets it back
+// to the leaf's own end when all is done.
 bool reachesLaterLeaves(const NUR_Symbol* symbol) {
     if (!symbol || symbol->kind != NUR_SYM_VARIABLE) return false;
     switch (symbol->storageClass) {
@@ -49,6 +60,11 @@ bool mayLeaveItsLeaf(const NUR_Inst* inst, const NUR_Operand* operand) {
            (!(leaf->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || isAttributeAccess(inst, operand));
 }
 
+// The channels of the register that the operand reads or writes.
+uint32_t channelsOf(const NUR_Operand* operand) {
+    return operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsSelected(operand);
+}
+
 // Writes, in front of an instruction or behind it, the accesses for one of its operands.
 class Choice {
   public:
@@ -57,13 +73,16 @@ class Choice {
           shader_(code.function()->shader),
           operand_(*operand),
           added_(attributeOffsetOf(inst, operand)),
-          channels_(operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW
-                                    : channelsSelected(operand)) {}
+          channels_(channelsOf(operand)) {}
 
-    // Calls access(operand in one leaf, registers to add to it) for each leaf.
+    // Calls access(operand in one leaf, offset in that leaf) for each leaf. Where an ATTR_LD or
+    // ATTR_ST has an `added` offset, the caller puts the new one in its place. Else the operand has
+    // it already, as its index.
     template <class Access>
     void write(const Access& access) {
-        // Offsets count from the register that the operand names, which may lie inside a leaf.
+        // Offsets count from the register that the operand names. In its own leaf it may be a later
+        // one: the leaf then starts at an offset below 0, which wraps, and wraps back when it is
+        // subtracted.
         const uint32_t base = firstRegOf(operand_.symbol);
         const Value offset = wholeOffset();
         NUR_Label* done = code_.newLabel();
@@ -83,6 +102,7 @@ class Choice {
     }
 
   private:
+    // The operand's constant offset, its index register and what is `added`.
     Value wholeOffset() {
         Value sum = constantOffsetOf(&operand_);
         if (isIndexedByRegister(&operand_)) {
@@ -95,7 +115,7 @@ class Choice {
         return added_ ? code_.add(NUR_TYPE_UINT, Value(added_).x().as(NUR_TYPE_UINT), sum) : sum;
     }
 
-    // A leaf without one of the operand's channels cannot be the one that is accessed.
+    // The first leaf from that register on that can be meant: it has all of the operand's channels.
     NUR_Symbol* nextFitting(uint32_t number, uint32_t end) const {
         while (number < end) {
             const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader_, number);
@@ -106,6 +126,7 @@ class Choice {
         return nullptr;
     }
 
+    // The leaf starts at the offset `start`.
     template <class Access>
     void accessLeaf(NUR_Symbol* leaf, const Value& offset, uint32_t start, const Access& access) {
         NUR_Operand inside = operand_;
@@ -115,7 +136,7 @@ class Choice {
                             : leaf;
         if (ownEndOf(leaf) == leaf->firstVirReg + 1) return access(inside, Value(0u));
         const Value index = code_.sub(NUR_TYPE_UINT, offset, start);
-        if (!added_ && index.symbol()) {
+        if (!added_ && index.symbol()) {  // there is none after a failure of the emitter
             NUR_Operand_SetRelIndexing(&inside, index.symbol()->id);
             inside.indexMode = NUR_INDEX_X;
         }
@@ -129,11 +150,13 @@ class Choice {
     uint32_t channels_;
 };
 
-// The operand names a new register, whose channels are moved from or to the leaves. A result that
-// may stay as it is, as that of a CMOV, is moved there first.
+// The operand names a new register instead, t above, which is moved from the leaves or to them. A
+// result that may stay as it is, as that of a CMOV, is moved there first.
+//
+// Each channel keeps its place, so that the operand's swizzle still fits: for i.list[x].yz the
+// register has x, y and z, and only y and z are moved.
 TZC_ERR goThroughRegister(NUR_Inst* inst, NUR_Operand* operand) {
-    const uint32_t enable =
-        operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsSelected(operand);
+    const uint32_t enable = channelsOf(operand);
     const uint32_t typeId =
         NUR_TypeId_ComposeNonOpaqueType(componentOf(operand), std::bit_width(enable), 1);
     const uint32_t swizzle = NUR_Enable_2_Swizzle_WShift(enable);
@@ -177,7 +200,8 @@ TZC_ERR repeatAttributeAccess(NUR_Inst* inst, const NUR_Operand* operand) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
-// The attribute comes last: its access is replaced by others, which copy the operands beside it.
+// The attribute of an ATTR_LD or ATTR_ST comes last: the instruction is replaced by several, which
+// copy its other operands as they are by then.
 TZC_ERR confineOperands(NUR_Inst* inst) {
     const NUR_Operand* attribute = nullptr;
     const auto confine = [&](NUR_Operand* operand) {
@@ -191,6 +215,7 @@ TZC_ERR confineOperands(NUR_Inst* inst) {
     return attribute ? repeatAttributeAccess(inst, attribute) : TZC_OK;
 }
 
+// Those from which an index may lead on.
 template <class Visit>
 void visitJoinedLeaves(NUR_Shader* shader, const Visit& visit) {
     for (const NUR_IdList* list : {&shader->attributes, &shader->outputs, &shader->perPatchInputs,

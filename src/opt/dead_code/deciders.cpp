@@ -5,20 +5,30 @@
 
 namespace tzc {
 
-// A jump that decides over its own block, in a loop, replaces none there: the chain of those that
-// lead to each other begins with it.
+// Puts the jump on the list of a block that it decides over. `implied` is null, or a jump that is
+// live whenever the new one is. If it comes first on the list, the new one takes its place. If it
+// comes later, it stays, which does no harm.
+TZC_ERR Deciders::note(const TZC_BASIC_BLOCK* decided, NUR_Inst* jump, const NUR_Inst* implied) {
+    uint32_t& first = blocks_[decided->globalId].firstEntry;
+    if (first && entries_[first - 1].jump == implied) {
+        entries_[first - 1].jump = jump;
+        return TZC_OK;
+    }
+    TZC_TRY(entries_.push({jump, first}));
+    first = entries_.size();
+    return TZC_OK;
+}
+
+// Notes the jump at the end of this block at all blocks that it decides over.
 TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
+    // A live jump makes its block live, and so what decides over that.
     const uint32_t own = blocks_[block->globalId].firstEntry;
     const NUR_Inst* decidesOverIt = own ? entries_[own - 1].jump : nullptr;
     for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
-        for (; way != above(block); way = above(way)) {
-            uint32_t& first = blocks_[way->globalId].firstEntry;
-            if (first && way != block && entries_[first - 1].jump == decidesOverIt) {
-                entries_[first - 1].jump = block->last;
-                continue;
-            }
-            TZC_TRY(entries_.push({block->last, first}));
-            first = entries_.size();
+        for (; way != meetingAfter(block); way = meetingAfter(way)) {
+            // In a loop the way may come back to the block. Its own list must keep the older jump:
+            // the blocks that have the new one in its place find the older one there.
+            TZC_TRY(note(way, block->last, way == block ? nullptr : decidesOverIt));
         }
     }
     return TZC_OK;
@@ -26,9 +36,9 @@ TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
 
 TZC_ERR Deciders::find(TZC_CFG* cfg) {
     TZC_TRY(findImmediatePostDominators(cfg, postDominators_.begin()));
-    // Above the exit stands the exit itself. A block with nothing above it never gets there.
+    // The exit has itself there. A block that has none never gets to the exit.
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (!above(block)) return TZC_OK;
+        if (!meetingAfter(block)) return TZC_OK;
     }
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         blocks_[block->globalId].isDecided = true;
@@ -41,11 +51,12 @@ TZC_BASIC_BLOCK* Deciders::goalOf(const TZC_BASIC_BLOCK* block) {
     const auto stateOf = [this](const TZC_BASIC_BLOCK* of) -> Block& {
         return blocks_[of->globalId];
     };
-    TZC_BASIC_BLOCK* goal = above(block);
+    TZC_BASIC_BLOCK* goal = meetingAfter(block);
     while (goal->flowKind != TZC_FLOW_EXIT && !stateOf(goal).isLive)
-        goal = stateOf(goal).goal ? stateOf(goal).goal : above(goal);
+        goal = stateOf(goal).goal ? stateOf(goal).goal : meetingAfter(goal);
     // The blocks in between learn it too, for jumps of their own.
-    for (; block != goal && !stateOf(block).goal; block = above(block)) stateOf(block).goal = goal;
+    for (; block != goal && !stateOf(block).goal; block = meetingAfter(block))
+        stateOf(block).goal = goal;
     return goal;
 }
 

@@ -1,7 +1,7 @@
 // Which jumps decide whether a block runs, and where jumps lead that decide nothing.
 //
 // A jump decides over the blocks that one of its ways passes before all ways meet. Where the cases
-// of a switch fall into each other, all jumps above a block may decide over it:
+// of a switch fall into each other, several jumps may decide over one block:
 //
 //                                         decided by
 //     0:      JMPC.eq  two, x, 2
@@ -11,8 +11,8 @@
 //     three:  ...                         0 and 1
 //     end:
 //
-// So that the lists stay short, only 1 is noted at `three`: when its jump is live, so is block 1,
-// and so the jump of 0.
+// So that the lists stay short, only the jump of 1 is noted at `three`. That of 0 is found through
+// it: a live jump makes its own block live, here 1, and 0 is noted there.
 #pragma once
 
 #include "analysis/cfg.h"
@@ -63,10 +63,11 @@ class Deciders {
         uint32_t next;  // as firstEntry
     };
 
-    // The nearest block that every way from this one passes.
-    TZC_BASIC_BLOCK* above(const TZC_BASIC_BLOCK* block) const {
+    // Where all ways from the block meet: the next block that each of them passes.
+    TZC_BASIC_BLOCK* meetingAfter(const TZC_BASIC_BLOCK* block) const {
         return postDominators_[block->globalId];
     }
+    TZC_ERR note(const TZC_BASIC_BLOCK* decided, NUR_Inst* jump, const NUR_Inst* implied);
     TZC_ERR addDecider(const TZC_BASIC_BLOCK* block);
 
     // By global id, which counts the blocks of all functions.

@@ -1,17 +1,20 @@
-// acos and asin by the chip's own instruction, ARCTRIG, which takes one angle as its cosine and
-// sine. In mode 0 the angle is x * sine + y of the result; in mode 1, on a cosine alone, x is the
-// angle over its sine. Of one channel this becomes:
+// acos and asin by the chip's own instruction, ARCTRIG, which takes one angle at a time, as its
+// cosine and sine. In mode 0 it gives x and y, and the angle is x * sine + y. In mode 1 it takes a
+// cosine alone, twice, and x is the angle over its sine. Of two channels this becomes:
 //
-//     ACOS    r.x, a                      ASIN    r.x, a
+//     ACOS    r.xz, a                     ASIN    r.xz, a
 //
-//     FMA     t2, a, -a, 1                FMA     t2, a, -a, 1
-//     SQRT    t3, t2                      SQRT    t3, t2
-//     ARCTRIG t4.xy, a, t3, 0             ARCTRIG t4.x, t3, t3, 1
-//     FMA     r.x, t3, t4.x, t4.y         MUL     r.x, a, t4.x
+//     NEG     t1.xz, a                    NEG     t1.xz, a
+//     FMA     t2.xz, a, t1, 1             FMA     t2.xz, a, t1, 1
+//     SQRT    t3.xz, t2                   SQRT    t3.xz, t2
+//     ARCTRIG t4.xy, a.x, t3.x, 0         ARCTRIG t4.x, t3.x, t3.x, 1
+//     ARCTRIG t5.xy, a.z, t3.z, 0         ARCTRIG t5.xy, t3.z, t3.z, 1
+//     FMA     r.x, t3.x, t4.x, t4.y       MOV     t4.y, t5.x
+//     FMA     r.z, t3.z, t5.x, t5.y       MUL     r.xz, a, t4.xxyx
 //
-// The tables do so for each channel, as ARCTRIG takes one at a time. The older generator does not
-// know it, so on that road the series of the lowering serve. docs/lowering.md explains the words of
-// the tables.
+// t3 is the other side: the sine where a is the cosine, and the cosine where a is the sine. The
+// older generator does not know ARCTRIG, so on that road the series of the lowering serve.
+// docs/lowering.md explains the words of the tables.
 #include "legacy/convert/patterns/lists.h"
 
 namespace tzc::convert {
@@ -20,103 +23,133 @@ using namespace notation;
 
 namespace {
 
-// The channel that has so many others before it in the matched destination.
-uint32_t enabledChannel(const PatternContext* context, uint32_t rank) {
+// ---- the nth channel that the matched instruction writes, from 0 on: of r.xz, z is number 1
+
+uint32_t nthChannel(const PatternContext* context, uint32_t nth) {
     uint32_t enable = context->matched->dest->swizzle;
-    while (rank--) enable &= enable - 1;
+    while (nth--) enable &= enable - 1;
     return firstChannel(enable);
 }
 
-template <uint32_t rank>
-void enableChannel(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    operand->swizzle = 1u << enabledChannel(context, rank);
+// A destination writes this channel alone.
+template <uint32_t nth>
+void writeNth(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = 1u << nthChannel(context, nth);
     operand->typeId = NUR_TYPE_FLOAT;
 }
-// What the operand's own swizzle has at that channel.
-template <uint32_t rank>
-void broadcastSelector(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, enabledChannel(context, rank));
+// A matched source reads what it has for this channel: of a.wzyx, that is y for z.
+template <uint32_t nth>
+void pickNth(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, nthChannel(context, nth));
     operand->typeId = NUR_TYPE_FLOAT;
 }
-// That channel of a register that the table itself has written.
-template <uint32_t rank>
-constexpr auto swizzleChannel = inTurn<readXYZW, broadcastSelector<rank>>;
+// A temporary is read at this channel itself.
+template <uint32_t nth>
+constexpr auto readNth = inTurn<readXYZW, pickNth<nth>>;
 
-// Each written channel reads the one that its rank names.
+// A temporary has the values from x on: of its xy, r.xz gets x for x and y for z.
 void _tzcConv_SwizzlePackEnabled(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    uint32_t swizzle = NUR_SWIZZLE_XXXX, rank = 0;
+    uint32_t swizzle = NUR_SWIZZLE_XXXX, nth = 0;
     for (uint32_t channel : Channels(inst->dest->swizzle))
-        swizzle = nurSwizzleSetChannel(swizzle, channel, rank++);
+        swizzle = nurSwizzleSetChannel(swizzle, channel, nth++);
     operand->swizzle = swizzle;
     operand->typeId = inst->dest->typeId;
 }
 
-template <int32_t mode, uint32_t enable, uint32_t typeId>
-constexpr auto setMode = inTurn<setInt<mode>, onDest<setEnable<enable>, setType<typeId>>>;
-
-// clang-format off
-constexpr auto _tzcConv_SetZeroEnableXY = setMode<0, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
-constexpr auto _tzcConv_SetOneEnableXY = setMode<1, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
-constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>;
+// ---- the rows
 
 constexpr auto readFloatX = inTurn<readX, setType<NUR_TYPE_FLOAT>>;
 constexpr auto readFloatY = inTurn<readY, setType<NUR_TYPE_FLOAT>>;
 
-// t3 = sqrt(1 - a * a): the sine of the angle whose cosine a is, or the other way round.
-#define OTHER_SIDE                                                                                \
-    emit(NUR_OP_NEG, t1, o2),                                                                     \
-    emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>),                             \
-    emit(NUR_OP_SQRT, t3, t2)
-// For the nth channel that is written, counted from 0: the chip's result in `pair`, of the cosine
-// and the sine, and the angle that follows from it, x * sine + y.
-#define ARC(nth, pair)                                                                            \
-    emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(broadcastSelector<nth>),                             \
-         t3(swizzleChannel<nth>), _(_tzcConv_SetZeroEnableXY))
-#define ANGLE(nth, pair)                                                                          \
-    emit(NUR_OP_FMA, o1(enableChannel<nth>), t3(swizzleChannel<nth>),                             \
-         pair(readFloatX), pair(readFloatY))
+// The last source of an ARCTRIG: it becomes the mode, and the destination gets its channels too.
+template <int32_t mode, uint32_t enable, uint32_t typeId>
+constexpr auto setMode = inTurn<setInt<mode>, onDest<setEnable<enable>, setType<typeId>>>;
+constexpr auto _tzcConv_SetZeroEnableXY = setMode<0, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
+constexpr auto _tzcConv_SetOneEnableXY = setMode<1, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
+constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>;
+
+// t3 = sqrt(1 - a * a), in all channels at once.
+constexpr auto kNegated = emit(NUR_OP_NEG, t1, o2);
+constexpr auto kSquare = emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>);
+constexpr auto kOtherSide = emit(NUR_OP_SQRT, t3, t2);
+
+// An arc cosine: what the chip gives for the nth channel, and the angle that follows from it.
+template <uint32_t nth>
+constexpr auto arc(Slot pair) {
+    return emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(pickNth<nth>), t3(readNth<nth>),
+                _(_tzcConv_SetZeroEnableXY));
+}
+template <uint32_t nth>
+constexpr auto angle(Slot pair) {
+    return emit(NUR_OP_FMA, o1(writeNth<nth>), t3(readNth<nth>), pair(readFloatX),
+                pair(readFloatY));
+}
+
+// An arc sine is a * factor. The factors are gathered in t4, from x on: the first is written there
+// at once, and each further one comes in the x of a pair and is moved.
+template <uint32_t nth, PatternAction mode>
+constexpr auto factor(Slot into) {
+    return emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(readNth<nth>), t3(readNth<nth>),
+                _(mode));
+}
+constexpr auto kFirstFactor = factor<0, _tzcConv_SetOneEnableX>(t4);
+template <uint32_t nth>
+constexpr auto nextFactor(Slot pair) {
+    return factor<nth, _tzcConv_SetOneEnableXY>(pair);
+}
+template <PatternAction writeChannel>
+constexpr auto gather(Slot pair) {
+    return emit(NUR_OP_MOV, t4(inTurn<writeChannel, setType<NUR_TYPE_FLOAT>>), pair(readFloatX));
+}
+constexpr auto kProduct = emit(NUR_OP_MUL, o1, o2, t4(_tzcConv_SwizzlePackEnabled));
+
+// ---- the tables
+
+// clang-format off
+// All arcs come before the first angle: that is written to o1, which may be the register of o2.
 constexpr TZC_PATTERN kAcos[] = {
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<1>)},
-     {OTHER_SIDE, ARC(0, t4), ANGLE(0, t4)}},
+     {kNegated, kSquare, kOtherSide,
+      arc<0>(t4),
+      angle<0>(t4)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<2>)},
-     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ANGLE(0, t4), ANGLE(1, t5)}},
+     {kNegated, kSquare, kOtherSide,
+      arc<0>(t4), arc<1>(t5),
+      angle<0>(t4), angle<1>(t5)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<3>)},
-     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ARC(2, t6),
-      ANGLE(0, t4), ANGLE(1, t5), ANGLE(2, t6)}},
+     {kNegated, kSquare, kOtherSide,
+      arc<0>(t4), arc<1>(t5), arc<2>(t6),
+      angle<0>(t4), angle<1>(t5), angle<2>(t6)}},
     {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<4>)},
-     {OTHER_SIDE, ARC(0, t4), ARC(1, t5), ARC(2, t6), ARC(3, t7),
-      ANGLE(0, t4), ANGLE(1, t5), ANGLE(2, t6), ANGLE(3, t7)}},
+     {kNegated, kSquare, kOtherSide,
+      arc<0>(t4), arc<1>(t5), arc<2>(t6), arc<3>(t7),
+      angle<0>(t4), angle<1>(t5), angle<2>(t6), angle<3>(t7)}},
 };
 
-// An arc sine is a * factor. The chip's result for the cosine alone, which is given twice, has the
-// factor in x; those of all channels are gathered in t4, from x on. So the first is written there
-// at once, and x alone. Each further one comes in a pair, whose x is moved to its place.
-#define FACTOR(nth, into, mode)                                                                   \
-    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(swizzleChannel<nth>),                     \
-         t3(swizzleChannel<nth>), _(mode))
-#define FURTHER(nth, pair, setChannel)                                                            \
-    FACTOR(nth, pair, _tzcConv_SetOneEnableXY),                                                   \
-    emit(NUR_OP_MOV, t4(inTurn<setChannel, setType<NUR_TYPE_FLOAT>>), pair(readFloatX))
-#define FIRST OTHER_SIDE, FACTOR(0, t4, _tzcConv_SetOneEnableX)
-#define PRODUCT emit(NUR_OP_MUL, o1, o2, t4(_tzcConv_SwizzlePackEnabled))
 constexpr TZC_PATTERN kAsin[] = {
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<1>)},
-     {FIRST, PRODUCT}},
+     {kNegated, kSquare, kOtherSide,
+      kFirstFactor,
+      kProduct}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<2>)},
-     {FIRST, FURTHER(1, t5, writeY), PRODUCT}},
+     {kNegated, kSquare, kOtherSide,
+      kFirstFactor,
+      nextFactor<1>(t5), gather<writeY>(t5),
+      kProduct}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<3>)},
-     {FIRST, FURTHER(1, t5, writeY), FURTHER(2, t6, writeZ), PRODUCT}},
+     {kNegated, kSquare, kOtherSide,
+      kFirstFactor,
+      nextFactor<1>(t5), gather<writeY>(t5),
+      nextFactor<2>(t6), gather<writeZ>(t6),
+      kProduct}},
     {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<4>)},
-     {FIRST, FURTHER(1, t5, writeY), FURTHER(2, t6, writeZ),
-      FURTHER(3, t7, writeW), PRODUCT}},
+     {kNegated, kSquare, kOtherSide,
+      kFirstFactor,
+      nextFactor<1>(t5), gather<writeY>(t5),
+      nextFactor<2>(t6), gather<writeZ>(t6),
+      nextFactor<3>(t7), gather<writeW>(t7),
+      kProduct}},
 };
-#undef PRODUCT
-#undef FIRST
-#undef FURTHER
-#undef FACTOR
-#undef ANGLE
-#undef ARC
-#undef OTHER_SIDE
 
 // ztSL gives the three sources in two records. A move of what the first one writes may lie between
 // them.

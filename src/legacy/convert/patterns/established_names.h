@@ -5,18 +5,18 @@
 namespace tzc::convert {
 namespace {
 
-constexpr auto _tzcConv_EnableFirstChannel = enableChannel<0>;
-constexpr auto _tzcConv_EnableSecondChannel = enableChannel<1>;
-constexpr auto _tzcConv_EnableThirdChannel = enableChannel<2>;
-constexpr auto _tzcConv_EnableFourthChannel = enableChannel<3>;
-constexpr auto _tzcConv_SwizzleFirstChannel = swizzleChannel<0>;
-constexpr auto _tzcConv_SwizzleSecondChannel = swizzleChannel<1>;
-constexpr auto _tzcConv_SwizzleThirdChannel = swizzleChannel<2>;
-constexpr auto _tzcConv_SwizzleFourthChannel = swizzleChannel<3>;
-constexpr auto _tzcConv_BroadcastFirstSelector = broadcastSelector<0>;
-constexpr auto _tzcConv_BroadcastSecondSelector = broadcastSelector<1>;
-constexpr auto _tzcConv_BroadcastThirdSelector = broadcastSelector<2>;
-constexpr auto _tzcConv_BroadcastFourthSelector = broadcastSelector<3>;
+constexpr auto _tzcConv_EnableFirstChannel = writeNth<0>;
+constexpr auto _tzcConv_EnableSecondChannel = writeNth<1>;
+constexpr auto _tzcConv_EnableThirdChannel = writeNth<2>;
+constexpr auto _tzcConv_EnableFourthChannel = writeNth<3>;
+constexpr auto _tzcConv_SwizzleFirstChannel = readNth<0>;
+constexpr auto _tzcConv_SwizzleSecondChannel = readNth<1>;
+constexpr auto _tzcConv_SwizzleThirdChannel = readNth<2>;
+constexpr auto _tzcConv_SwizzleFourthChannel = readNth<3>;
+constexpr auto _tzcConv_BroadcastFirstSelector = pickNth<0>;
+constexpr auto _tzcConv_BroadcastSecondSelector = pickNth<1>;
+constexpr auto _tzcConv_BroadcastThirdSelector = pickNth<2>;
+constexpr auto _tzcConv_BroadcastFourthSelector = pickNth<3>;
 
 }  // namespace
 }  // namespace tzc::convert
