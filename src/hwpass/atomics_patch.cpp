@@ -82,54 +82,73 @@ bool isRunEachRound(const NUR_Inst* inst) {
     return head;
 }
 
-// Whether all invocations of a work group read the same value through the operand: it is computed
-// from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
-// Where definitions meet, an invocation may have come by its own way, and have another value. Only
-// one that feeds itself in each round of a loop is uniform when all else is:
+// Looks whether all invocations of a work group read the same value through an operand: then it is
+// computed from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
 //
-//     loop { i = i + 1; atomic a[i] }               yes: i and i + 1 meet where i + 1 is computed
-//     loop { if (x) { i = i + 1; atomic a[i] } }    no: each has counted rounds of its own
-//     loop { atomic a[i]; i = i + 1 }               no: they meet at the atomic
-//     if (x) i = 1; atomic a[i]                     no
-//     loop { i = i + 1 } atomic a[i]                no: each may leave in a round of its own
+// Where several definitions meet in one source, an invocation may have come by its own way, and
+// have another value. Only what feeds itself in each round of a loop is the same for all:
 //
-// The search meets each definition once, and so ends.
-TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
-                                          TZC_MM* mm, bool* outIsUniform) {
-    Set<NUR_Inst*> seen(mm);
-    Vector<NUR_Inst*> work(mm);
-    bool isUniform = true;
-    const auto examine = [&](const NUR_Inst* reader, const NUR_Operand* source) {
+//     loop { i = i + 1; atomic a[i] }               yes: two definitions meet in i + 1 alone
+//     loop { if (x) { i = i + 1; atomic a[i] } }    no, by isRunEachRound(): each counts by itself
+//     loop { atomic a[i]; i = i + 1 }               no: they meet in the atomic, which feeds no i
+//     if (x) i = 1; atomic a[i]                     no: the same
+//     loop { i = i + 1 } atomic a[i]                no, by isBehindLoopOf(): each may leave the
+//                                                   loop in a round of its own
+class GroupUniformSearch {
+  public:
+    GroupUniformSearch(TZC_DU_INFO* du, TZC_MM* mm) : du_(du), seen_(mm), work_(mm) {}
+
+    // The search meets each definition once, and so ends.
+    TZC_ERR run(NUR_Inst* inst, NUR_Operand* operand, bool* outIsUniform) {
+        TZC_TRY(examine(inst, operand));
+        while (isUniform_ && !work_.empty()) {
+            NUR_Inst* writer = work_.pop();
+            for (const NUR_Operand* source : AllSources(writer)) TZC_TRY(examine(writer, source));
+        }
+        *outIsUniform = isUniform_;
+        return TZC_OK;
+    }
+
+  private:
+    TZC_ERR examine(const NUR_Inst* reader, const NUR_Operand* source) {
         if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_CONST) return TZC_OK;
-        if (!symbolIn(source) || hasRunTimeIndex(source)) isUniform = false;
+        if (!symbolIn(source) || hasRunTimeIndex(source)) isUniform_ = false;
         uint32_t channels = 0;
-        bool isJoined = false, feedsItself = false;
-        for (uint32_t index : defsReaching(du, reader, source)) {
-            NUR_Inst* writer = defAt(du, index)->inst;
-            const uint32_t channel = 1u << defAt(du, index)->channel;
-            isJoined |= channels & channel;
+        bool doDefsMeet = false, feedsItself = false;
+        for (uint32_t index : defsReaching(du_, reader, source)) {
+            NUR_Inst* writer = defAt(du_, index)->inst;
+            const uint32_t channel = 1u << defAt(du_, index)->channel;
+            doDefsMeet |= channels & channel;
             channels |= channel;
             feedsItself |= writer == reader;
-            if (!isRealInst(writer)) {
-                const NUR_Symbol* input = variableIn(source);
-                isUniform &= input && input->nameId == NUR_NAME_GL_WORK_GROUP_ID;
-            } else if (readsMemory(writer->opcode) || isBehindLoopOf(writer, reader)) {
-                isUniform = false;
-            } else if (!seen.contains(writer)) {
-                TZC_TRY(seen.set(writer));
-                TZC_TRY(work.push(writer));
-            }
+            TZC_TRY(followWriter(reader, source, writer));
         }
-        isUniform &= !isJoined || (feedsItself && isRunEachRound(reader));
+        if (doDefsMeet) isUniform_ &= feedsItself && isRunEachRound(reader);
         return TZC_OK;
-    };
-    TZC_TRY(examine(inst, operand));
-    while (isUniform && !work.empty()) {
-        NUR_Inst* writer = work.pop();
-        for (const NUR_Operand* source : AllSources(writer)) TZC_TRY(examine(writer, source));
     }
-    *outIsUniform = isUniform;
-    return TZC_OK;
+
+    TZC_ERR followWriter(const NUR_Inst* reader, const NUR_Operand* source, NUR_Inst* writer) {
+        if (!isRealInst(writer)) {
+            const NUR_Symbol* input = variableIn(source);
+            isUniform_ &= input && input->nameId == NUR_NAME_GL_WORK_GROUP_ID;
+        } else if (readsMemory(writer->opcode) || isBehindLoopOf(writer, reader)) {
+            isUniform_ = false;
+        } else if (!seen_.contains(writer)) {
+            TZC_TRY(seen_.set(writer));
+            return work_.push(writer);
+        }
+        return TZC_OK;
+    }
+
+    TZC_DU_INFO* du_;
+    Set<NUR_Inst*> seen_;
+    Vector<NUR_Inst*> work_;
+    bool isUniform_ = true;
+};
+
+TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
+                                          TZC_MM* mm, bool* outIsUniform) {
+    return GroupUniformSearch(du, mm).run(inst, operand, outIsUniform);
 }
 
 // Whether all invocations of a work group use the same address.

@@ -247,6 +247,18 @@ void narrowHalves(NUR_Const* value) {
     value->typeId = vectorType(NUR_TYPE_UINT, type.componentCount);
 }
 
+// Whether the source, a number, must lose the bits that a half has no room for. In a dual-16 shader
+// a temporary t that got 0.1 has lost them:
+//
+//     t - 0.1     the number loses them here, or the result would not be 0
+//     t == 0.1    the number keeps them, as t does should the shader run one thread at a time after
+//                 all. If two threads run, TZC_CGPREPROC lets the comparison read a copy, which
+//                 loses them.
+bool mustLoseBits(const NUR_Inst* inst, uint32_t index) {
+    return sumsFloats(inst) && meetsHalf(inst, index) &&
+           typeInfo(inst->src[index]).componentTypeId == NUR_TYPE_FLOAT;
+}
+
 // Whether the source must be read from a uniform, and with what value. On the way an immediate gets
 // its final bits, also one that stays.
 bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
@@ -258,14 +270,6 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     }
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
-    // In a dual-16 shader a temporary t that got 0.1 has lost bits. The 0.1 in t - 0.1 loses them
-    // here, or the result would not be 0. That in t == 0.1 keeps them: should the shader run one
-    // thread at a time after all, t has them too. TZC_CGPREPROC makes the comparison read a copy,
-    // which loses them only when two threads run.
-    const bool losesBits =
-        sumsFloats(inst) && type.componentTypeId == NUR_TYPE_FLOAT && meetsHalf(inst, index);
-    if (losesBits && source->kind == NUR_OPND_IMMEDIATE)
-        source->immediate = nearestHalf(source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
         // Eight packed halves fill a register. The chip has immediates for so many.
         const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
@@ -277,7 +281,7 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     const bool mustFit16Bits = overflowsWhenNegated(inst, index);
     if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, mustFit16Bits, outValue)) return false;
     narrowHalves(outValue);
-    if (losesBits && source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
+    if (mustLoseBits(inst, index) && isBuiltinType(outValue->typeId)) {
         for (uint32_t& word : outValue->value.u32) word = nearestHalf(word);
     }
     return true;

@@ -1,5 +1,10 @@
 // An instruction names its texture or image, so a function that gets one as an argument must be
 // inlined; and so must its callers, which may have got it the same way.
+//
+// Two questions are answered here. TZC_MARKTEXFUNC marks such functions, whenever the inliner is
+// about to run. But some cannot wait for that: before images meet their samplers and library
+// functions, the pipeline asks needsOpenResource(), and if so runs the inliner early. A resource is
+// *open* as long as it is an argument, and only the callers know which one it is.
 #include "hwpass/must_inline.h"
 
 #include "analysis/call_graph.h"
@@ -39,16 +44,6 @@ TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
     return TZC_OK;
 }
 
-// Whether the variable stands for a texture and a sampler together, one of which is still an
-// argument. Such a variable has no register.
-static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
-    if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
-        return false;
-    const auto isOpen = [](const NUR_Symbol* half) { return half && !hasUniform(half); };
-    return isOpen(NUR_Symbol_GetSeparateImage(shader, pair)) ||
-           isOpen(NUR_Symbol_GetSeparateSampler(shader, pair));
-}
-
 // The texture or image that the instruction uses; null when it uses none.
 static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
@@ -64,10 +59,21 @@ static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     return kind >= NUR_TYPEKIND_SAMPLER && kind <= NUR_TYPEKIND_IMAGE_T ? args[0] : nullptr;
 }
 
-// Whether the instruction calls a library function for a texture or image that is still an
-// argument. Which function it is depends on an image's format, and none can take a texture from a
-// register.
-static bool callsForArgument(const NUR_Inst* inst) {
+// ---- open resources
+
+// Whether the variable stands for a texture and a sampler together, one of which is open. Such a
+// variable has no register.
+static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
+    if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
+        return false;
+    const auto isOpen = [](const NUR_Symbol* half) { return half && !hasUniform(half); };
+    return isOpen(NUR_Symbol_GetSeparateImage(shader, pair)) ||
+           isOpen(NUR_Symbol_GetSeparateSampler(shader, pair));
+}
+
+// Whether the instruction calls a library function for an open texture or image. Which function it
+// is depends on an image's format, and none can take a texture from a register.
+static bool callsForOpenResource(const NUR_Inst* inst) {
     const NUR_Operand* resource = inst->opcode == NUR_OP_INTRINSIC ? resourceOf(inst) : nullptr;
     return symbolIn(resource) && !hasUniform(resource->symbol) &&
            !(resource->symbol->flags & NUR_SYMFLAG_NO_VIRREG);
@@ -78,7 +84,7 @@ bool tzc::needsOpenResource(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
         if (function->flags & NUR_FUNCFLAG_MAIN) continue;
         for (NUR_Inst* inst : instsOf(function)) {
-            if (callsForArgument(inst)) return true;
+            if (callsForOpenResource(inst)) return true;
             for (const NUR_Operand* source : AllSources(inst))
                 if (isOpenPair(shader, symbolIn(source))) return true;
         }
@@ -86,8 +92,11 @@ bool tzc::needsOpenResource(NUR_Shader* shader) {
     return false;
 }
 
-// Most textures and images have symbols of their own kinds, and count here though they may be no
-// arguments. To inline too much makes longer code, and never wrong code.
+// ---- TZC_MARKTEXFUNC
+
+// Whether the function must be inlined for this instruction. Most textures and images have symbols
+// of their own kinds, and count here though they may be no arguments. To inline too much makes
+// longer code, and never wrong code.
 static bool usesResource(const TZC_PASS_WORKER*, NUR_Inst* inst) {
     const NUR_Operand* resource = resourceOf(inst);
     return resource && !(symbolIn(resource) && resource->symbol->kind == NUR_SYM_UNIFORM);

@@ -9,8 +9,8 @@ namespace tzc {
 TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
                         bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
 
-// Whether a function pairs a texture with a sampler, or has a library access an image, where only
-// its callers know which one.
+// Whether a function pairs a texture with a sampler, or has a library access one or an image, where
+// only its callers know which one.
 bool needsOpenResource(NUR_Shader* shader);
 
 }  // namespace tzc

@@ -99,4 +99,14 @@ bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable) {
     });
 }
 
+TZC_ERR getDriverUniform(NUR_Shader* shader, const DriverUniform& wanted, NUR_Symbol** outSymbol) {
+    const TZC_ERR err = NUR_Shader_AddCompilerUniform(shader, wanted.name,
+                                                      typeAt(shader, wanted.typeId), outSymbol);
+    if (err) return err == TZC_ERR_ALREADY_PRESENT ? TZC_OK : err;
+    (*outSymbol)->storageClass = wanted.kind;
+    (*outSymbol)->addressSpace = NUR_ADDRSPACE_CONSTANT;
+    (*outSymbol)->precision = wanted.precision;
+    return TZC_OK;
+}
+
 }  // namespace tzc

@@ -28,4 +28,15 @@ bool isInputOrOutput(const NUR_Symbol* symbol);
 uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable);
 
+// ---- uniforms that the driver fills, because it finds them in the profile
+
+struct DriverUniform {
+    const char* name;
+    uint32_t typeId;
+    uint32_t kind;  // by which the driver knows it
+    uint32_t precision;
+};
+// Finds or makes it.
+TZC_ERR getDriverUniform(NUR_Shader* shader, const DriverUniform& wanted, NUR_Symbol** outSymbol);
+
 }  // namespace tzc

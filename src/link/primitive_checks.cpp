@@ -244,30 +244,6 @@ TZC_ERR tzc::checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation
     return TZC_OK;
 }
 
-TZC_ERR tzc::checkPatchSize(const NUR_Shader* control, uint32_t most) {
-    if (control->flags & NUR_SHADERFLAG_PER_PATCH_LAYOUT) return TZC_OK;
-    const uint32_t taken = control->layout.tess.inputVertexCount;
-    if (most && taken > most) {
-        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
-                          "the tessellation control stage reads vertex %u, and a patch has at most "
-                          "%u vertices",
-                          taken - 1, most);
-    }
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "nurShaderSetInputVertexCount has not said how many vertices the patches "
-                         "of the pipeline have: the program is for patches of %u",
-                         taken);
-    return TZC_OK;
-}
-
-void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {
-    if (evaluation->clientKind != NUR_CLIENT_VK || evaluation->layout.tess.inputVertexCount) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the tessellation evaluation stage does not know how many vertices a "
-                         "patch has: its control stage belongs into the same request, or "
-                         "nurShaderSetInputVertexCount says it");
-}
-
 TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
     if (!geometry) return TZC_OK;
     constexpr struct {

@@ -16,11 +16,6 @@ bool asksForVertexCount(NUR_Shader* shader);
 // vertices; 0 when that is not known. Where the driver has not said how many its patches have, the
 // control stage gets the number that its code needs.
 TZC_ERR checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
-// Warns of such a number, once the code is lowered and it is final.
-TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most);
-// Warns if an evaluation stage that is compiled without its control stage does not know how large a
-// patch is.
-void warnOfUnknownPatch(const NUR_Shader* evaluation);
 // Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.

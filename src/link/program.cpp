@@ -7,8 +7,11 @@
 #include "hwpass/passes.h"
 #include "link/feedback_checks.h"
 #include "link/hw/link.h"
+#include "link/output_checks.h"
 #include "link/primitive_checks.h"
+#include "link/stage_request.h"
 #include "link/uniform_checks.h"
+#include "link/vertex_checks.h"
 #include "lower/high/distances.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
@@ -25,14 +28,6 @@ using namespace tzc;
 
 namespace {
 
-// One stage's share of the program's request.
-struct Stage {
-    TZC_COMPILE_PARAM request;
-    TZC_SHADER_RESOURCE_LAYOUT layout;
-    TZC_LIB_LINK_TABLE libraries;
-    TZC_SHADER_PASS_MANAGER pm;
-};
-
 class ProgramLinker {
   public:
     explicit ProgramLinker(TZC_PROGRAM_LINK_PARAM* request);
@@ -43,10 +38,12 @@ class ProgramLinker {
 
   private:
     bool has(uint32_t flags) const { return request_->compileFlags & flags; }
-    bool isGraphics() const {
+    // Whether the stages are made for each other. Those that are compiled apart are not, and a
+    // compute stage stands alone.
+    bool haveNeighbours() const {
         return !has(TZC_COMPILE_SEPARATE_STAGES) && !request_->shaders[TZC_PEP_STAGE_COMPUTE];
     }
-    bool linksInterfaces() const { return isGraphics() && usesFullLinker(hw_); }
+    bool linksInterfaces() const { return haveNeighbours() && usesFullLinker(hw_); }
     Stages shaders() const { return {shaders_, shaderCount_}; }
     const ztGLSL_CAPS& glslLimits() const {
         return request_->glslCaps ? *request_->glslCaps : *ztGetGLSLCaps();
@@ -55,8 +52,6 @@ class ProgramLinker {
 
     TZC_ERR checkStages() const;
     void warnOfSharedMemory(uint32_t most) const;
-    TZC_ERR shareLayout(uint32_t slot, Stage* stage);
-    TZC_ERR shareLibraries(uint32_t slot, Stage* stage);
     TZC_ERR prepareStages();
     TZC_ERR connectStages();
     TZC_ERR compileTo(uint32_t level);
@@ -80,10 +75,9 @@ class ProgramLinker {
     TZC_OPTIONS options_;
     TZC_PROGRAM_PASS_MANAGER pm_ = {};
     TZC_LINK_CONTEXT context_ = {};
-    Stage* stages_[kStageCount] = {};
-    NUR_Shader* shaders_[kStageCount];
+    StageRequest* requests_[kStageCount] = {};  // null for an absent stage
+    NUR_Shader* shaders_[kStageCount];          // one behind the other, without gaps
     uint32_t shaderCount_ = 0;
-    uint32_t libraryLevel_ = 0;  // the highest at which one is linked
 };
 
 ProgramLinker::ProgramLinker(TZC_PROGRAM_LINK_PARAM* request)
@@ -96,53 +90,11 @@ ProgramLinker::ProgramLinker(TZC_PROGRAM_LINK_PARAM* request)
 }
 
 ProgramLinker::~ProgramLinker() {
-    for (Stage* stage : stages_) {
+    for (StageRequest* stage : requests_) {
         if (stage) (void)tzcPM_FinalizeShaderPassManager(&stage->pm, 0);
     }
     tzcOPTN_FinalizeOptions(&options_);
     tzcPM_FinalizeProgramPassManager(&pm_);
-}
-
-// Which of so many components of the output no instruction writes. Most are written last.
-uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_t count) {
-    uint32_t missing = leadingChannels(count);
-    for (const NUR_Function* function : functionsOf(shader))
-        for (const NUR_Inst* inst = lastInst(function); inst && missing; inst = inst->prev)
-            if (inst->dest && NUR_Operand_GetUnderlyingSymbol(inst->dest) == output)
-                missing &= ~inst->dest->swizzle;
-    return missing;
-}
-
-// Warns of what the chip takes from a stage that never writes it. It may be meant so, or forgotten.
-//
-//     gl_Position, for a fragment stage      if some components are missing; of a position without
-//                                            any io/match.cpp tells, as of all that a stage reads
-//     colours, gl_FragDepth, gl_SampleMask,  if nothing is written: a colour may be meant for a
-//     gl_Layer, and what is captured         part of its target
-//
-// Legacy stages are asked when they are linked.
-void warnOfUnwritten(const NUR_Shader* shader) {
-    if (shader->clientKind != NUR_CLIENT_VK) return;
-    for (const uint32_t id : idsOf(shader->outputs)) {
-        const NUR_Symbol* output = symbolAt(shader, id);
-        const bool isMask = isNamed(output, NUR_NAME_GL_SAMPLE_MASK);
-        const bool isResult =
-            shader->kind == NUR_SHADER_FRAGMENT
-                ? output->location != -1 || isMask || isNamed(output, NUR_NAME_GL_FRAG_DEPTH)
-                : isNamed(output, NUR_NAME_GL_LAYER) || isCaptured(shader, id);
-        const bool isPosition =
-            shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
-        const uint32_t typeId =  // the mask is an array of one element
-            isMask ? typeInsideArrays(shader, output->typeId)->typeId : output->typeId;
-        if (!(isResult || isPosition) || !fitsOneRegister(typeId)) continue;
-        const uint32_t count = builtinType(typeId).componentCount,
-                       missing = unwrittenOf(shader, output, count);
-        const bool isPart = channelCount(missing) < count;
-        if (!missing || isPart != isPosition) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the %s stage never writes %sits output '%s'", stageName(shader),
-                             isPart ? "some components of " : "", nameOf(output));
-    }
 }
 
 // The stages are fitted to each other between the levels:
@@ -170,10 +122,10 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
 
     TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
     warnOfSharedMemory(glslLimits().words[ztGLSL_SHARED_MEMORY_SIZE]);
-    TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
+    TZC_TRY(haveNeighbours() ? checkInterfaces() : layOutSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
     std::ranges::for_each(shaders(), warnOfUnwritten);
-    TZC_TRY(isGraphics() ? linkInterfaces() : packSeparately());
+    TZC_TRY(haveNeighbours() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     warnOfVertexCount(request_->shaders[TZC_PEP_STAGE_GEOMETRY]);
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
@@ -223,72 +175,20 @@ TZC_ERR ProgramLinker::checkStages() const {
                                            : "the vertex stage is missing");
 }
 
-// ---- the requests of the stages; their memory ends with the pass manager
-
-TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
-    const TZC_PROGRAM_RESOURCE_LAYOUT* layout = request_->resourceLayout;
-    if (!layout) return TZC_OK;
-    TZC_TRY(checkList(layout->sets, layout->setCount, "sets"));
-    TZC_TRY(checkList(layout->pushConsts, layout->pushConstCount, "pushConsts"));
-    const std::span sets(layout->sets, layout->setCount);
-    size_t bindingCount = 0;
-    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) {
-        TZC_TRY(checkList(set.bindings, set.bindingCount, "bindings"));
-        bindingCount += set.bindingCount;
-    }
-    auto* bindings = allocArray<TZC_PROG_VK_BINDING>(context_.mm, bindingCount + 1);
-    auto* ranges = allocArray<TZC_PUSH_CONST_RANGE>(context_.mm, layout->pushConstCount + 1);
-    if (!bindings || !ranges) return TZC_ERR_OUT_OF_MEMORY;
-
-    TZC_SHADER_RESOURCE_LAYOUT& share = stage->layout = {0, bindings, 0, ranges};
-    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) {
-        for (const TZC_PROGRAM_BINDING& entry : std::span(set.bindings, set.bindingCount)) {
-            TZC_TRY(checkBinding(entry.binding));
-            if (entry.stageMask >> slot & 1) bindings[share.bindingCount++] = entry.binding;
-        }
-    }
-    warnOfTwins({bindings, share.bindingCount}, stage->request.shader);
-    for (const auto& entry : std::span(layout->pushConsts, layout->pushConstCount)) {
-        if (entry.stageMask >> slot & 1) ranges[share.pushConstCount++] = entry.range;
-    }
-    stage->request.resourceLayout = &share;
-    return TZC_OK;
-}
-
-TZC_ERR ProgramLinker::shareLibraries(uint32_t slot, Stage* stage) {
-    const TZC_PROGRAM_LIB_LINK_TABLE* table = request_->libraryLinks;
-    if (!table || !table->count) return TZC_OK;
-    TZC_TRY(checkList(table->entries, table->count, "libraries"));
-    TZC_LIB_LINK_TABLE& share = stage->libraries;
-    share.entries = allocArray<TZC_LIB_LINK_ENTRY>(context_.mm, table->count);
-    if (!share.entries) return TZC_ERR_OUT_OF_MEMORY;
-    for (const TZC_PROGRAM_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count)) {
-        if (!entry.stageMask && stage->request.shader == shaders_[0])  // once
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                                 "the request has a library for no stage: its stageMask is 0");
-        libraryLevel_ = std::max(libraryLevel_, entry.entry.linkLevel);
-        if (entry.stageMask >> slot & 1) share.entries[share.count++] = entry.entry;
-    }
-    stage->request.libraryLinks = &share;
+// The requests lie in the memory of the program's pass manager.
+TZC_ERR ProgramLinker::prepareStages() {
     // What joins a stage at a high level may come as its front end has made it, and the pass that
     // expands the stage may be over by then.
-    const uint32_t least = linksInterfaces() ? NUR_LEVEL_HIGH_LOWERED : NUR_LEVEL_HIGH;
-    return compileLibraries(&stage->request, std::max(libraryLevel_, least));
-}
-
-TZC_ERR ProgramLinker::prepareStages() {
+    const uint32_t leastLibraryLevel = linksInterfaces() ? NUR_LEVEL_HIGH_LOWERED : NUR_LEVEL_HIGH;
+    warnOfUnusedLibraries(request_);
     TZC_ANALYSES* analyses[kStageCount] = {};
     for (uint32_t slot = 0; slot < kStageCount; ++slot) {
         NUR_Shader* shader = request_->shaders[slot];
         if (!shader) continue;
-        Stage* stage = stages_[slot] = alloc<Stage>(context_.mm);
+        StageRequest* stage = requests_[slot] = alloc<StageRequest>(context_.mm);
         if (!stage) return TZC_ERR_OUT_OF_MEMORY;
-        // Up to the shader, the two requests have the same fields.
-        std::memcpy(&stage->request, request_, offsetof(TZC_COMPILE_PARAM, shader));
-        stage->request.shader = shader;
-        TZC_TRY(shareLayout(slot, stage));
-        TZC_TRY(shareLibraries(slot, stage));
-        TZC_TRY(tzcPM_InitializeShaderPassManager(&stage->pm, &stage->request, &pm_.stageMemory,
+        TZC_TRY(shareRequest(request_, slot, leastLibraryLevel, context_.mm, stage));
+        TZC_TRY(tzcPM_InitializeShaderPassManager(&stage->pm, &stage->param, &pm_.stageMemory,
                                                   shader->dumper, &options_));
         analyses[slot] = &stage->pm.analyses;
         shader->state->isIoLaidOut = 1;  // by the steps below; a shader alone has a pass for it
@@ -331,7 +231,7 @@ TZC_ERR ProgramLinker::connectStages() {
         warnOfUnknownPatch(evaluation);
     }
     // Of stages that are compiled apart, only these two know each other.
-    if (!isGraphics())
+    if (!haveNeighbours())
         return control && evaluation ? alignBuiltins(control, evaluation, UINT32_MAX) : TZC_OK;
     for (const NUR_Shader* shader : shaders()) TZC_TRY(checkUnlinked(shader));
     for (uint32_t i = 1; i < shaderCount_; ++i) {
@@ -347,27 +247,18 @@ TZC_ERR ProgramLinker::connectStages() {
 
 // ---- the steps
 
-// The pipeline links when the shader stands at the level that the first entry names. One that it
-// has left behind, or will skip, would drop the libraries: they are then linked at the step's end.
-TZC_LIB_LINK_TABLE* librariesForStep(Stage* stage, uint32_t level) {
-    if (!stage->libraries.count) return nullptr;
-    const uint32_t now = stage->request.shader->level;
-    uint32_t& linkLevel = stage->libraries.entries[0].linkLevel;
-    if (linkLevel != now) linkLevel = std::max(level, now);
-    return &stage->libraries;
-}
-
 // Brings all stages to the level, if the caller wants it. All libraries are linked in the step of
 // the last.
 TZC_ERR ProgramLinker::compileTo(uint32_t level) {
     const uint32_t levelFlag = 1u << (level / 2 - 1);  // TZC_COMPILE_TO_HIGH for level 2, and so on
     const uint32_t dropped = (TZC_COMPILE_LEVELS & ~levelFlag) | TZC_COMPILE_CODEGEN;
-    const bool linksLibraries = libraryLevel_ == level || libraryLevel_ == level - 1;
-    for (Stage* stage : stages_) {
+    const uint32_t libraryLevel = libraryLevelOf(request_);
+    const bool linksLibraries = libraryLevel == level || libraryLevel == level - 1;
+    for (StageRequest* stage : requests_) {
         if (!stage) continue;
-        stage->request.compileFlags = request_->compileFlags & ~dropped;
-        stage->request.libraryLinks = linksLibraries ? librariesForStep(stage, level) : nullptr;
-        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, nullptr, 1));
+        stage->param.compileFlags = request_->compileFlags & ~dropped;
+        stage->param.libraryLinks = linksLibraries ? librariesForStep(stage, level) : nullptr;
+        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, /*sep=*/nullptr, /*standalone=*/1));
     }
     return TZC_OK;
 }
@@ -448,50 +339,13 @@ TZC_ERR ProgramLinker::checkLengths() {
 bool ProgramLinker::wantsProgramPasses() const {
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return false;
     if (options_.dubo.on) return true;
-    return isGraphics() &&
+    return haveNeighbours() &&
            (has(TZC_COMPILE_PROGRAM_PASSES | TZC_COMPILE_SAMPLER_BUDGET) ||
             options_.fullActiveIo.on || std::ranges::any_of(shaders(), hasAttributeMemory));
 }
 
-TZC_ERR checkVerticesRead(const NUR_Shader* shader, const char* what, uint32_t count) {
-    if (shader->state->inputVerticesRead <= count) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
-                      "the %s stage reads vertex %u, and its %s have %u vertices",
-                      stageName(shader), shader->state->inputVerticesRead - 1, what, count);
-}
-
-// Code that asks how many vertices a patch has may name others for larger ones.
-TZC_ERR checkPatchVerticesRead(NUR_Shader* shader) {
-    return asksForVertexCount(shader)
-               ? TZC_OK
-               : checkVerticesRead(shader, "patches", shader->layout.tess.inputVertexCount);
-}
-
-// The language lets it name any vertex that a patch can have.
-void warnOfVerticesRead(const NUR_Shader* evaluation) {
-    const uint32_t count = evaluation->layout.tess.inputVertexCount;
-    if (evaluation->state->inputVerticesRead > count)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                             "the tessellation evaluation stage reads vertex %u, and its patches "
-                             "have %u vertices",
-                             evaluation->state->inputVerticesRead - 1, count);
-}
-
 TZC_ERR ProgramLinker::runProgramPasses() {
-    const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
-    if (geometry)
-        TZC_TRY(checkVerticesRead(geometry, "primitives",
-                                  verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
-    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
-    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    if (control && control->clientKind == NUR_CLIENT_VK) {
-        TZC_TRY(checkPatchSize(control, mostPatchVertices()));
-        TZC_TRY(checkPatchVerticesRead(control));
-    }
-    if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
-        TZC_TRY(checkPatchVerticesRead(evaluation));
-    else if (evaluation && control && !asksForVertexCount(evaluation))
-        warnOfVerticesRead(evaluation);
+    TZC_TRY(checkVerticesRead(request_->shaders, mostPatchVertices()));
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
                                  nullptr));
@@ -514,10 +368,10 @@ TZC_ERR ProgramLinker::runSeparatePasses() {
 
 TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
     for (uint32_t slot = 0; slot < kStageCount; ++slot) {
-        Stage* stage = stages_[slot];
+        StageRequest* stage = requests_[slot];
         if (!stage) continue;
-        stage->request.compileFlags = request_->compileFlags & ~TZC_COMPILE_LEVELS;
-        stage->request.libraryLinks = nullptr;
+        stage->param.compileFlags = request_->compileFlags & ~TZC_COMPILE_LEVELS;
+        stage->param.libraryLinks = nullptr;
         Sep* sep = pep ? &pep->stages[slot] : nullptr;
         TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, sep, isStandalone));
     }
@@ -528,20 +382,6 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
                  : TZC_PEP_CLIENT_GL};
     return tzcPM_RunProgramPass(&pm_, TZC_PEPGEN_Perform, TZC_PEPGEN_GetPassProp,
                                 TZC_PEPGEN_NeedRun, 0, &data);
-}
-
-// A program without gl_Position may be meant so, or forgotten. Legacy stages are asked when they
-// are linked.
-void warnWithoutPosition(const Pep& pep) {
-    const Sep* last = nullptr;
-    for (const Sep& sep : std::span(pep.stages).first(TZC_PEP_STAGE_FRAGMENT))
-        if (tzcIsValidSEP(&sep)) last = &sep;
-    if (!last || !tzcIsValidSEP(&pep.stages[TZC_PEP_STAGE_FRAGMENT]) ||
-        clientOf(*last) != TZC_SEP_CLIENT_VK ||
-        hasUsage(last->outputMapping.perVertex, TZC_IO_USAGE_POSITION))
-        return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                         "no stage before the fragment stage has an output gl_Position");
 }
 
 ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,

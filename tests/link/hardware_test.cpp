@@ -382,9 +382,20 @@ TEST(HardwareLink, NoStageTakesMoreInputsThanTheChipHas) {
 }
 
 TEST(VertexBuffer, SizesGroups) {
-    const VertexBufferNeed need = tzcLNK_SizeVtxBuffer(1, 31, 64, 16, 1, true, 32, 3);
+    VertexDemand demand = {.primitives = 1,
+                           .verticesPerPrimitive = 1,
+                           .bytesPerVertex = 32,
+                           .held = 3,
+                           .maxWindow = 16,
+                           .budget = 64,
+                           .isTight = true,
+                           .capUnits = 31};
+    const VertexBufferNeed need = tzcLNK_SizeVtxBuffer(demand);
     EXPECT_THAT((std::vector{need.bytes, need.threads, need.window}), ElementsAre(1024, 4, 3));
-    EXPECT_TRUE(tzcLNK_SizeVtxBuffer(3, 1, 64, 16, 1, false, 32, 3).isCapped);
+    demand.verticesPerPrimitive = 3;
+    demand.isTight = false;
+    demand.capUnits = 1;
+    EXPECT_TRUE(tzcLNK_SizeVtxBuffer(demand).isCapped);
 
     Pipeline pipeline("full");
     pipeline.chip.caps.vtxBufferSizeKb = 40;

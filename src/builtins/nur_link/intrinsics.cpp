@@ -6,7 +6,7 @@
 //     texelFetch()                 the level 0, unless there is a level
 #include "builtins/nur_link/call.h"
 #include "builtins/nur_link/link.h"
-#include "hwpass/middle/samplers.h"
+#include "hwpass/middle/images.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"

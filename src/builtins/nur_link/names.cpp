@@ -10,7 +10,7 @@
 //     _kex_texld_sampler2D_bias                   the same, and the modifier of a texture read
 #include "builtins/nur_link/link.h"
 #include "hep.h"
-#include "hwpass/middle/samplers.h"
+#include "hwpass/middle/images.h"
 #include "hwpass/walks.h"
 #include "nur/code/intrinsics.h"
 #include "tzc/nur/api.h"

@@ -1,7 +1,8 @@
 // What link points say of a shader's resources, and the companions that serve these. The driver
 // finds a companion in the profile, beside the resource that it is linked to.
 #include "builtins/nur_link/link.h"
-#include "hwpass/middle/samplers.h"
+#include "hwpass/middle/sampler_queries.h"
+#include "hwpass/middle/sampler_source.h"
 #include "hwpass/walks.h"
 #include "nur/symbol/names.h"
 #include "tzc/nur/api.h"

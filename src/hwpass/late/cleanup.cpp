@@ -46,28 +46,37 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
                           : vectorType(componentTypeId, type.componentCount);
 }
 
-// Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
-// narrow type, whatever the operand's own type, but in constant registers the wide one. Source 1
-// has the code of one of the two types, for CONV that of the value, for I2I that of the result; the
-// other type is the operand's. So where all are of medium precision:
+// In a dual-16 shader a register of less than high precision holds the narrow type, whatever the
+// type of the operand; a constant register holds the wide one.
+bool isNarrowed(const NUR_Operand* operand) {
+    return symbolIn(operand) && !uniformIn(operand) && !isHighp(operand);
+}
+
+// Tells a CONV what its registers hold. Source 1 has the code of the value's type, and the result's
+// is that of the destination. With registers of medium precision:
 //
-//     CONV  int a, float b, F32        CONV  short a, float b, F16
-//     I2I   int a, uint b, S32         I2I   int a, uint b, S16
-//     I2I   int a, short b, S32        MOV   int a, short b
-void narrowConversion(NUR_Inst* inst) {
-    const bool isI2I = inst->opcode == NUR_OP_I2I;
-    const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];
-    if (!symbolIn(converted) || uniformIn(converted) || isHighp(converted)) return;
-    const HalfForm form = halfFormOf(converted);
-    if (isI2I && typeInfo(inst->src[0]).componentTypeId == form.typeId) {
+//     CONV  int a, float b, F32     becomes   CONV  short a, float b, F16
+void narrowConv(NUR_Inst* inst) {
+    if (!isNarrowed(inst->src[0])) return;
+    const HalfForm value = halfFormOf(inst->src[0]), result = halfFormOf(inst->dest);
+    if (value.typeId == NUR_TYPE_VOID) return;
+    Value(static_cast<int32_t>(value.code)).storeIn(inst->src[1]);
+    if (!isHighp(inst->dest) && result.typeId != NUR_TYPE_VOID)
+        setComponentType(inst->dest, result.typeId);
+}
+
+// The same for I2I, where source 1 has the code of the result's type, and the value's is that of
+// source 0:
+//
+//     I2I   int a, uint b, S32      becomes   I2I   int a, uint b, S16
+//     I2I   int a, short b, S32     becomes   MOV   int a, short b
+void narrowI2I(NUR_Inst* inst) {
+    if (!isNarrowed(inst->dest)) return;
+    const HalfForm result = halfFormOf(inst->dest);
+    if (typeInfo(inst->src[0]).componentTypeId == result.typeId)
         return turnIntoMove(inst, inst->src[0]);
-    }
-    if (form.typeId == NUR_TYPE_VOID) return;
-    Value(static_cast<int32_t>(form.code << (isI2I ? kI2ITypeShift : 0))).storeIn(inst->src[1]);
-    const uint32_t destTypeId = halfFormOf(inst->dest).typeId;
-    if (!isI2I && !isHighp(inst->dest) && destTypeId != NUR_TYPE_VOID) {
-        setComponentType(inst->dest, destTypeId);
-    }
+    if (result.typeId == NUR_TYPE_VOID) return;
+    Value(static_cast<int32_t>(result.code << kI2ITypeShift)).storeIn(inst->src[1]);
 }
 
 // An instruction for both threads at a time takes halves as they are, and needs no change.
@@ -83,7 +92,8 @@ bool _tzcCGC_IsSmallIntOperand(const NUR_Operand* operand) {
            typeId == NUR_TYPE_USHORT;
 }
 
-// The chip has no move of halves: it converts them to themselves, or moves their bits.
+// The chip has no move of halves. A newer one converts a half to a half. Older ones move its bits
+// as an integer, and so does any where the result is of another type.
 TZC_ERR moveHalf(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     NUR_Operand* source = inst->src[0];
     const bool isToHalf = typeInfo(inst->dest).componentTypeId == NUR_TYPE_HALF;
@@ -114,9 +124,8 @@ void widenAttribute(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* value
 }
 
 TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
-    if (shader->dual16Mode && (inst->opcode == NUR_OP_CONV || inst->opcode == NUR_OP_I2I)) {
-        narrowConversion(inst);
-    }
+    if (shader->dual16Mode && inst->opcode == NUR_OP_CONV) narrowConv(inst);
+    if (shader->dual16Mode && inst->opcode == NUR_OP_I2I) narrowI2I(inst);
     if (inst->opcode == NUR_OP_MOV && _tzcCGC_IsHalfFloatOperand(shader, inst, inst->src[0])) {
         return moveHalf(inst, hw);
     }

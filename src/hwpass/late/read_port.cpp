@@ -30,18 +30,6 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
            registerOf(a) == registerOf(b);
 }
 
-// In dual-16 code a copy has 16 bits, and the constant register 32. Two equal numbers would no
-// longer be equal if one is read from a copy and the other from its register. So an instruction
-// that finds out whether they are must read copies of both; holderOfPort() leaves out one that 16
-// bits hold as it is.
-bool mustLoseSameBits(const NUR_Inst* inst) {
-    if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
-    if (!findsEqualFloats(inst)) return false;
-    const NUR_Operand *first = inst->src[0], *second = inst->src[1];
-    return uniformIn(first) && uniformIn(second) && !isHighp(first) && !isHighp(second) &&
-           !readSameRegister(first, second);
-}
-
 // How many instructions of a block read a uniform beside another constant register, and so could
 // share a copy of it.
 class Rivals {
@@ -77,39 +65,54 @@ class Rivals {
     Map<const NUR_Symbol*, uint32_t> ofUniform_;
 };
 
-// The source that may read its constant register; all others get copies:
-//
-//     an image, a wide source        it, since no temporary can stand in
-//     floats that mustLoseSameBits   neither, or one that 16 bits hold as it is
-//     any others                     that of which a copy would serve the fewest
-//
-// What lies in the holder's register reads it too. So beside such floats, another source that would
-// take one of them along does not get the port.
-//
-// A temporary that names an image got it from an array of them. The register allocator lets the
-// access read the array instead, so even then no other source may have the port.
-const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
-    const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
-    const bool losesBits = mustLoseSameBits(inst);
-    bool isBound = holder;
-    const uint32_t firstToChoose = losesBits ? 2 : 0;  // behind the two that are compared
-    const auto takesOneAlong = [&](const NUR_Operand* source) {
-        return losesBits &&
-               (readSameRegister(source, inst->src[0]) || readSameRegister(source, inst->src[1]));
-    };
-    for (uint32_t index = firstToChoose; index < inst->srcCount; ++index) {
-        const NUR_Operand* source = inst->src[index];
-        const NUR_Symbol* uniform = uniformIn(source);
-        if (!uniform || takesOneAlong(source)) continue;
-        const bool mustHold = isImage(uniform) || isWideUniformSource(inst->opcode, index);
-        if (!holder || mustHold || (!isBound && rivals.of(source) < rivals.of(holder)))
-            holder = source;
-        isBound |= mustHold;
+// The source for which no temporary can stand in: an image, or a wide source.
+const NUR_Operand* irreplaceableSource(const NUR_Inst* inst) {
+    // A temporary that names an image got it from an array of them. The register allocator lets the
+    // access read the array instead, which takes the port too.
+    const NUR_Operand* found = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        const NUR_Symbol* uniform = uniformIn(inst->src[index]);
+        if (uniform && (isImage(uniform) || isWideUniformSource(inst->opcode, index)))
+            found = inst->src[index];
     }
-    if (holder || !losesBits) return holder;
+    return found;
+}
+
+// In dual-16 code a copy has 16 bits, and the constant register 32. Two equal numbers would no
+// longer be equal if one is read from a copy and the other from its register. So where an
+// instruction finds out whether sources 0 and 1 are equal floats, both must be copies.
+bool mustLoseSameBits(const NUR_Inst* inst) {
+    if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
+    if (!findsEqualFloats(inst)) return false;
+    const NUR_Operand *first = inst->src[0], *second = inst->src[1];
+    return uniformIn(first) && uniformIn(second) && !isHighp(first) && !isHighp(second) &&
+           !readSameRegister(first, second);
+}
+
+// Then another source gets the port, unless it lies in the register of one of the two, which would
+// be read there as well. Or one of the two gets it, if 16 bits hold its number as it is.
+const NUR_Operand* holderBesideEqualFloats(const NUR_Inst* inst) {
+    for (const NUR_Operand* source : sourcesOf(inst).subspan(2)) {
+        if (uniformIn(source) && !readSameRegister(source, inst->src[0]) &&
+            !readSameRegister(source, inst->src[1]))
+            return source;
+    }
     for (const uint32_t index : {0, 1})
         if (holdsHalves(inst, inst->src[index])) return inst->src[index];
     return nullptr;
+}
+
+// The source that may read its constant register. All others get copies, but for those that lie in
+// the same register. Null when none is to read one.
+const NUR_Operand* holderOfPort(const NUR_Inst* inst, const Rivals& rivals) {
+    if (const NUR_Operand* source = irreplaceableSource(inst)) return source;
+    if (mustLoseSameBits(inst)) return holderBesideEqualFloats(inst);
+    const NUR_Operand* holder = nullptr;  // that of which a copy would serve the fewest
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (uniformIn(source) && (!holder || rivals.of(source) < rivals.of(holder)))
+            holder = source;
+    }
+    return holder;
 }
 
 class Copies {

@@ -44,7 +44,7 @@ bool passesResourceOn(uint32_t opcode) {
 class ResourceFinder {
   public:
     ResourceFinder(NUR_Shader* shader, TZC_MM* mm)
-        : shader_(shader), writes_(mm), regs_(mm), choices_(mm), work_(mm) {}
+        : shader_(shader), writes_(mm), regs_(mm), samplerNumbers_(mm), work_(mm) {}
 
     // Notes the operation on each sampler or image that the instruction's source 0 may stand for.
     TZC_ERR _tzcCGC_MarkSamplerResOp(const NUR_Inst* inst, uint32_t resOpType) {
@@ -72,7 +72,7 @@ class ResourceFinder {
             const uint32_t reg = symbolIn(inst->dest) ? firstRegOf(inst->dest->symbol) : NUR_NONE;
             if (reg >= regs_.size()) continue;
             regs_[reg].isLoaded |= isPlainLoad(inst->opcode);
-            if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) TZC_TRY(choices_.push(inst));
+            if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) TZC_TRY(samplerNumbers_.push(inst));
             if (!passesResourceOn(inst->opcode)) continue;
             TZC_TRY(writes_.push({inst, regs_[reg].lastWrite}));
             regs_[reg].lastWrite = writes_.size() - 1;
@@ -80,11 +80,11 @@ class ResourceFinder {
         return TZC_OK;
     }
 
-    // A sampler's number that has gone through memory may be any that the code makes.
-    TZC_ERR followAllChoices() {
-        if (choicesFollowedFor_ >> resOpType_ & 1) return TZC_OK;
-        choicesFollowedFor_ |= 1u << resOpType_;
-        for (const NUR_Inst* choice : choices_) TZC_TRY(work_.push(choice));
+    // A number that has gone through memory may stand for any sampler of which the code makes one.
+    TZC_ERR followAllSamplerNumbers() {
+        if (samplerNumbersFollowedFor_ >> resOpType_ & 1) return TZC_OK;
+        samplerNumbersFollowedFor_ |= 1u << resOpType_;
+        for (const NUR_Inst* number : samplerNumbers_) TZC_TRY(work_.push(number));
         return TZC_OK;
     }
 
@@ -95,7 +95,8 @@ class ResourceFinder {
         if (reg.followedFor >> resOpType_ & 1) return TZC_OK;
         reg.followedFor |= 1u << resOpType_;
         // A register that was spilled is loaded too, but has other writes, which say what it holds.
-        if (isSampling_ && reg.isLoaded && reg.lastWrite == NUR_NONE) return followAllChoices();
+        if (isSampling_ && reg.isLoaded && reg.lastWrite == NUR_NONE)
+            return followAllSamplerNumbers();
         for (uint32_t write = reg.lastWrite; write != NUR_NONE; write = writes_[write].previous) {
             TZC_TRY(work_.push(writes_[write].inst));
         }
@@ -119,8 +120,8 @@ class ResourceFinder {
     TZC_ERR follow(const NUR_Inst* inst, const NUR_Operand* source) {
         if (!source || !namesSymbol(source->kind)) return TZC_OK;
         NUR_Symbol* symbol = source->symbol;
-        // Where code computes the slot of a sampler, it reads the base sampler, which stands for
-        // slot 0, at an index. So that index leads on to the sampler.
+        // Where code computes the slot of a sampler, it reads the *base sampler*, which stands for
+        // slot 0, at an index: `TEXLD c, base[i], uv`. So the index i leads on to the sampler.
         if (source->kind == NUR_OPND_SAMPLER_INDEXING || symbol->id == shader_->baseSamplerId) {
             if (inst->opcode == NUR_OP_LDARR) return followRegister(symbolIn(inst->src[1]));
             if (!isIndexedByRegister(source)) return TZC_OK;
@@ -134,11 +135,11 @@ class ResourceFinder {
     NUR_Shader* shader_;
     Vector<Write> writes_;
     Vector<Reg> regs_;
-    Vector<const NUR_Inst*> choices_;  // every GET_SAMPLER_IDX
+    Vector<const NUR_Inst*> samplerNumbers_;  // the GET_SAMPLER_IDX, which make such numbers
     Vector<const NUR_Inst*> work_;
     uint32_t resOpType_ = 0;
     bool isSampling_ = false;
-    uint32_t choicesFollowedFor_ = 0;
+    uint32_t samplerNumbersFollowedFor_ = 0;  // a bit for each type of operation
 };
 
 // A call of a library function may say for which operation it stands. Then the texture reads in

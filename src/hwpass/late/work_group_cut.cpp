@@ -1,23 +1,24 @@
-// The work-group cut: when a compute shader has too few registers, its work group is made smaller,
-// which leaves each thread more, and each thread does the work of several invocations.
+// The work-group cut: a work group must fit on the chip at once. When its threads need too many
+// registers for that, it gets fewer threads, and each does the work of several invocations.
 //
 // Between two barriers invocations cannot tell in which order they run. So the code is taken apart
-// into regions, each with all that can run from the start, or from one barrier, up to the next. A
-// region is written once for each invocation of the thread, with registers of that one's own. Where
-// one would wait or end, the next begins. All come to the same barrier, so the last one decides
-// where the thread goes on. With two invocations to a thread, and registers x and x':
+// into *regions*, each with all that can run from the start, or from one barrier, up to the next. A
+// region is written once for each invocation of the thread, with registers of that one's own. With
+// two invocations to a thread, and registers x and x':
 //
-//     MOV  x, 1             MOV  x, 1
-//     BARRIER               MOV  x', 1
+//     MOV  x, 1             MOV  x, 1            region 0, copy 0
+//     BARRIER               MOV  x', 1           region 0, copy 1
 //     ADD  x, x, 1          BARRIER
-//                           ADD  x, x, 1
-//                           ADD  x', x', 1
+//                           ADD  x, x, 1         region 1, copy 0
+//                           ADD  x', x', 1       region 1, copy 1
+//
+// Where an invocation waits or ends in the midst of a copy, a jump leads to the next copy. All come
+// to the same barrier, so the last copy decides with which region the thread goes on.
+#include "hwpass/late/copied_regs.h"
 #include "hwpass/passes.h"
 #include "nur/code/questions.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
-#include "nur/symbol/builtin_names.h"
-#include "nur/symbol/reg_symbol.h"
 #include "support/vector.h"
 #include "tzc/nur/api.h"
 
@@ -26,32 +27,28 @@ using namespace tzc;
 namespace {
 
 struct Region {
-    uint32_t start;    // in the code; behind its barrier
-    NUR_Label* label;  // in front of its barrier
+    uint32_t start;    // the place in the code behind its barrier; 0 for the first
+    NUR_Label* label;  // in front of its barrier; none for the first
 };
 
 // What is noted of an instruction of the main function as it was. Its id is its place in the list.
 struct Original {
     NUR_Inst* inst;
-    uint32_t region = NUR_NONE;  // the last that it was found in
-    NUR_Inst* copy = nullptr;    // the last
-    NUR_Label* next = nullptr;   // of a barrier: where its region will be
+    uint32_t region = NUR_NONE;   // the last that it was found in
+    NUR_Inst* copy = nullptr;     // the last that was written
+    NUR_Label* begins = nullptr;  // of a barrier: the label of the region behind it
 };
 
 struct TZC_CUTWGSIZE_CONTEXT {
     NUR_Shader* shader;
     TZC_MM* mm;
-    uint32_t dimension = 0;
-    uint32_t factor = 0;
+    uint32_t dimension = 0;  // of the work group, that is cut
+    uint32_t factor = 0;     // the invocations of a thread
     NUR_Function* main = shader->mainFunction;
     Vector<Original> code{mm};
     Vector<Region> regions{mm};
-    NUR_Label* end = nullptr;
-
-    // Copy k has register r under the number r + k * regCount, unless all copies can share it.
-    uint32_t regCount = NUR_Shader_GetVirRegCount(shader);
-    Vector<bool> isOwn{mm};
-    Vector<NUR_Symbol*> variables{mm};  // their duplicates, by first register
+    NUR_Label* end = nullptr;  // behind all code
+    CopiedRegs regs{shader, mm};
 };
 
 // ---- the size
@@ -85,130 +82,22 @@ uint32_t* chooseCut(TZC_CUTWGSIZE_CONTEXT* ctx, const TZC_HW_CONFIG* hw) {
     return nullptr;
 }
 
-// ---- registers
-
-bool isInvocationId(const NUR_Symbol* variable) {
-    return isNamed(variable, NUR_NAME_GL_LOCAL_INVOCATION_ID) ||
-           isNamed(variable, NUR_NAME_GL_GLOBAL_INVOCATION_ID);
-}
-
-// Finds the registers that each invocation needs for itself: all but those of inputs that the code
-// only reads. These are the same for the whole work group, unless they are ids.
-TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
-    TZC_TRY(ctx->isOwn.resize(ctx->regCount));
-    TZC_TRY(ctx->variables.resize(uint64_t{ctx->regCount} * ctx->factor));
-    for (const Original& original : ctx->code) {
-        forEachOperand(original.inst, [&](const NUR_Operand* operand) {
-            if (!namesRegister(operand)) return;
-            const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
-            const bool isInput = variable && variable->storageClass == NUR_STORAGE_IN;
-            if (isInput && !operand->isDest && !isInvocationId(variable)) return;
-            // A store writes no register, and may name a variable that has none.
-            const uint32_t reg = firstRegOf(operand->symbol);
-            if (reg < ctx->regCount) ctx->isOwn[reg] = true;
-        });
-    }
-    // The numbers for the registers of the other copies; their symbols are made as they are needed.
-    NUR_Shader_AllocVirRegs(ctx->shader, ctx->regCount * (ctx->factor - 1));
-    return TZC_OK;
-}
-
-// The variable to which the registers `distance` further on belong.
-TZC_ERR duplicateVariable(TZC_CUTWGSIZE_CONTEXT* ctx, const NUR_Symbol* variable, uint32_t distance,
-                          NUR_Symbol** outDuplicate) {
-    NUR_Symbol*& known = ctx->variables[variable->firstVirReg + distance];
-    if (!known) {
-        NUR_Symbol model = *variable;
-        model.storageClass = NUR_STORAGE_GLOBAL;
-        model.flags &= ~NUR_SYMFLAG_UNUSED;
-        model.firstVirReg += distance;
-        if (model.endVirReg) model.endVirReg += distance;
-        uint32_t id;
-        TZC_TRY(NUR_Shader_DuplicateVariable(ctx->shader, &model, &id));
-        known = symbolAt(ctx->shader, id);
-    }
-    *outDuplicate = known;
-    return TZC_OK;
-}
-
-// What a copy has in place of a register: the register itself in copy 0, or when all can share it.
-TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t copy,
-                      NUR_Symbol** outDuplicate) {
-    const uint32_t reg = firstRegOf(symbol);
-    *outDuplicate = symbol;
-    if (!copy || reg >= ctx->regCount || !ctx->isOwn[reg]) return TZC_OK;
-    const uint32_t distance = copy * ctx->regCount;
-    if (symbol->kind == NUR_SYM_VARIABLE) {
-        symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
-        if (!symbol) return TZC_ERR_SYMBOL_NOT_FOUND;
-    }
-    *outDuplicate = NUR_Shader_FindVirRegSymbol(ctx->shader, reg + distance);
-    if (*outDuplicate) return TZC_OK;
-
-    const NUR_Symbol* variable = variableOf(symbol);
-    uint32_t id;
-    TZC_TRY(NUR_Shader_AddSymbol(ctx->shader, NUR_SYM_VIRREG, reg + distance,
-                                 typeAt(ctx->shader, symbol->typeId),
-                                 variable ? NUR_STORAGE_NONE + 0u : symbol->storageClass, &id));
-    NUR_Symbol* duplicate = *outDuplicate = symbolAt(ctx->shader, id);
-    duplicate->precision = symbol->precision;
-    if (!variable) return TZC_OK;
-    NUR_Symbol* owner;
-    TZC_TRY(duplicateVariable(ctx, variable, distance, &owner));
-    duplicate->variableId = owner->id;
-    duplicate->regOffset = symbol->regOffset;
-    duplicate->endVirReg = symbol->endVirReg ? symbol->endVirReg + distance : 0;
-    return TZC_OK;
-}
-
-// No operand has an index register at this level, which would need a duplicate too.
-TZC_ERR _tzcHWP_DuplicateOperandSymbol(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Operand* operand,
-                                       uint32_t copy) {
-    return namesRegister(operand) ? findDuplicate(ctx, operand->symbol, copy, &operand->symbol)
-                                  : TZC_OK;
-}
-
-// At the start each copy gets its own ids: copy k is the invocation id * factor + k. An id's fourth
-// channel is the chip's, and comes along.
-TZC_ERR setUpInputs(TZC_CUTWGSIZE_CONTEXT* ctx) {
-    const uint32_t enable = 1 << ctx->dimension;
-    Emitter code = Emitter::atEnd(ctx->main);
-    for (const uint32_t id : idsOf(ctx->shader->attributes)) {
-        const NUR_Symbol* input = symbolAt(ctx->shader, id);
-        const uint32_t reg = firstRegOf(input);
-        if (reg >= ctx->regCount || !ctx->isOwn[reg]) continue;
-        NUR_Symbol* first = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
-        if (!first) continue;
-        const Value all(first, NUR_TYPE_UINT_X4);
-        const Value cut = all.channel(ctx->dimension).as(NUR_TYPE_UINT);
-        if (isInvocationId(input)) code.into(cut).mul(cut, ctx->factor);
-        for (uint32_t copy = 1; copy < ctx->factor; ++copy) {
-            NUR_Symbol* own;
-            if (!code.check(findDuplicate(ctx, first, copy, &own))) break;
-            code.into(Dest(own, NUR_TYPE_UINT_X4)).mov(all);
-            if (isInvocationId(input))
-                code.into(Dest(own, NUR_TYPE_UINT).only(enable)).add(cut, copy);
-        }
-    }
-    return code.finish();
-}
-
 // ---- regions
 
 bool endsRegion(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_BARRIER || inst->opcode == NUR_OP_RET;
 }
 
-// Begins a region at the start and behind each barrier. A loop with a barrier in it is in two of
-// them: its head can be reached from the start and from the barrier.
+// Lists the regions: one begins at the start, and one behind each barrier. A loop with a barrier in
+// it is in two of them: its head can be reached from the start and from the barrier.
 TZC_ERR _tzcHWP_SplitBarrierLoopHeads(TZC_CUTWGSIZE_CONTEXT* ctx) {
     Emitter code = Emitter::atEnd(ctx->main);
     ctx->end = code.newLabel();
     code.check(ctx->regions.push({0, nullptr}));
     for (Original& original : ctx->code) {
         if (original.inst->opcode != NUR_OP_BARRIER) continue;
-        original.next = code.newLabel();
-        code.check(ctx->regions.push({original.inst->id + 1u, original.next}));
+        original.begins = code.newLabel();
+        code.check(ctx->regions.push({original.inst->id + 1u, original.begins}));
     }
     return code.finish();
 }
@@ -244,24 +133,30 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     original.copy->tie = original.inst->tie;
     TZC_ERR err = TZC_OK;
     forEachOperand(original.copy, [&](NUR_Operand* operand) {
-        if (!err) err = _tzcHWP_DuplicateOperandSymbol(ctx, operand, copy);
+        if (!err) err = ctx->regs._tzcHWP_DuplicateOperandSymbol(operand, copy);
     });
     return err;
 }
 
-// Writes one invocation's copy of a region. `following` is the label that will stand behind it.
-// In a loop a region can begin in the middle of its code, and run on at the top, as the one behind
-// this barrier does:
+// Where the thread goes on when the copy's invocation ends, or waits at a barrier. `next` is the
+// label behind the copy.
+NUR_Label* wayOn(const TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t copy, const Original* barrier,
+                 NUR_Label* next) {
+    if (copy + 1 < ctx->factor) return next;  // the next invocation takes its turn
+    return barrier && barrier->begins ? barrier->begins : ctx->end;
+}
+
+// Writes one copy of a region, and behind it the label `next`. In a loop a region can begin in the
+// middle of its code, and run on at the top, as the one behind this barrier does:
 //
 //     top: ADD  x, x, 1             JMP  entry
 //          BARRIER             top: ADD  x, x, 1
-//          MUL  x, x, 2             JMP  following
+//          MUL  x, x, 2             JMP  next
 //          JMPC top          entry: MUL  x, x, 2
 //          RET                      JMPC top
-//                        following:
+//                             next:
 TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const uint32_t> places,
-                  uint32_t copy, NUR_Label* following) {
-    const bool isLastCopy = copy + 1 == ctx->factor;
+                  uint32_t copy, NUR_Label* next) {
     Emitter code = Emitter::atEnd(ctx->main);
     NUR_Label* entry = places.front() == start ? nullptr : code.newLabel();
     if (entry) code.jump(entry);
@@ -272,14 +167,11 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
             if (!code.check(copyInst(ctx, *original, copy))) break;
             continue;
         }
-        // Here the invocation ends, or waits at a barrier: on to the next copy, and from the last
-        // one to the region which that barrier begins.
-        NUR_Label* next = !isLastCopy                  ? following
-                          : original && original->next ? original->next
-                                                       : ctx->end;
-        if (next != following || place != places.back()) code.jump(next);
+        NUR_Label* way = wayOn(ctx, copy, original, next);
+        const bool runsOnThere = way == next && place == places.back();
+        if (!runsOnThere) code.jump(way);
     }
-    code.place(following);
+    code.place(next);
     TZC_TRY(code.finish());
     // A copied LABEL has a new label, and the copied jumps still lead to the old one.
     for (const uint32_t place : places) {
@@ -292,17 +184,18 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
     return TZC_OK;
 }
 
+// Writes the barrier in front of a region, and then the region for each invocation.
 TZC_ERR _tzcHWP_ReplicateCodeRange(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t region,
                                    std::span<const uint32_t> places) {
     const uint32_t start = ctx->regions[region].start;
-    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], /*copy=*/0));  // its barrier
+    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], /*copy=*/0));
+    NUR_Label* nextRegion =
+        region + 1 < ctx->regions.size() ? ctx->regions[region + 1].label : ctx->end;
     for (uint32_t copy = 0; copy < ctx->factor; ++copy) {
         Emitter code = Emitter::atEnd(ctx->main);
-        NUR_Label* following = copy + 1 < ctx->factor             ? code.newLabel()
-                               : region + 1 < ctx->regions.size() ? ctx->regions[region + 1].label
-                                                                  : ctx->end;
+        NUR_Label* next = copy + 1 < ctx->factor ? code.newLabel() : nextRegion;
         TZC_TRY(code.finish());
-        TZC_TRY(writeCopy(ctx, start, places, copy, following));
+        TZC_TRY(writeCopy(ctx, start, places, copy, next));
     }
     return TZC_OK;
 }
@@ -313,9 +206,9 @@ TZC_ERR replicate(TZC_CUTWGSIZE_CONTEXT* ctx) {
         inst->id = ctx->code.size();
         TZC_TRY(ctx->code.push({inst}));
     }
-    TZC_TRY(findOwnRegisters(ctx));
+    TZC_TRY(ctx->regs.find(ctx->factor));
     TZC_TRY(_tzcHWP_SplitBarrierLoopHeads(ctx));
-    TZC_TRY(setUpInputs(ctx));
+    TZC_TRY(ctx->regs.setUpInputs(ctx->dimension));
     Vector<uint32_t> places(ctx->mm);
     for (uint32_t region = 0; region < ctx->regions.size(); ++region) {
         TZC_TRY(findRegion(ctx, region, &places));

@@ -2,20 +2,23 @@
 // and the lowest and the highest one that it may touch. The chip compares them, or else
 // TZC_ROBUSTCHECK does.
 //
-// The driver puts these bounds beside each buffer's address, in the y and z of its uniform. The
-// pass follows the addresses from the uniforms through the arithmetic on them. Mostly all that
-// reaches an access comes from one buffer, and the bounds are read from its uniform. Otherwise the
-// register has a companion, which gets the bounds wherever the register gets an address. One that
-// comes from elsewhere, such as from memory, may touch all of it.
+// The driver puts these bounds beside each buffer's address, in the y and z of its uniform. Mostly
+// all addresses that reach an access come from one buffer, and it reads the bounds from there:
 //
 //     ADD   a.x, block.x, i          ADD   a.x, block.x, i
 //     LOAD  v, a.x, 16               MOV   t.x, a.x
 //                                    MOV   t.yz, block.yz
 //                                    LOAD  v, t.xyzz, 16
-#include <cstring>
-
-#include "analysis/def_use/readers.h"
+//
+// Where a register may hold addresses in several buffers, it gets a *companion*, here c, which is
+// given the bounds wherever the register is given an address:
+//
+//     MOV   a.x, block.x             MOV   a.x, block.x
+//                                    MOV   c.xy, block.yz
+//
+// An address that comes from elsewhere, such as from memory, may touch all of it.
 #include "hwpass/edit.h"
+#include "hwpass/low/address_origins.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/constant/fold.h"
@@ -29,22 +32,6 @@ using namespace tzc;
 namespace {
 
 // ---- uniforms that hold addresses
-
-// Whether the uniform's address comes without bounds. That of a work group's memory does, since
-// register allocation may replace the address, but could not replace the bounds.
-bool hasNoBounds(const NUR_Symbol* uniform) {
-    const char* name = textAt(shaderOf(uniform), uniform->nameId);
-    return !std::strcmp(name, "#sh_sharedVar") || !std::strcmp(name, "#sh_local_address");
-}
-
-bool holdsBounds(const NUR_Symbol* uniform) {
-    const uint32_t kind = uniform->storageClass;
-    const bool isAddress =
-        kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR ||
-        kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS || uniform->uniform->isPointer ||
-        uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER;
-    return isAddress && !hasNoBounds(uniform);
-}
 
 // Makes the uniform's type one with room for the bounds. An atomic counter has those of its buffer.
 TZC_ERR _tzcOOB_SetAddrUniformVec4Type(NUR_Shader* shader, NUR_Symbol* uniform) {
@@ -70,63 +57,18 @@ void readSizeFromW(NUR_Operand* source) {
     }
 }
 
-// ---- where addresses come from
+// ---- the bounds
 
-struct Origin {
-    NUR_Symbol* uniform = nullptr;  // null for no address, and for various
-    int32_t element = 0;
-    bool isVarious = false;
-
-    explicit operator bool() const { return uniform || isVarious; }
-    bool operator==(const Origin&) const = default;
-    void operator|=(const Origin& other) {
-        if (other && *this != other) *this = *this ? Origin{.isVarious = true} : other;
-    }
-};
-
-// The sources that may hold the address that the result is, or from which it is computed.
-std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
-    const auto sources = sourcesOf(inst);
-    switch (inst->opcode) {
-        case NUR_OP_MAD:
-        case NUR_OP_IMADLO0:
-        case NUR_OP_IMADLO1:
-        case NUR_OP_CMOV:
-            return sources.last(1);
-        case NUR_OP_CSELECT:
-            return sources.last(2);
-        case NUR_OP_LDARR:
-        case NUR_OP_IMG_ADDR:
-        case NUR_OP_IMG_ADDR_3D:
-            return sources.first(1);
-        case NUR_OP_COMPARE:
-        case NUR_OP_MOVA:
-        case NUR_OP_MUL:
-            return {};
-        default:  // what is not computed by channel gives no addresses
-            return NUR_Inst_IsComponentwise(inst) ? sources : sources.first(0);
-    }
-}
-
-// The channel that gives a channel of the result. The address of an image lies in x.
-uint32_t channelRead(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) {
-    return nurSwizzleChannel(source->swizzle, takesImage(inst->opcode) ? +NUR_CHANNEL_X : channel);
-}
-
-class BoundsTracer {
+class BoundsWriter {
   public:
-    explicit BoundsTracer(TZC_PASS_WORKER* worker)
+    BoundsWriter(TZC_PASS_WORKER* worker, const AddressOrigins& origins)
         : shader_(shaderOf(worker)),
           du_(worker->duInfo),
-          mm_(worker->mm),
-          origins_(mm_),
-          distances_(mm_),
-          companions_(mm_),
-          hasCompanionWrite_(mm_),
-          pending_(mm_) {}
+          origins_(origins),
+          companions_(worker->mm),
+          hasCompanionWrite_(worker->mm),
+          pending_(worker->mm) {}
 
-    TZC_ERR findOrigins();
-    Origin originOf(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) const;
     // The lowest and the highest address, in x and y, for what the source reads into the channel.
     Value _tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst, const NUR_Operand* source,
                               uint32_t channel);
@@ -134,18 +76,6 @@ class BoundsTracer {
     TZC_ERR writeCompanions();
 
   private:
-    // visit(index) for each definition of what the source reads into the channel.
-    template <class Visit>
-    void forEachDef(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel,
-                    Visit visit) const {
-        for (uint32_t index : defsReaching(du_, inst, source)) {
-            if (defAt(du_, index)->channel == channelRead(inst, source, channel)) visit(index);
-        }
-    }
-    bool isForeign(uint32_t def) const;
-    bool updateOrigins(NUR_Inst* inst);
-    TZC_ERR spreadOrigins();
-    TZC_ERR findDistances();
     Value _tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform);
     Value companionOf(Emitter& code, const TZC_DU_DEF* def);
     Value boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel);
@@ -153,122 +83,11 @@ class BoundsTracer {
 
     NUR_Shader* shader_;
     TZC_DU_INFO* du_;  // null when all addresses are uniforms with bounds
-    TZC_MM* mm_;
-    Vector<Origin> origins_;                 // by definition
-    Set<uint32_t> distances_;                // definitions that subtract one address from another
+    const AddressOrigins& origins_;
     Map<uint32_t, NUR_Symbol*> companions_;  // by channel of a register
     Set<uint32_t> hasCompanionWrite_;        // definitions
-    Vector<uint32_t> pending_;
-    bool knowsAddresses_ = false;  // then what has no origin is none: see findOrigins()
+    Vector<uint32_t> pending_;               // definitions whose companions are still to be written
 };
-
-// Whether the definition may be an address whose bounds nobody knows. A constant is none.
-bool BoundsTracer::isForeign(uint32_t def) const {
-    NUR_Inst* inst = defAt(du_, def)->inst;
-    if (!knowsAddresses_ || origins_[def]) return false;
-    if (!isRealInst(inst)) return inst == INPUT_DEF_INST;
-    return inst->opcode != NUR_OP_MOV || !NUR_Operand_IsConstOrInitUniform(inst->src[0]);
-}
-
-Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
-                              uint32_t channel) const {
-    Origin origin;
-    NUR_Symbol* uniform = uniformIn(source);
-    if (!uniform) {
-        bool isMixed = false;
-        forEachDef(inst, source, channel, [&](uint32_t def) {
-            origin |= origins_[def];
-            isMixed |= isForeign(def);
-        });
-        return origin && isMixed ? Origin{.isVarious = true} : origin;
-    }
-    if (channelRead(inst, source, channel) != NUR_CHANNEL_X) return {};
-    if (!isImage(uniform) && !holdsBounds(uniform)) return {};
-    if (isArrayOfLoad(inst, source)) return {.isVarious = true};
-    return {uniform, constantOffsetOf(source)};
-}
-
-// Updates the origins of what the instruction writes. Returns whether any has changed.
-bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
-    const DefRange range = defRangeOf(inst);
-    bool isChanged = false;
-    for (uint32_t channel = 0; range && channel < NUR_CHANNEL_COUNT; ++channel) {
-        const uint32_t def = findDef(du_, inst, range.first, channel);
-        if (def == NUR_NONE || distances_.contains(def)) continue;
-        const Origin before = origins_[def];
-        bool mayPickForeign = false;
-        for (const NUR_Operand* source : carriersOf(inst)) {
-            const Origin origin = originOf(inst, source, channel);
-            origins_[def] |= origin;
-            // A selection may give this source alone. Others add it to an address.
-            mayPickForeign |= knowsAddresses_ && inst->opcode == NUR_OP_CSELECT && !origin &&
-                              !NUR_Operand_IsConstOrInitUniform(source);
-        }
-        if (origins_[def] && mayPickForeign) origins_[def] = {.isVarious = true};
-        isChanged |= origins_[def] != before;
-    }
-    return isChanged;
-}
-
-// An origin changes twice at most, from none to one to various, so the work comes to an end.
-TZC_ERR BoundsTracer::spreadOrigins() {
-    Vector<NUR_Inst*> work(mm_);
-    for (NUR_Inst* inst : AllInsts(shader_)) {
-        if (knowsAddresses_ || std::ranges::any_of(carriersOf(inst), uniformIn))
-            TZC_TRY(work.push(inst));
-    }
-    while (!work.empty()) {
-        NUR_Inst* inst = work.pop();
-        if (!updateOrigins(inst)) continue;
-        TZC_TRY(forEachUsageOfResult(du_, inst, [&](const TZC_DU_USAGE* usage) {
-            return isOutputUsage(usage) ? TZC_OK : work.push(usage->inst);
-        }));
-    }
-    return TZC_OK;
-}
-
-// Finds the differences of two addresses. Such a distance can index any memory and has no origin,
-// so the origins are spread anew without it.
-TZC_ERR BoundsTracer::findDistances() {
-    const bool hadAny = distances_.size();
-    distances_.clear();
-    for (uint32_t index = 0; index < defCount(du_); ++index) {
-        const TZC_DU_DEF* def = defAt(du_, index);
-        const NUR_Inst* inst = def->inst;
-        if (isRealInst(inst) && inst->opcode == NUR_OP_SUB &&
-            originOf(inst, inst->src[1], def->channel))
-            TZC_TRY(distances_.set(index));
-    }
-    if (!hadAny && !distances_.size()) return TZC_OK;
-    std::ranges::fill(origins_, Origin{});
-    return spreadOrigins();
-}
-
-// First finds what is an address, and where it comes from. Only when all are known can it tell, by
-// spreading them once more, which of them may also be something else, from elsewhere: those are
-// various then.
-//
-//     SUB  d, p, q      a distance
-//     SUB  a, p, d      an address
-//
-// In the first round d still has the origin of p, so a looks like a distance too. The second one
-// knows that d has none, and so that a is an address.
-TZC_ERR BoundsTracer::findOrigins() {
-    if (!du_) return TZC_OK;
-    TZC_TRY(origins_.resize(defCount(du_)));
-    TZC_TRY(spreadOrigins());
-    // Each round knows one difference of differences more. In a loop they may go on to change.
-    constexpr uint32_t kMostRounds = 8;
-    for (uint32_t round = 0, known = NUR_NONE; round < kMostRounds && distances_.size() != known;
-         ++round) {
-        known = distances_.size();
-        TZC_TRY(findDistances());
-    }
-    knowsAddresses_ = true;
-    return spreadOrigins();
-}
-
-// ---- the bounds
 
 Value allOfMemory(Emitter& code) {
     constexpr uint32_t kBounds[] = {0, UINT32_MAX};
@@ -284,13 +103,13 @@ Value boundsOfImage(Emitter& code, const Value& image) {
     return bounds;
 }
 
-Value BoundsTracer::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform) {
+Value BoundsWriter::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform) {
     if (isImage(uniform.symbol())) return boundsOfImage(code, uniform);
     code.check(_tzcOOB_SetAddrUniformVec4Type(shader_, uniform.symbol()));
     return withoutModifiers(uniform).as(NUR_TYPE_UINT_X2).withSwizzle(NUR_SWIZZLE(1, 2, 2, 2));
 }
 
-Value BoundsTracer::companionOf(Emitter& code, const TZC_DU_DEF* def) {
+Value BoundsWriter::companionOf(Emitter& code, const TZC_DU_DEF* def) {
     const uint32_t key = def->reg * NUR_CHANNEL_COUNT + def->channel;
     if (const NUR_Symbol* companion = companions_.get(key)) return companion;
     const Value companion = code.newRegister(NUR_TYPE_UINT_X2);
@@ -298,9 +117,9 @@ Value BoundsTracer::companionOf(Emitter& code, const TZC_DU_DEF* def) {
     return companion;
 }
 
-Value BoundsTracer::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
+Value BoundsWriter::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
                                         const NUR_Operand* source, uint32_t channel) {
-    const Origin origin = originOf(inst, source, channel);
+    const Origin origin = origins_.of(inst, source, channel);
     if (!origin) return allOfMemory(code);
     if (uniformIn(source)) return _tzcOOB_MakeBoundsFromUniform(code, source);
     if (!origin.isVarious) {
@@ -309,7 +128,7 @@ Value BoundsTracer::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
             code, origin.element ? uniform.element(origin.element) : uniform);
     }
     Value companion;
-    forEachDef(inst, source, channel, [&](uint32_t def) {
+    origins_.forEachDef(inst, source, channel, [&](uint32_t def) {
         companion = companionOf(code, defAt(du_, def));
         if (hasCompanionWrite_.contains(def)) return;
         code.check(hasCompanionWrite_.set(def));
@@ -319,7 +138,7 @@ Value BoundsTracer::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
 }
 
 // The code stands before the instruction, which may overwrite its own sources.
-Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel) {
+Value BoundsWriter::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel) {
     const auto boundsOf = [&](const NUR_Operand* source) {
         return _tzcOOB_TraceBounds(code, inst, source, channel);
     };
@@ -338,7 +157,7 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
     }
     const NUR_Operand* carrier = nullptr;
     for (const NUR_Operand* source : carriersOf(inst)) {
-        if (!originOf(inst, source, channel)) continue;
+        if (!origins_.of(inst, source, channel)) continue;
         // One of two is only derived from an address, and nothing says which.
         if (carrier) return allOfMemory(code);
         carrier = source;
@@ -353,7 +172,7 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
 }
 
 // Writes the companion where the definition writes its register.
-TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
+TZC_ERR BoundsWriter::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
     NUR_Inst* inst = def->inst;
     if (!isRealInst(inst)) {
         Emitter code = Emitter::atStart(shader_->mainFunction);
@@ -375,7 +194,7 @@ TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
     return after.finish();
 }
 
-TZC_ERR BoundsTracer::writeCompanions() {
+TZC_ERR BoundsWriter::writeCompanions() {
     while (!pending_.empty()) TZC_TRY(_tzcOOB_CopyBoundsAfter(defAt(du_, pending_.pop())));
     return TZC_OK;
 }
@@ -388,28 +207,32 @@ bool hasComputedAddress(const NUR_Inst* inst) {
     return !uniform || !holdsBounds(uniform);
 }
 
-// Whether the offset holds the address: the optimiser splits any sum into base and offset, in the
+// Whether the offset holds an address: the optimiser splits any sum into base and offset, in the
 // order of its sources.
-bool hasAddressInOffset(const BoundsTracer& tracer, const NUR_Inst* inst) {
+bool hasAddressInOffset(const AddressOrigins& origins, const NUR_Inst* inst) {
     const NUR_Operand* offset = sourceAt(inst, 1);
     return symbolIn(offset) && !offset->modifier && !offset->leftShift &&
-           tracer.originOf(inst, offset, NUR_CHANNEL_X);
+           origins.of(inst, offset, NUR_CHANNEL_X);
 }
 
-// Which of the two is the address, where the base is computed:
+// Makes the address source 0, where it is computed:
 //
-//     base        offset
+//     source 0    source 1
 //     address     number      stay as they are
 //     number      address     change places
-//     address     address     one is a number that was computed from an address, and nothing says
-//                             which: the access may touch all of memory
-TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst) {
-    const bool mayBeInOffset = hasComputedAddress(inst) && hasAddressInOffset(tracer, inst);
-    const bool isInDoubt = mayBeInOffset && tracer.originOf(inst, inst->src[0], NUR_CHANNEL_X);
-    if (mayBeInOffset && !isInDoubt) {
-        std::swap(inst->src[0], inst->src[1]);
-        inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;  // the access's, not the address's
-    }
+//     address     address     one of them is a number that was computed from an address, and who
+//                             knows which. Returns false: the access may touch all of memory.
+bool bringAddressToFront(const AddressOrigins& origins, NUR_Inst* inst) {
+    if (!hasComputedAddress(inst) || !hasAddressInOffset(origins, inst)) return true;
+    if (origins.of(inst, inst->src[0], NUR_CHANNEL_X)) return false;
+    std::swap(inst->src[0], inst->src[1]);
+    inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;  // the access's, not the address's
+    return true;
+}
+
+TZC_ERR addBounds(TZC_PASS_WORKER* worker, const AddressOrigins& origins, BoundsWriter& writer,
+                  NUR_Inst* inst) {
+    const bool isSure = bringAddressToFront(origins, inst);
     NUR_Operand* address = inst->src[0];
     NUR_Symbol* uniform = uniformIn(address);
     if (uniform && holdsBounds(uniform)) {
@@ -418,15 +241,15 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
         return _tzcOOB_SetAddrUniformVec4Type(shaderOf(worker), uniform);
     }
     // A chip that checks by itself reads bounds whether there are any or not.
-    if (!tracer.originOf(inst, address, NUR_CHANNEL_X) &&
+    if (!origins.of(inst, address, NUR_CHANNEL_X) &&
         !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_BOUNDS_CHECK)) {
         address->swizzle = NUR_Swizzle_Broadcast(address->swizzle, NUR_CHANNEL_X);
         return TZC_OK;
     }
     report(worker, TZC_PASS_SPOILS_CFG);  // companions may put code into the entry block
     Emitter code = Emitter::before(inst);
-    const Value bounds = isInDoubt ? allOfMemory(code)
-                                   : tracer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X);
+    const Value bounds =
+        isSure ? writer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X) : allOfMemory(code);
     const Value all = code.newRegister(NUR_TYPE_UINT_X3);
     code.into(all.x().as(NUR_TYPE_UINT)).mov(Value(address).x().as(NUR_TYPE_UINT));
     code.into(all.swizzled("yz").as(NUR_TYPE_UINT_X2)).mov(bounds.swizzled("xxyy"));
@@ -459,15 +282,16 @@ TZC_ERR TZC_OOBCHECK_Perform(TZC_PASS_WORKER* worker) {
         for (NUR_Operand* source : AllSources(inst)) readSizeFromW(source);
     }
     if (anyInst(shader, hasComputedAddress)) TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
-    BoundsTracer tracer(worker);
-    TZC_TRY(tracer.findOrigins());
+    AddressOrigins origins(shader, worker->duInfo, worker->mm);
+    TZC_TRY(origins.find());
+    BoundsWriter writer(worker, origins);
     bool hasAccess = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (!takesAddress(inst->opcode)) continue;
         hasAccess = true;
-        TZC_TRY(addBounds(worker, tracer, inst));
+        TZC_TRY(addBounds(worker, origins, writer, inst));
     }
-    TZC_TRY(tracer.writeCompanions());
+    TZC_TRY(writer.writeCompanions());
     if (hasAccess) dumpIfVerbose(shader, "After out of bound check");
     return TZC_OK;
 }

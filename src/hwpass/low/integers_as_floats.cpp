@@ -1,7 +1,10 @@
-// Every integer and boolean symbol, value and operand becomes a float. A conversion between the two
-// has then nothing left to do, except that one to an integer still drops the fraction, as a
-// division of integers does.
-#include "hwpass/low/integers_as_floats.h"
+// Every integer and boolean symbol, value and operand becomes a float. Then these are left:
+//
+//     a conversion from an integer      becomes a move
+//     one to an integer                 must still drop the fraction: dropFraction()
+//     a division of integers            too: divideWhole()
+//     a comparison                      gives other numbers: see convertInst()
+#include "hwpass/low/steps.h"
 
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -129,6 +132,28 @@ TZC_ERR negateResult(NUR_Inst* inst) {
     return code.finish();
 }
 
+// What an instruction computed with before its operands became floats.
+struct Before {
+    bool hadWholeSource = false;
+    bool gaveWhole = false;    // an integer or bool
+    bool gaveInteger = false;  // and no bool
+};
+
+TZC_ERR convertOperands(NUR_Shader* shader, NUR_Inst* inst, Before* outBefore) {
+    const bool gaveBool = isBool(inst->dest);
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        bool wasWhole;
+        TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, source, &wasWhole));
+        outBefore->hadWholeSource |= wasWhole;
+    }
+    // The destination of a store to an image, or to another stage, is typed like what lies there.
+    if (opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY) return TZC_OK;
+    TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &outBefore->gaveWhole));
+    outBefore->gaveInteger = outBefore->gaveWhole && !gaveBool;
+    if (outBefore->gaveWhole) inst->typeId = inst->dest->typeId;
+    return TZC_OK;
+}
+
 // COMPARE gives an integer or bool the mask ~0, whose top bit SELMSB tests, but a float 1.0:
 //
 //     its result is    becomes    and SELMSB of that
@@ -136,29 +161,23 @@ TZC_ERR negateResult(NUR_Inst* inst) {
 //     an integer       -1.0       stays, for the top bit of a float is the sign as well
 TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     if (inst->condition == NUR_COND_SELMSB && isBool(inst->src[0])) inst->condition = NUR_COND_NZ;
-    const bool givesInteger = !isBool(inst->dest);
-    bool wasSourceWhole = false;
-    bool wasDestWhole = false;
-    for (NUR_Operand* source : sourcesOf(inst)) {
-        bool wasWhole;
-        TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, source, &wasWhole));
-        wasSourceWhole |= wasWhole;
+    Before before;
+    TZC_TRY(convertOperands(shader, inst, &before));
+    switch (inst->opcode) {
+        case NUR_OP_COMPARE:
+            return before.gaveInteger ? negateResult(inst) : TZC_OK;
+        case NUR_OP_DIV:
+        case NUR_OP_MOD:
+            return before.gaveWhole ? divideWhole(inst) : TZC_OK;
+        case NUR_OP_CONVERT:
+            if (typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId)
+                return TZC_OK;
+            if (before.gaveWhole && !before.hadWholeSource) return dropFraction(inst, hw);
+            inst->opcode = NUR_OP_MOV;
+            return TZC_OK;
+        default:
+            return TZC_OK;
     }
-    // The destination of a store to an image, or to another stage, is typed like what lies there.
-    if (!(opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY))
-        TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &wasDestWhole));
-    if (wasDestWhole) inst->typeId = inst->dest->typeId;
-    if (inst->opcode == NUR_OP_COMPARE && wasDestWhole && givesInteger) return negateResult(inst);
-    if ((inst->opcode == NUR_OP_DIV || inst->opcode == NUR_OP_MOD) && wasDestWhole)
-        return divideWhole(inst);
-
-    if (inst->opcode != NUR_OP_CONVERT ||
-        typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId) {
-        return TZC_OK;
-    }
-    if (wasDestWhole && !wasSourceWhole) return dropFraction(inst, hw);
-    inst->opcode = NUR_OP_MOV;
-    return TZC_OK;
 }
 
 }  // namespace

@@ -7,21 +7,22 @@
 //     unless it is low     the image, attribute or indexed sampler that is accessed, what is
 //                          stored, what a gather reads, what is converted from an input or to 32
 //                          bits, and the results of MOVA and of stores
-//     the same, once       what only moves or tests bits: bit operations, selections, and what
-//     one of them has      texture and image reads give; see bitMoversNeed32_
+//     the same, once       what only moves or tests bits: bit_movers.h says which instructions do,
+//     one of them has      and from where on all of them need 32 bits
 //     met 32 bits
 //     by option            what HighpOption names
 //
-// So one walk through a function does it, which carries two notes from instruction to instruction:
-// bitMoversNeed32_, and respectsLowp_, without which low precision is no exception any more. With
-// values of medium precision, and `wide` of high:
+// One walk through a function does it, on which two answers change, each once at most: whether bit
+// movers need 32 bits, and whether low precision is still an exception (respectsLowp_). With values
+// of medium precision, and `wide` of high:
 //
-//                           bitMoversNeed32_    rises
-//     AND a, b, b           no                  nothing
-//     AND c, c, wide        yes, by `wide`      c
-//     ADD a, a, c           yes                 nothing, as it computes
-//     XOR d, b, b           yes                 d, and b in all the code
+//                           need32()    rises
+//     AND a, b, b           no          nothing
+//     AND c, c, wide        yes         c
+//     ADD a, a, c           yes         nothing, as it computes
+//     XOR d, b, b           yes         d, and b in all the code
 #include "analysis/def_use/readers.h"
+#include "hwpass/low/bit_movers.h"
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
@@ -44,15 +45,6 @@ enum HighpOption : uint32_t {
     kOutputs = 0x20,
 };
 
-bool isBitwise(const NUR_Inst* inst) {
-    return inst->opcode >= NUR_OP_AND_BITWISE && inst->opcode <= NUR_OP_NOT_BITWISE;
-}
-bool testsTopBit(const NUR_Inst* inst) {
-    return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
-}
-bool isWhole(const NUR_Operand* operand) {
-    return typeInfo(operand).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
-}
 bool storesImage(uint32_t opcode) {
     return opcode == NUR_OP_IMG_STORE || opcode == NUR_OP_IMG_STORE_3D;
 }
@@ -115,36 +107,28 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-bool isGather(uint32_t opcode) {
-    return opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF;
-}
-
 // Whether a source must have 32 bits.
 enum class Need : uint8_t {
     kNone,
     kUnlessLow,
-    kEvenIfLow,  // which ends respectsLowp_
+    kEvenIfLow,  // from here on low precision is no exception any more
 };
 Need unlessLow(bool isNeeded) {
     return isNeeded ? Need::kUnlessLow : Need::kNone;
 }
 
-// Adjusts the precisions in one function. For each instruction adjust() first notes what it means
-// for bitMoversNeed32_, then asks what its operands need, and raises those.
+// Adjusts the precisions in one function, instruction by instruction.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
         : worker_(worker),
           shader_(shaderOf(worker)),
-          options_(ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP]) {}
+          options_(ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP]),
+          bitMovers_(worker) {}
 
     TZC_ERR adjust(NUR_Inst* inst);
 
   private:
-    TZC_ERR noteWideBits(NUR_Inst* inst);
-    TZC_ERR noteSelection(NUR_Inst* inst);
-    TZC_ERR noteSampler(const NUR_Inst* inst);
-
     Need _tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const;
     bool _tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const;
     bool isCoordinateByOption(const NUR_Inst* inst, uint32_t index) const {
@@ -161,107 +145,23 @@ class PrecisionRaiser {
     TZC_ERR raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy, Need* outNeed);
     TZC_ERR raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source);
     void raiseDest(NUR_Inst* inst);
-    // Builds the chains when they are first needed: most shaders need none. Raising a precision
-    // changes no instruction, so they stay good.
-    TZC_ERR needDefUse() {
-        return worker_->duInfo ? TZC_OK : require(worker_, TZC_PASS_NEEDS_DU_CHAINS);
-    }
 
     TZC_PASS_WORKER* worker_;
     NUR_Shader* shader_;
     uint32_t options_;
-    // What only moves or tests bits must work with as many as whatever gave it the value. The walk
-    // follows no values for that: the first of these instructions that needs 32 bits sets this, and
-    // from there on all get 32. Arithmetic never sets it, but
-    //
-    //     a bit operation on a value of 32 bits; also on any number that has not been given fewer
-    //     a read of a texture or image of high precision; on older chips of any that gives integers
-    //     a gather, and a texture read through a sampler out of an array
-    //     a selection, as noteSelection() tells
-    bool bitMoversNeed32_ = false;
-    // Whether the sampler of the present texture read has been chosen from an array.
-    bool isSamplerChosen_ = false;
+    BitMovers bitMovers_;
     // Low precisions are left alone. The first value that needs 32 bits though it may have been
     // declared low, such as gl_FragDepth, ends that for the rest of the function. For the other
     // values it would not have to, but more bits are never wrong.
     bool respectsLowp_ = true;
 };
 
-// Whether the source's bits beyond 16 matter. A float in the code is rounded like what it meets,
-// but an integer needs all of its bits.
-bool hasWideBits(const NUR_Operand* source) {
-    return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
-}
-
-// A selection takes its type from source 0, which it tests, and the chip cuts or widens all its
-// values as if they had that type. Floats among floats and integers among integers survive this:
-//
-//     CSELECT.gz i, j, wide, j    then ADD j, i, i          only integers: 16 bits will do
-//                                 then ADD f, float i, 1    i has the bits of a float: 32 for all
-//
-// One that tests the top bit only wants source 0 as wide as its result. To that end it sets the
-// same flag, by which source 0 then rises, and all that follows with it.
-TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
-    if (testsTopBit(inst)) {
-        bitMoversNeed32_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
-        return TZC_OK;
-    }
-    if (bitMoversNeed32_ ||
-        (!isHighp(inst->dest) && std::ranges::none_of(sourcesOf(inst), hasWideBits))) {
-        return TZC_OK;
-    }
-    const bool isResultWhole = isWhole(inst->dest);
-    bitMoversNeed32_ = isWhole(inst->src[0]) != isResultWhole;
-    if (bitMoversNeed32_) return TZC_OK;
-    TZC_TRY(needDefUse());
-    return forEachUsageOfResult(worker_->duInfo, inst, [&](const TZC_DU_USAGE* usage) {
-        bitMoversNeed32_ |= !isOutputUsage(usage) && isWhole(usage->operand) != isResultWhole;
-        return TZC_OK;
-    });
-}
-
-TZC_ERR PrecisionRaiser::noteSampler(const NUR_Inst* inst) {
-    const NUR_Operand* sampler = inst->src[0];
-    isSamplerChosen_ = false;
-    if (!sampler || !namesSymbol(sampler->kind) || hasUniform(sampler->symbol)) return TZC_OK;
-    TZC_TRY(needDefUse());
-    for (uint32_t def : defsReaching(worker_->duInfo, inst, sampler)) {
-        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
-        isSamplerChosen_ |= isRealInst(writer) && writer->opcode == NUR_OP_LDARR;
-    }
-    bitMoversNeed32_ |= isSamplerChosen_;
-    return TZC_OK;
-}
-
-TZC_ERR PrecisionRaiser::noteWideBits(NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
-    if (opcode == NUR_OP_CSELECT) return noteSelection(inst);
-    if (isBitwise(inst)) {
-        bitMoversNeed32_ |= std::ranges::any_of(sourcesOf(inst), [](const NUR_Operand* source) {
-            return isHighp(source) ||
-                   (source->kind == NUR_OPND_IMMEDIATE && !NUR_Operand_ImmFits16Bit(source));
-        });
-    }
-    const bool samples = nurOpcodeIsTextureSample(opcode);
-    if (samples || readsImage(opcode)) bitMoversNeed32_ |= isHighp(inst->src[0]);
-    if (!samples) return TZC_OK;
-    // On older chips this goes for every texture that gives integers, also those of low precision.
-    if (isWhole(inst->dest) && !isHighp(inst->dest) &&
-        !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2)) {
-        bitMoversNeed32_ = true;
-        respectsLowp_ = false;
-    }
-    // A gather works with 32 bits throughout, whatever its sampler.
-    bitMoversNeed32_ |= isGather(opcode);
-    return isGather(opcode) ? TZC_OK : noteSampler(inst);
-}
-
 Need PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const {
     const NUR_Operand* source = inst->src[index];
     const uint32_t opcode = inst->opcode;
     if (hasAllBits(variableIn(source))) return Need::kEvenIfLow;
     if (isBitwise(inst) || (opcode == NUR_OP_CSELECT && (!testsTopBit(inst) || index == 0)))
-        return unlessLow(bitMoversNeed32_);
+        return unlessLow(bitMovers_.need32());
     if (opcode == NUR_OP_CONVERT) {
         // gl_FrontFacing is but yes or no.
         return unlessLow(isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest));
@@ -269,7 +169,8 @@ Need PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t inde
     if (isGather(opcode)) return Need::kUnlessLow;
     if (isCoordinateByOption(inst, index) && isInputOtherThan(source, NUR_NAME_GL_POINT_COORD))
         return Need::kEvenIfLow;
-    if (index == 0 && nurOpcodeIsTextureSample(opcode)) return unlessLow(isSamplerChosen_);
+    if (index == 0 && nurOpcodeIsTextureSample(opcode))
+        return unlessLow(bitMovers_.isSamplerChosen());
     return unlessLow(isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode)));
 }
 
@@ -279,7 +180,7 @@ bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
         opcode == NUR_OP_MOVA || isRaisedByOption(opcode)) {
         return true;
     }
-    return bitMoversNeed32_ &&
+    return bitMovers_.need32() &&
            (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
             (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
 }
@@ -297,7 +198,7 @@ bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
 // Raises all that the value is computed from. It is the dividend of a remainder, which is worthless
 // unless the dividend is exact.
 TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
-    TZC_TRY(needDefUse());
+    TZC_TRY(needDefUse(worker_));
     const TZC_DU_INFO* du = worker_->duInfo;
     Vector<uint32_t> defs(worker_->mm);
     for (uint32_t def : defsReaching(du, inst, source)) TZC_TRY(defs.push(def));
@@ -316,7 +217,7 @@ TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
 TZC_ERR PrecisionRaiser::raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy,
                                            Need* outNeed) {
     if (hasUniform(copy->symbol)) return TZC_OK;
-    TZC_TRY(needDefUse());
+    TZC_TRY(needDefUse(worker_));
     for (uint32_t def : defsReaching(worker_->duInfo, inst, copy)) {
         const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
         if (!isRealInst(writer) || writer->opcode != NUR_OP_MOV || !inputIn(writer->src[0]))
@@ -355,7 +256,8 @@ void PrecisionRaiser::raiseDest(NUR_Inst* inst) {
 }
 
 TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
-    TZC_TRY(noteWideBits(inst));
+    TZC_TRY(bitMovers_.note(inst));
+    if (bitMovers_.givesWideIntegers(inst)) respectsLowp_ = false;
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
         if (inst->src[index] && namesSymbol(inst->src[index]->kind))
             TZC_TRY(raiseSource(inst, index));

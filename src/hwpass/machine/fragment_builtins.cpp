@@ -30,31 +30,35 @@ TZC_ERR writeLast(NUR_Shader* shader, const Value& output, const Value& value) {
     return code.finish();
 }
 
-// The code keeps the register of an output of one component, for there a debugger looks for the
-// variable. The output itself gets a new one.
+// Gives an output of one component a new register, *outChipReg, from which the chip takes it. The
+// code goes on to work in the old one, *outValue, since a debugger looks for the variable there.
+// The caller adds what brings the value to the chip:
+//
+//     MOV  depth, 0.5            MOV  value, 0.5
+//     ADD  depth, depth, x       ADD  value, value, x
 TZC_ERR separateOutput(NUR_Shader* shader, NUR_Symbol* output, uint32_t typeId,
-                       NUR_Symbol** outKept, NUR_Symbol** outReg) {
-    TZC_TRY(registerOfVariable(shader, output, outKept));
-    NUR_Symbol* kept = *outKept;
+                       NUR_Symbol** outValue, NUR_Symbol** outChipReg) {
+    TZC_TRY(registerOfVariable(shader, output, outValue));
+    NUR_Symbol* value = *outValue;
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (NUR_Operand* source : AllSources(inst)) {
             if (variableIn(source) != output) continue;
-            readFrom(source, kept);
+            readFrom(source, value);
             if (isArrayOfLoad(inst, source))
                 turnIntoMove(inst, Value(source).as(inst->dest->typeId));
         }
         if (variableIn(inst->dest) != output) continue;
-        readFrom(inst->dest, kept);
+        readFrom(inst->dest, value);
         if (inst->opcode != NUR_OP_STARR) continue;  // wrote it as an array of one
         inst->typeId = inst->dest->typeId = typeId;
         turnIntoMove(inst, inst->src[1]);
     }
-    kept->typeId = typeId;
-    kept->variableId = NUR_NONE;
+    value->typeId = typeId;
+    value->variableId = NUR_NONE;
     output->firstVirReg = NUR_NONE;
-    TZC_TRY(registerOfVariable(shader, output, outReg));
-    (*outReg)->storageClass = kept->storageClass;
-    kept->storageClass = NUR_STORAGE_NONE;
+    TZC_TRY(registerOfVariable(shader, output, outChipReg));
+    (*outChipReg)->storageClass = value->storageClass;
+    value->storageClass = NUR_STORAGE_NONE;
     return TZC_OK;
 }
 
@@ -97,9 +101,9 @@ TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* h
     NUR_Symbol* output = findLive(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
     if (!output || !isWritten(shader, output)) return TZC_OK;
     *outChanged = true;
-    NUR_Symbol *reg, *mask;
-    TZC_TRY(separateOutput(shader, output, NUR_TYPE_UINT, &mask, &reg));
-    const Value whole(reg, NUR_TYPE_UINT);
+    NUR_Symbol *mask, *chipReg;
+    TZC_TRY(separateOutput(shader, output, NUR_TYPE_UINT, &mask, &chipReg));
+    const Value whole(chipReg, NUR_TYPE_UINT);
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (symbolIn(inst->dest) == mask) TZC_TRY(mergeSampleBits(inst, whole, mask, hw));
     }
@@ -172,14 +176,14 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
         return TZC_OK;
     }
     report(worker, TZC_PASS_SPOILS_CFG);
-    NUR_Symbol *positionReg, *depthReg, *value;
+    NUR_Symbol *positionReg, *value, *chipReg;
     TZC_TRY(registerOfVariable(shader, position, &positionReg));
-    TZC_TRY(separateOutput(shader, depth, NUR_TYPE_FLOAT, &value, &depthReg));
+    TZC_TRY(separateOutput(shader, depth, NUR_TYPE_FLOAT, &value, &chipReg));
     // A path that writes no depth keeps the one with which the fragment arrived.
     Emitter code = Emitter::atStart(shader->mainFunction);
     code.into(value).mov(Value(positionReg, NUR_TYPE_FLOAT).withSwizzle(NUR_SWIZZLE_ZZZZ));
     TZC_TRY(code.finish());
-    return writeLast(shader, Value(depthReg, NUR_TYPE_FLOAT), value);
+    return writeLast(shader, Value(chipReg, NUR_TYPE_FLOAT), value);
 }
 
 // ---- gl_FrontFacing, which arrives as a float

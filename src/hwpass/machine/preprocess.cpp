@@ -1,11 +1,10 @@
-// Fits compute shaders to the way the chip gives them memory and ids, and makes the uniform through
-// which any shader reaches its spill memory.
+// Fits compute shaders to the way the chip gives them memory (memory_parts.cpp) and ids, and makes
+// the uniform through which any shader reaches its spill memory.
 #include <algorithm>
-#include <bit>
-#include <cstring>
 
 #include "hwpass/edit.h"
 #include "hwpass/immediates.h"
+#include "hwpass/machine/memory_parts.h"
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
@@ -17,144 +16,14 @@ using namespace tzc;
 
 namespace {
 
-// Uniforms that the driver fills, because it finds them in the profile.
-struct CompilerUniform {
-    const char* name;
-    uint32_t typeId;
-    uint32_t kind;
-    uint32_t precision;
-};
-
-constexpr CompilerUniform kThreadCount = {"#WorkThreadCount", NUR_TYPE_USHORT,
-                                          NUR_UNIFORM_WORK_THREAD_COUNT, NUR_PRECISION_MEDIUM};
-constexpr CompilerUniform kGroupCount = {"#workGroupCount", NUR_TYPE_USHORT,
-                                         NUR_UNIFORM_WORK_GROUP_COUNT, NUR_PRECISION_MEDIUM};
-constexpr CompilerUniform kGroupIdOffset = {"#workGroupIdOffset", NUR_TYPE_UINT_X3,
-                                            NUR_UNIFORM_WORK_GROUP_ID_OFFSET, NUR_PRECISION_HIGH};
-
-TZC_ERR findOrAdd(NUR_Shader* shader, const CompilerUniform& wanted, NUR_Symbol** outSymbol) {
-    const TZC_ERR err = NUR_Shader_AddCompilerUniform(shader, wanted.name,
-                                                      typeAt(shader, wanted.typeId), outSymbol);
-    if (err) return err == TZC_ERR_ALREADY_PRESENT ? TZC_OK : err;
-    (*outSymbol)->storageClass = wanted.kind;
-    (*outSymbol)->addressSpace = NUR_ADDRSPACE_CONSTANT;
-    (*outSymbol)->precision = wanted.precision;
-    return TZC_OK;
-}
-
-bool isCalled(const NUR_Symbol* symbol, const char* name) {
-    return symbol && !std::strcmp(textAt(shaderOf(symbol), symbol->nameId), name);
-}
-
-// ---- private and local memory, which exist only for as many as run at a time
-//
-// An invocation finds its own part at base + index * size. The bases are uniforms: there is
-// "#private_address", "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for
-// shared variables, which no kernel from OpenCL's own driver has. fitMemoryAddresses() changes
-// these, and leaves all others:
-//
-//     private memory from OpenCL's own driver   the index is taken modulo #WorkThreadCount
-//     local memory that the chip divides        the address comes from the chip
-//     other local memory from that driver       the index is taken modulo #workGroupCount
-
-// The uniform to which the instruction adds an index, scaled or not.
-NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_ADD) return uniformIn(inst->src[1]);
-    return inst->opcode == NUR_OP_IMADLO0 ? uniformIn(inst->src[2]) : nullptr;
-}
-
-// The instruction that multiplies the index by the size of an area; null when it is not in the
-// block.
-NUR_Inst* scalingOf(NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_IMADLO0) return inst;
-    const NUR_Symbol* scaled = symbolIn(inst->src[0]);
-    while (scaled && !startsBlock(inst)) {
-        inst = inst->prev;
-        if (symbolIn(inst->dest) && firstRegOf(inst->dest->symbol) == firstRegOf(scaled))
-            return inst;
-    }
-    return nullptr;
-}
-
-// Takes the index modulo the number of threads, or of work groups, that run at a time.
-TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& count) {
-    NUR_Inst* scaling = scalingOf(inst);
-    if (!scaling || !scaling->srcCount) return TZC_ERR_FAILURE;
-    NUR_Symbol* uniform;
-    TZC_TRY(findOrAdd(shader, count, &uniform));
-    NUR_Operand* index = scaling->src[0];
-    const auto channel = static_cast<uint32_t>(std::countr_zero(uint32_t{scaling->dest->swizzle}));
-    Emitter code = Emitter::before(scaling);
-    code.op(NUR_OP_IMOD, NUR_TYPE_USHORT,
-            {Value(index).channel(channel).as(NUR_TYPE_USHORT), uniform})
-        .storeIn(index);
-    return code.finish();
-}
-
-// Whether the chip itself says where a group's part of the local memory is. Into how many parts it
-// divides the memory is a state that only the fragment unit has. The flag is set when the chip's
-// own local memory is in use.
-bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
-           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
-           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) &&
-           shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY;
-}
-
-// The chip puts the address of the group's memory into the w of gl_LocalInvocationID.
-TZC_ERR takeLocalAddress(NUR_Shader* shader, NUR_Inst* inst, NUR_Symbol* base) {
-    NUR_Symbol *id, *reg;
-    TZC_TRY(useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    TZC_TRY(registerOfVariable(shader, id, &reg));
-    id->typeId = reg->typeId = NUR_TYPE_UINT_X4;
-    turnIntoMove(inst, Value(reg).w().as(NUR_TYPE_UINT));
-    shader->state->isSharedMemoryRebased = 1;
-    // Nobody reads the uniform any more.
-    base->flags = (base->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
-    return TZC_OK;
-}
-
-TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
-    NUR_Shader* shader = shaderOf(worker);
-    const bool isKernel = isOpenClKernel(shader);
-    // Only OpenCL's own driver gives memory for just as many as run at a time.
-    const bool wraps = isKernel && shader->clientKind != NUR_CLIENT_VK;
-    const bool hasLocalMemory = NUR_Shader_GetLocalMemorySize(shader);
-    const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
-    for (NUR_Inst* inst : AllInsts(shader)) {
-        // Front ends guess how many work groups run at a time, and register allocation corrects the
-        // number. On a chip without immediates it comes from the driver.
-        if (!hasImmediates && inst->isGroupPlace) {
-            NUR_Symbol* count;
-            TZC_TRY(findOrAdd(shader, kGroupCount, &count));
-            readFrom(inst->src[1], count);
-            report(worker, TZC_PASS_SPOILS_DEF_USE);
-        }
-        NUR_Symbol* base = baseAddressOf(inst);
-        if (!base) continue;
-        const bool isLocal = hasLocalMemory && ((!wraps && isCalled(base, "#sh_sharedVar")) ||
-                                                (isKernel && isCalled(base, "#sh_local_address")));
-        if (wraps && shader->privateMemorySize && isCalled(base, "#private_address")) {
-            TZC_TRY(wrapIndex(shader, inst, kThreadCount));
-            // Register allocation then has to leave room for a whole work group at a time.
-            shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;
-        } else if (isLocal && getsLocalAddressFromChip(shader, hwConfigOf(worker)) &&
-                   isCalled(variableIn(inst->dest), "#sh_localMemoryAddress")) {
-            TZC_TRY(takeLocalAddress(shader, inst, base));
-        } else if (isLocal && wraps) {
-            TZC_TRY(wrapIndex(shader, inst, kGroupCount));
-        } else {
-            continue;
-        }
-        report(worker, TZC_PASS_SPOILS_DEF_USE);
-    }
-    return TZC_OK;
-}
-
 // ---- the first work group of this chip, when several share a kernel
 
-// The register in which converted kernels compute the address of their local memory. That needs the
-// id of the work group without the offset.
+constexpr DriverUniform kGroupIdOffset = {"#workGroupIdOffset", NUR_TYPE_UINT_X3,
+                                          NUR_UNIFORM_WORK_GROUP_ID_OFFSET, NUR_PRECISION_HIGH};
+
+// The register in which kernels that were legacy shaders compute the address of their local memory:
+// kLocalAddressTemp in legacy/shader/shared_temps.h. That needs the id of the work group without
+// the offset.
 constexpr uint32_t kLocalAddressReg = 2;
 
 NUR_Inst* localAddressWrite(const NUR_Shader* shader) {
@@ -172,7 +41,7 @@ TZC_ERR offsetGroupId(NUR_Shader* shader, bool* outChanged) {
     };
     if (!id || std::ranges::any_of(idsOf(shader->uniforms), isOffset)) return TZC_OK;
     NUR_Symbol *offset, *reg;
-    TZC_TRY(findOrAdd(shader, kGroupIdOffset, &offset));
+    TZC_TRY(getDriverUniform(shader, kGroupIdOffset, &offset));
     TZC_TRY(registerOfVariable(shader, id, &reg));
     NUR_Inst* place = localAddressWrite(shader);
     Emitter code = place ? Emitter::after(place) : Emitter::atStart(shader->mainFunction);
@@ -271,7 +140,7 @@ TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
     // Makes the uniform when there is none.
     if (!NUR_Shader_GetTempRegSpillMemAddrUniform(shader, hasBounds)) return TZC_ERR_OUT_OF_MEMORY;
 
-    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(fitMemoryAddresses(worker));
+    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(fitMemoryParts(worker));
     bool isChanged = false;
     if (!isOpenClKernel(shader)) {
         if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(replaceSubgroups(shader, &isChanged));

@@ -6,7 +6,7 @@
 //     MOV   a+1, 0.25
 //     LDARR x, a, i              LDARR x, table, i
 //
-// What is read before it is written may be anything, and so it does not matter when that is.
+// It does not matter when the code writes the constants: what is read before may be anything.
 //
 // Where constant registers run short, or are slow to index, the table goes into the block of memory
 // that the compiler makes for such uniforms. An index outside the table must not read there what
@@ -126,7 +126,7 @@ class TableMaker {
     const Table* twinOf(const Table& table) const;
     TZC_ERR makeUniform(Table& table);
 
-    TZC_ERR readElement(const Table& table, NUR_Inst* load);
+    TZC_ERR rewriteLoad(const Table& table, NUR_Inst* load);
     TZC_ERR rewrite(const Access& access);
 
     TZC_PASS_WORKER* worker_;
@@ -137,6 +137,17 @@ class TableMaker {
     Vector<uint8_t> written_;  // the channels that have one
     int64_t freeRegisters_ = 0;
 };
+
+TZC_ERR TableMaker::run() {
+    TZC_TRY(findArrays());
+    for (NUR_Inst* inst : AllInsts(shader_)) TZC_TRY(lookAt(inst));  // are they constant?
+    freeRegisters_ = freeConstantRegisters();
+    for (Table& table : tables_) {
+        if (table.isConstant && table.scalarTypeId) TZC_TRY(makeUniform(table));
+    }
+    for (const Access& access : accesses_) TZC_TRY(rewrite(access));
+    return TZC_OK;
+}
 
 // ---- finding
 
@@ -245,8 +256,8 @@ int64_t TableMaker::freeConstantRegisters() const {
     return count;
 }
 
-// Whether one of the passes that move uniforms to memory will come by. It may say yes only where
-// hwpass/uniform_blocks does not skip the shader.
+// Whether a pass will come by that moves uniforms to memory: see uniform_blocks/passes.cpp. This
+// may say yes only where isApplicable() in blocks.cpp does.
 bool TableMaker::canMoveUniforms() const {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker_);
     const uint32_t client = shader_->clientKind;
@@ -255,9 +266,9 @@ bool TableMaker::canMoveUniforms() const {
         client == NUR_CLIENT_VG || shader_->clientApi == NUR_API_VG) {
         return false;
     }
-    if (client == NUR_CLIENT_VK) return true;
-    if (client == NUR_CLIENT_CL) return tzcHW_HasFeature(hw, TZC_HW_B0_REGISTER);
-    // All others move with their program, whose stages get their code later.
+    if (client == NUR_CLIENT_VK) return true;                                      // STAGEUBO
+    if (client == NUR_CLIENT_CL) return tzcHW_HasFeature(hw, TZC_HW_B0_REGISTER);  // CLAUBO
+    // DUBO takes whole programs, whose stages are first compiled without machine code.
     return !(worker_->compileParam->compileFlags &
              (TZC_COMPILE_CODEGEN | TZC_COMPILE_SEPARATE_STAGES));
 }
@@ -311,7 +322,7 @@ TZC_ERR TableMaker::makeUniform(Table& table) {
 
 // ---- rewriting
 
-TZC_ERR TableMaker::readElement(const Table& table, NUR_Inst* load) {
+TZC_ERR TableMaker::rewriteLoad(const Table& table, NUR_Inst* load) {
     const auto start = static_cast<int32_t>(regOf(load->src[0]) - table.first);
     const Value elements(table.uniform, table.elementTypeId());
     if (table.home != Home::kMemory) {
@@ -337,7 +348,7 @@ TZC_ERR TableMaker::rewrite(const Access& access) {
     NUR_Inst* inst = access.inst;
     if (!table.isConstant || !table.uniform) return TZC_OK;
     if (!access.source) return NUR_Function_DeleteInstruction(functionOf(inst), inst);
-    if (isArrayOfLoad(inst, access.source)) return readElement(table, inst);
+    if (isArrayOfLoad(inst, access.source)) return rewriteLoad(table, inst);
 
     const uint32_t reg = regOf(access.source) - table.first;
     Emitter code = Emitter::before(inst);
@@ -347,17 +358,6 @@ TZC_ERR TableMaker::rewrite(const Access& access) {
                  Value(table.uniform, table.elementTypeId()).element(static_cast<int32_t>(reg)));
     TZC_TRY(code.finish());
     access.source->symbol = copy.symbol();
-    return TZC_OK;
-}
-
-TZC_ERR TableMaker::run() {
-    TZC_TRY(findArrays());
-    for (NUR_Inst* inst : AllInsts(shader_)) TZC_TRY(lookAt(inst));
-    freeRegisters_ = freeConstantRegisters();
-    for (Table& table : tables_) {
-        if (table.isConstant && table.scalarTypeId) TZC_TRY(makeUniform(table));
-    }
-    for (const Access& access : accesses_) TZC_TRY(rewrite(access));
     return TZC_OK;
 }
 

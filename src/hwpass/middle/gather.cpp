@@ -2,6 +2,7 @@
 // filter mixes it with another.
 #include "hwpass/middle/gather.h"
 
+#include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -10,7 +11,8 @@
 namespace tzc {
 namespace {
 
-// The middle of the first texel, and the steps from there to its neighbours.
+// In the unit of the texture's coordinates: the middle of the texel to the left and above, and the
+// steps from there to its neighbours.
 struct Footprint {
     Value first, right, down;
 };
@@ -44,12 +46,6 @@ class GatherRewrite {
     }
 
   private:
-    // The first `count` components.
-    static Value leading(const Value& value, uint32_t count) {
-        return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
-            .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
-    }
-
     // The texture's size in the unit of its coordinates: those of a rectangle count texels.
     Value sizeOf(uint32_t count) {
         if (type_.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
@@ -59,18 +55,19 @@ class GatherRewrite {
         return code_.op(NUR_OP_CONVERT, vectorType(NUR_TYPE_FLOAT, count), {leading(size, count)});
     }
 
-    // The middle of the texel to the left and above, in texels.
-    Value middleBefore(const Value& texel) {
+    // The last middle of a texel to the left of a place and above it. Here a texel is 1 long, and
+    // the middles lie at 0.5, 1.5 and so on: for (3.2, 7.9) this is (2.5, 7.5).
+    Value middleBefore(const Value& place) {
         constexpr uint32_t kType = NUR_TYPE_FLOAT_X2;
-        const Value corner = code_.op(NUR_OP_FLOOR, kType, {code_.add(kType, texel, -0.5f)});
-        return code_.add(kType, corner, 0.5f);
+        const Value texel = code_.op(NUR_OP_FLOOR, kType, {code_.add(kType, place, -0.5f)});
+        return code_.add(kType, texel, 0.5f);
     }
 
     Footprint onPlane(const Value& at) {
         constexpr uint32_t kType = NUR_TYPE_FLOAT_X2;
         const Value step = code_.op(NUR_OP_DIV, kType, {1.0f, sizeOf(2)});
-        const Value texel = code_.op(NUR_OP_DIV, kType, {leading(at, 2), step});
-        return {code_.mul(kType, middleBefore(texel), step), only(step, NUR_CHANNEL_X, kType),
+        const Value inTexels = code_.op(NUR_OP_DIV, kType, {leading(at, 2), step});
+        return {code_.mul(kType, middleBefore(inTexels), step), only(step, NUR_CHANNEL_X, kType),
                 only(step, NUR_CHANNEL_Y, kType)};
     }
 
@@ -81,33 +78,36 @@ class GatherRewrite {
         return result;
     }
 
-    // A step over the edge of the face leads to the next one.
-    Footprint onCube(const Value& at) {
+    // A face of the cube that reaches from -1 to 1 on each axis, and the directions of its rows (s)
+    // and columns (t).
+    //
+    //     face    middle       s            t
+    //     +x       1  0  0     0  0 -1      0 -1  0
+    //     -x      -1  0  0     0  0  1      0 -1  0
+    //     +y       0  1  0     1  0  0      0  0  1
+    //     -y       0 -1  0     1  0  0      0  0 -1
+    //     +z       0  0  1     1  0  0      0 -1  0
+    //     -z       0  0 -1    -1  0  0      0 -1  0
+    struct Face {
+        Value middle, s, t;
+    };
+
+    // The face that the direction leads to, which lies across its longest component.
+    Face faceTowards(const Value& direction) {
         constexpr uint32_t kScalar = NUR_TYPE_FLOAT, kVector = NUR_TYPE_FLOAT_X3;
-        const Value direction = leading(at, 3);
-        const Value size = code_.op(NUR_OP_ABS, kVector, {direction});
+        const Value length = code_.op(NUR_OP_ABS, kVector, {direction});
         const Value side = code_.op(NUR_OP_SIGN, kVector, {direction});
-        // 1 for the axis that the face lies across, and 0 for the others.
-        const Value x = scalarOf(size, 0), y = scalarOf(size, 1), z = scalarOf(size, 2);
+        const Value x = scalarOf(length, 0), y = scalarOf(length, 1), z = scalarOf(length, 2);
         const auto zeroIfAtLeast = [&](const Value& a, const Value& b, const Value& otherwise) {
             return code_.op(NUR_OP_CSELECT, kScalar, {code_.sub(kScalar, a, b), 0.0f, otherwise},
                             NUR_COND_GE);
         };
+        // One of isX, isY and isZ is 1, and the others are 0.
         const Value isNotZ = zeroIfAtLeast(z, code_.op(NUR_OP_MAX, kScalar, {x, y}), 1.0f);
         const Value isX = zeroIfAtLeast(y, x, isNotZ);
         const Value isY = code_.sub(kScalar, isNotZ, isX);
         const Value isZ = code_.sub(kScalar, 1.0f, isNotZ);
 
-        // The middle of the face, seen from that of the cube, and the directions of the face's rows
-        // (s) and columns (t). Each side of the face is 2 long.
-        //
-        //     face    middle       s            t
-        //     +x       1  0  0     0  0 -1      0 -1  0
-        //     -x      -1  0  0     0  0  1      0 -1  0
-        //     +y       0  1  0     1  0  0      0  0  1
-        //     -y       0 -1  0     1  0  0      0  0 -1
-        //     +z       0  0  1     1  0  0      0 -1  0
-        //     -z       0  0 -1    -1  0  0      0 -1  0
         const Value middle = code_.newRegister(kVector), s = code_.mov(kVector, 0.0f),
                     t = code_.mov(kVector, 0.0f);
         code_.into(scalarOf(middle, 0)).mul(isX, scalarOf(side, 0));
@@ -117,20 +117,30 @@ class GatherRewrite {
         code_.into(scalarOf(s, 2)).mov(scalarOf(middle, 0).negated());
         code_.into(scalarOf(t, 1)).sub(isY, 1.0f);
         code_.into(scalarOf(t, 2)).mov(scalarOf(middle, 1));
+        return {middle, s, t};
+    }
 
-        const Value distance = code_.op(NUR_OP_DOT, kScalar, {direction, middle});
-        const Value onFace = code_.newRegister(NUR_TYPE_FLOAT_X2);
-        code_.into(scalarOf(onFace, 0)).op(NUR_OP_DOT, {direction, s});
-        code_.into(scalarOf(onFace, 1)).op(NUR_OP_DOT, {direction, t});
-        const Value texels = sizeOf(1);
-        const Value half = code_.mul(kScalar, texels, 0.5f);
+    // The coordinates of a cube are a direction. A step over the edge of the face that it leads to
+    // leads on to the next one.
+    Footprint onCube(const Value& at) {
+        constexpr uint32_t kScalar = NUR_TYPE_FLOAT, kVector = NUR_TYPE_FLOAT_X3;
+        const Value direction = leading(at, 3);
+        const Face face = faceTowards(direction);
+        // Where it meets the face, from -1 to 1 along s and t: how far it goes along these for each
+        // step towards the face.
+        const Value forward = code_.op(NUR_OP_DOT, kScalar, {direction, face.middle});
+        const Value along = code_.newRegister(NUR_TYPE_FLOAT_X2);
+        code_.into(scalarOf(along, 0)).op(NUR_OP_DOT, {direction, face.s});
+        code_.into(scalarOf(along, 1)).op(NUR_OP_DOT, {direction, face.t});
+        const Value half = code_.mul(kScalar, sizeOf(1), 0.5f);
         const Value step = code_.op(NUR_OP_DIV, kScalar, {1.0f, half});
-        Value corner = code_.op(NUR_OP_DIV, NUR_TYPE_FLOAT_X2, {onFace, distance});
-        corner = middleBefore(code_.mad(NUR_TYPE_FLOAT_X2, corner, half, half));
-        corner = code_.mad(NUR_TYPE_FLOAT_X2, corner, step, -1.0f);
-        const Value inRow = code_.mad(kVector, s, scalarOf(corner, 0), middle);
-        return {code_.mad(kVector, t, scalarOf(corner, 1), inRow), code_.mul(kVector, s, step),
-                code_.mul(kVector, t, step)};
+        const Value onFace = code_.op(NUR_OP_DIV, NUR_TYPE_FLOAT_X2, {along, forward});
+
+        const Value inTexels = code_.mad(NUR_TYPE_FLOAT_X2, onFace, half, half);
+        const Value first = code_.mad(NUR_TYPE_FLOAT_X2, middleBefore(inTexels), step, -1.0f);
+        const Value inRow = code_.mad(kVector, face.s, scalarOf(first, 0), face.middle);
+        return {code_.mad(kVector, face.t, scalarOf(first, 1), inRow),
+                code_.mul(kVector, face.s, step), code_.mul(kVector, face.t, step)};
     }
 
     // One texel of the base level: the channel that is gathered, or whether it passes.

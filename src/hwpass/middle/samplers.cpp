@@ -1,13 +1,16 @@
-// The chip samples a texture by one number, while Vulkan binds images and samplers apart: each pair
-// that the shader uses becomes a sampler of its own.
+// The chip samples a texture by one number, while Vulkan binds images and samplers apart. Each
+// *pair* that the shader uses becomes a sampler of its own:
 //
-// The same walk binds the images of OpenCL to their samplers: the chip keeps both in one
-// descriptor, so an image that is read with several samplers gets a variant, a uniform of its own,
-// for each. What the chip cannot do with an image becomes a call of the library.
+//     sampler2D both = { picture, smooth }         a variable without a register
+//     TEXLD  c, both, uv                           both is now a uniform that names the two
+//
+// The same walk replaces accesses to images that the chip cannot do: see images.cpp.
 #include "hwpass/middle/samplers.h"
 
 #include <algorithm>
 
+#include "hwpass/middle/images.h"
+#include "hwpass/middle/sampler_source.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/refusal.h"
@@ -17,54 +20,9 @@
 
 using namespace tzc;
 
-// Follows what a source of `start` reads back through the copies in front of it, to the operand
-// that names the sampler or image itself, and notes the index by which one was chosen on the way.
-// It goes by the order of the code alone, and takes no notice of jumps.
-//
-//     LDARR  s, samplers, n
-//     MOV    t, s
-//     TEXLD  c, t, uv           t leads to `samplers`, of which the LDARR has chosen n
-SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
-    const NUR_Shader* shader = functionOf(start)->shader;
-    uint32_t channel = NUR_CHANNEL_X;
-    SamplerSource found;
-    for (NUR_Inst* inst = start->prev;; inst = inst->prev) {
-        const NUR_Symbol* symbol = namesSymbol(source->kind) ? source->symbol : nullptr;
-        const bool isRegister =
-            symbol && firstRegOf(symbol) != NUR_NONE && !(symbol->flags & NUR_SYMFLAG_NO_VIRREG);
-        if (!isRegister) {
-            found.operand = source;
-            return found;
-        }
-        channel = nurSwizzleChannel(source->swizzle, channel);
-        const auto isCopyToIt = [&](const NUR_Inst* copy) {
-            const bool copies = copy->opcode == NUR_OP_MOV || copy->opcode == NUR_OP_MOVA ||
-                                copy->opcode == NUR_OP_LDARR ||
-                                copy->opcode == NUR_OP_GET_SAMPLER_IDX;
-            return copies && symbolIn(copy->dest) &&
-                   firstRegOf(copy->dest->symbol) == firstRegOf(symbol) &&
-                   nurEnableHas(copy->dest->swizzle, channel);
-        };
-        while (inst && !isCopyToIt(inst)) inst = inst->prev;
-        if (!inst) return {};
-
-        source = inst->src[0];
-        if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA) continue;
-        channel = NUR_CHANNEL_X;
-        // The base sampler stands for all samplers, see virtual_insts.cpp: the index says which.
-        if (inst->opcode == NUR_OP_LDARR && source->symbol->id == shader->baseSamplerId) {
-            source = inst->src[1];
-        } else if (inst->src[1]->kind != NUR_OPND_UNDEF) {
-            const bool isFirst =
-                isOfKind(inst->src[1], NUR_OPND_IMMEDIATE) && !inst->src[1]->immediate;
-            if (!isFirst) found = {nullptr, inst->src[1], inst};
-        }
-    }
-}
-
 namespace {
 
-// The image or sampler that a part of a sampled image, such as a parameter, has been given.
+// The image or sampler that one half of a pair, such as a parameter, has been given.
 NUR_Symbol* _tzcHWP_TraceSamplerSymbol(const NUR_Inst* inst, NUR_Symbol* part, uint32_t kind) {
     if (!part || part->kind == kind) return part;
     NUR_Operand read = {};
@@ -176,7 +134,7 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
     return TZC_OK;
 }
 
-// Of these the pairs are made.
+// Whether there is anything to make pairs of.
 bool hasTextures(const NUR_Shader* shader) {
     return std::ranges::any_of(idsOf(shader->uniforms), [shader](uint32_t id) {
         return symbolAt(shader, id)->kind != NUR_SYM_UNIFORM;
@@ -184,19 +142,6 @@ bool hasTextures(const NUR_Shader* shader) {
 }
 
 }  // namespace
-
-// The owner is the one with the longest array: its companion has room for the elements of all.
-NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
-    if (!isImage(image) || image->binding < 0) return image;
-    NUR_Symbol* owner = nullptr;
-    for (const uint32_t id : idsOf(shaderOf(image)->uniforms)) {
-        NUR_Symbol* other = symbolAt(shaderOf(image), id);
-        const bool isTwin = other->kind == image->kind && other->binding == image->binding &&
-                            other->descriptorSet == image->descriptorSet;
-        if (isTwin && (!owner || elementCountOf(other) > elementCountOf(owner))) owner = other;
-    }
-    return owner ? owner : image;
-}
 
 // The uniforms of an image do not tell its levels and samples, so the driver needs the texture.
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
@@ -231,16 +176,8 @@ TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
     const bool mayHavePairs = shader->clientKind == NUR_CLIENT_VK && hasTextures(shader);
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (isImageAccess(inst->opcode) || inst->opcode == NUR_OP_IMG_ADDR) {
+            TZC_TRY(callLibraryIfNeeded(hwConfigOf(worker), inst));
             report(worker, TZC_PASS_SPOILS_DEF_USE);
-            // Each replaces only what the chip cannot do itself.
-            if (!isOpenClKernel(shader)) {
-                TZC_TRY(_tzcIMG_ReplaceWithIntrinsic(hwConfigOf(worker), inst));
-            } else if (writesMemory(inst->opcode)) {
-                TZC_TRY(_tzcIMG_ReplaceWriteWithLibCall(hwConfigOf(worker), inst));
-            } else {
-                TZC_TRY(_tzcIMG_BindImageToSampler(inst));
-                TZC_TRY(_tzcIMG_ReplaceReadWithLibCall(hwConfigOf(worker), inst));
-            }
         }
         if (!mayHavePairs) continue;
         for (NUR_Operand* source : AllSources(inst)) {

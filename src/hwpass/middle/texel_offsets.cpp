@@ -1,9 +1,15 @@
-// No sampling instruction of the chip takes an offset in texels. The coordinate is moved instead,
-// by the offset over the size of the level that will be read; that level has to be worked out here
-// as the sampler will do it. Some chips do not gather either.
+// No sampling instruction of the chip takes an offset in texels. The coordinate is moved instead:
+//
+//     textureOffset(s, uv, offset)   becomes   texture(s, uv + offset / size)
+//
+// The size is that of the level that will be read. So level() works out beforehand which one the
+// sampler will choose.
+//
+// Some chips do not gather either: there the same pass calls gather.cpp.
 #include <algorithm>
 #include <utility>
 
+#include "hwpass/edit.h"
 #include "hwpass/middle/gather.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -14,8 +20,9 @@ using namespace tzc;
 
 namespace {
 
-// The third source of a texture read holds its modifiers, an operand for each that is given: level,
-// bias, gradients (DX and DY), offset, and the component (COMP) and reference (REFZ) of a gather.
+// The third source of a texture read holds its modifiers. Each has a slot there, with an operand if
+// it is given: level (LOD), bias, gradients (DX and DY), offset, and what a gather takes, the
+// number of the component (COMP) and the value to compare with (REFZ).
 bool hasOffset(const NUR_Inst* inst) {
     return nurOpcodeIsTextureSample(inst->opcode) && isOfKind(sourceAt(inst, 2), NUR_OPND_TEXLD) &&
            inst->src[2]->texld[NUR_TEXLD_OFFSET];
@@ -28,12 +35,6 @@ bool hasOffsetOrGathers(const NUR_Inst* inst) {
 bool canGather(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     return tzcHW_HasFeature(hw, TZC_HW_EXTENDED_INSTS) || tzcHW_HasFeature(hw, TZC_HW_GATHER_INSTS);
-}
-
-// The first `count` components.
-Value leading(const Value& value, uint32_t count) {
-    return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
-        .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
 }
 
 // The nearest level within the sampler's range.
@@ -54,8 +55,7 @@ class OffsetRewrite {
         if (!NUR_Operand_IsConstZero(shader, slot(NUR_TEXLD_OFFSET))) moveCoordinate();
         clearSlot(NUR_TEXLD_OFFSET, NUR_TEXLDFLAG_OFFSET);
         TZC_TRY(code_.finish());
-        if (modifiers_->texldFlags) return TZC_OK;
-        // Nothing else was given.
+        if (modifiers_->texldFlags) return TZC_OK;  // it has others
         const NUR_Operand none = {.kind = NUR_OPND_UNDEF};
         NUR_Operand_Copy(modifiers_, &none);
         return TZC_OK;
@@ -84,8 +84,9 @@ class OffsetRewrite {
         if (code_.last()) coordinate.storeIn(inst_->src[1]);
     }
 
-    // Divides by the last component. The reference of a comparison is divided too: it stands before
-    // that one, or is moved there if it comes as a modifier.
+    // Divides the others by the last component: the offset counts behind this division. The value
+    // to compare with is divided too: it stands before the last component, or is moved there if it
+    // comes as a modifier.
     Value project(const Value& coordinate) {
         const uint32_t count = builtinType(coordinate.typeId()).componentCount - 1;
         if (!code_.check(count && coordinate.symbol() ? TZC_OK : TZC_ERR_INVALID_DATA))

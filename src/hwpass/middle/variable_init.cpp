@@ -1,7 +1,17 @@
 // A register that may be read before anything has written it starts at 0, so that the allocator
 // finds a beginning for every value and the chip reads no leftovers. The zero is written before all
-// else, where it can overwrite nothing. An output that the code itself does not read gets none. Of
-// these only gl_PointSize needs a value, and that is 1.
+// else, where it can overwrite nothing.
+//
+// What nothing has written on any way is a fault of the shader, and the driver is warned of it too:
+//
+//                                     mayBeUnwritten()     isNeverWritten()
+//                                     starts at 0          the driver is warned
+//     if (c) v = x; use(v);           no                   no
+//     for (;;) { use(v); v = x; }     yes                  no
+//     for (;;) sum += x;              yes                  yes
+//
+// An output that the code does not read gets no zero. But gl_PointSize must have a value, which is
+// 1 where the shader writes none: see the last functions.
 #include "analysis/def_use/def_use.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -18,9 +28,9 @@ namespace {
 
 // ---- which reads need a value
 
-// Whether a read can come before the writes: some channel has none, or all stand behind the read in
-// the code, as in a loop. What comes from outside counts as written, and so does what another
-// function may have written, whose place in the code tells nothing.
+// Whether some channel that is read has no write at all, or all writes stand behind the read in the
+// code, as in a loop. What comes from outside counts as written, and so does what another function
+// may have written, whose place in the code tells nothing.
 bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     bool isWrittenBefore = false;
@@ -42,10 +52,10 @@ bool collects(uint32_t opcode) {
            opcode == NUR_OP_MAD || opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
 }
 
-// Whether a channel is read to which no write leads. A write on one of several ways is enough: the
-// front end may know that on the others the value does not matter. What a loop collects and nothing
-// else writes, such as a sum, has no beginning, so its own write does not count. In legacy shaders
-// it does, since the link has already warned of such a sum.
+// Whether some channel that is read has no write at all. One on one of several ways is enough: the
+// front end may know that on the others the value does not matter. But what a loop collects, such
+// as a sum, has no beginning if nothing else writes it, so its own write does not count. In legacy
+// shaders it does, since the link has already warned of such a sum.
 bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {
@@ -100,8 +110,9 @@ NUR_Function* homeOf(NUR_Shader* shader, const NUR_Symbol* reg, NUR_Function* re
     return isOwn ? reader : shader->mainFunction;
 }
 
+// The zero that a register starts with.
 struct Start {
-    NUR_Function* function;
+    NUR_Function* function;  // at its start
     uint32_t componentTypeId;
     uint32_t enable;
     bool isNeverWritten;
@@ -183,6 +194,17 @@ TZC_ERR emitUnitPointSize(NUR_Shader* shader, const NUR_Symbol* pointSize) {
     return TZC_OK;
 }
 
+// The output of a geometry shader that must be given its 1; null for none. Of a vertex shader only
+// the flag is set.
+const NUR_Symbol* findMissingPointSize(const NUR_Shader* shader, const TZC_DU_INFO* du) {
+    NUR_Symbol* pointSize = pointSizeOf(shader);
+    if (!pointSize) return nullptr;
+    const bool isMissing = !isWritten(du, pointSize);
+    if (shader->kind == NUR_SHADER_GEOMETRY) return isMissing ? pointSize : nullptr;
+    (isMissing ? NUR_Symbol_SetFlag : NUR_Symbol_ClearFlag)(pointSize, NUR_SYMFLAG_UNDEFINED);
+    return nullptr;
+}
+
 }  // namespace
 
 void TZC_VARINIT_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -200,20 +222,13 @@ TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader_RenumberInstIds(shader);
     Map<NUR_Symbol*, Start> starts(worker->mm);
     TZC_TRY(findStarts(shader, worker->duInfo, starts));
-
-    NUR_Symbol* pointSize = pointSizeOf(shader);
-    const bool lacksPointSize = pointSize && !isWritten(worker->duInfo, pointSize);
-    if (pointSize && shader->kind == NUR_SHADER_VERTEX) {
-        (lacksPointSize ? NUR_Symbol_SetFlag : NUR_Symbol_ClearFlag)(pointSize,
-                                                                     NUR_SYMFLAG_UNDEFINED);
-    }
-    const bool needsPointSize = lacksPointSize && shader->kind == NUR_SHADER_GEOMETRY;
-    if (starts.empty() && !needsPointSize) return TZC_OK;
+    const NUR_Symbol* missingSize = findMissingPointSize(shader, worker->duInfo);
+    if (starts.empty() && !missingSize) return TZC_OK;
 
     TZC_TRY(warnOfUnwritten(shader, starts, worker->mm));
     report(worker, TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DEF_USE);
     for (const auto& [reg, start] : starts) TZC_TRY(_tzcHWP_PrependInitMov(reg, start));
-    if (needsPointSize) TZC_TRY(emitUnitPointSize(shader, pointSize));
+    if (missingSize) TZC_TRY(emitUnitPointSize(shader, missingSize));
     dumpIfAsked(shader, "After variable initialization");
     return TZC_OK;
 }

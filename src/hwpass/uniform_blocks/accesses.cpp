@@ -39,69 +39,6 @@ Value tzc::indexOf(const NUR_Inst* inst, const NUR_Operand* operand) {
         .withSwizzle(NUR_Swizzle_Broadcast(NUR_SWIZZLE_XYZW, operand->indexMode - NUR_INDEX_X));
 }
 
-// ---- the trace
-
-namespace {
-
-enum DumpedPart : uint32_t {
-    kInstruction = 0x1,
-    kPlace = 0x2,
-    kFollowers = 0x10,
-    kRepeats = 0x20,
-    kFirstIdentical = 0x40,
-    kFirstOfIndex = 0x80,
-    kEverything = 0xff,
-};
-
-using Accesses = std::span<const TZC_UBO_ACCESS>;
-
-void _tzcUF_DumpUBOAccess(const TZC_UBO_ACCESS& access, Accesses all, uint32_t parts) {
-    TZC_DUMPER* dumper = functionOf(access.inst)->shader->dumper;
-    const auto dumpThose = [&](uint32_t part, const char* title, auto isOne) {
-        if (!(parts & part) || std::ranges::none_of(all, isOne)) return;
-        tzcDumper_PrintStrSafe(dumper, "%s", title);
-        for (const TZC_UBO_ACCESS& other : all) {
-            if (isOne(other)) (void)NUR_Inst_Dump(dumper, other.inst);
-        }
-    };
-    if (parts & kInstruction) (void)NUR_Inst_Dump(dumper, access.inst);
-    if (parts & kPlace) {
-        tzcDumper_PrintStrSafe(
-            dumper, "indexSymId %x \nindexSwizzle %d \nconstOffset %d \nstride %d \n",
-            access.indexSymId, access.indexSwizzle, access.constOffset, access.stride);
-        if (access.sameIndexId)
-            tzcDumper_PrintStrSafe(dumper, "sameIndexId %d \n", access.sameIndexId);
-    }
-    dumpThose(kFollowers, "sameIndexSameSwizzleSameStrideList:\n",
-              [&](const TZC_UBO_ACCESS& other) { return other.sameIndex == &access; });
-    dumpThose(kRepeats, "identicalList:\n",
-              [&](const TZC_UBO_ACCESS& other) { return other.identical == &access; });
-    dumpThose(kFirstIdentical, "identical:\n",
-              [&](const TZC_UBO_ACCESS& other) { return &other == access.identical; });
-    dumpThose(kFirstOfIndex, "sameIndexSameSwizzleSameStride:\n",
-              [&](const TZC_UBO_ACCESS& other) { return &other == access.sameIndex; });
-    tzcDumper_PrintStrSafe(dumper, "\n");
-    tzcDumper_DumpBuffer(dumper);
-}
-
-void _tzcUF_DumpUBOAccessList(Accesses accesses) {
-    for (const TZC_UBO_ACCESS& access : accesses)
-        _tzcUF_DumpUBOAccess(access, accesses, kEverything);
-}
-
-void traceGroups(const TZC_DUBO_STATE* state, Accesses accesses, const char* what,
-                 TZC_UBO_ACCESS* TZC_UBO_ACCESS::*first) {
-    if (!isTraced(state, TZC_DUBO_TRACE_GROUPS)) return;
-    const bool isFound = std::ranges::any_of(accesses, first);
-    trace(state, TZC_DUBO_TRACE_GROUPS, isFound ? "after %s found out:\n" : "no %s found out.\n",
-          what);
-    if (isFound) _tzcUF_DumpUBOAccessList(accesses);
-}
-
-}  // namespace
-
-// ---- finding
-
 // Whether a read gives the same value again as long as nothing names the symbol as a destination.
 static bool isSteady(const Value& value) {
     const NUR_Operand* operand = &value.operand();
@@ -114,7 +51,8 @@ AccessFinder::AccessFinder(const TZC_DUBO_STATE* state)
     : state_(state),
       accesses_(state->table->memory),
       written_(state->table->memory),
-      firstReads_(state->table->memory) {}
+      firstReads_(state->table->memory),
+      firstAddresses_(state->table->memory) {}
 
 AccessFinder::Written AccessFinder::writesOf(const NUR_Symbol* symbol) const {
     return symbol ? written_.get(firstRegOf(symbol)) : Written();
@@ -127,6 +65,11 @@ TZC_ERR AccessFinder::noteWrite(NUR_Inst* inst) {
     return written_.set(firstRegOf(dest), {inst, writesOf(dest).count + 1, writesOf(source).count});
 }
 
+// Behind a MOVA the index is what that one has read, as it was then:
+//
+//     MOVA   a, i.x          i has version 0, and the MOVA notes it
+//     ADD    i.x, i.x, 1     i has version 1
+//     LDARR  b, u, a         has the index i.x, version 0
 TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) const {
     const uint32_t stride = _tzcUF_GetElementStride(operand->symbol);
     TZC_UBO_ACCESS access = {
@@ -165,34 +108,27 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
 
 TZC_ERR AccessFinder::group() {
     firstReads_.clear();
+    firstAddresses_.clear();
     for (TZC_UBO_ACCESS& access : accesses_) {
         const SharedKey key = {access.indexKey, access.operand->symbol, access.constOffset,
                                access.stride};
         access.identical = firstReads_.get(key);
         if (!access.identical) TZC_TRY(firstReads_.set(key, &access));
     }
-    traceGroups(state_, accesses_, "identicals", &TZC_UBO_ACCESS::identical);
+    traceIdenticals(state_, accesses_);
     for (TZC_UBO_ACCESS& access : accesses_) {
         if (access.identical || !access.indexKey.holder) continue;
         const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
         const TZC_DUBO_BLOCK* block = isConstant ? &state_->cubo : &state_->dubo;
         const SharedKey key = {access.indexKey, block, 0, access.stride};
-        access.sameIndex = firstReads_.get(key);
+        access.sameIndex = firstAddresses_.get(key);
         if (access.sameIndex) {
             access.sameIndexId = ++access.sameIndex->followerCount;
         } else {
-            TZC_TRY(firstReads_.set(key, &access));
+            TZC_TRY(firstAddresses_.set(key, &access));
         }
     }
-    // The trace tells of three steps: equal indexes are found, then those that agree in the rest,
-    // and then lists are cut. The key above compares all at once, so the second step shows the same
-    // groups again, and the third has nothing to do.
-    traceGroups(state_, accesses_, "same-indexes", &TZC_UBO_ACCESS::sameIndex);
-    const bool sharesMad = state_->options->opt == TZC_DUBO_OPT_SHARED;
-    traceGroups(state_, accesses_,
-                sharesMad ? "same-index-same-stride-same-swizzles" : "same-index-same-swizzles",
-                &TZC_UBO_ACCESS::sameIndex);
-    if (sharesMad) trace(state_, TZC_DUBO_TRACE_GROUPS, "no cut same index list.\n");
+    traceSameIndexes(state_, accesses_);
     return TZC_OK;
 }
 
@@ -215,7 +151,6 @@ TZC_ERR AccessFinder::find(NUR_Inst* first, NUR_Inst** outNext) {
     *outNext = inst;
     if (!state_->options->opt) return TZC_OK;
 
-    trace(state_, TZC_DUBO_TRACE_READS, "after building up info list:\n");
-    if (isTraced(state_, TZC_DUBO_TRACE_READS)) _tzcUF_DumpUBOAccessList(accesses_);
+    traceReads(state_, accesses_);
     return group();
 }

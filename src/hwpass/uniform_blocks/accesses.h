@@ -29,7 +29,7 @@ struct TZC_UBO_ACCESS {
     uint32_t followerCount;     // of such a first read
 
     // what has been made for it
-    NUR_Inst* scaling;  // the MAD, or the F2I where the load scales the index
+    NUR_Inst* scaling;  // what makes the index ready: a MAD, or an F2I where the load scales
     NUR_Inst* load;
 };
 
@@ -65,11 +65,18 @@ class AccessFinder {
 
     const TZC_DUBO_STATE* state_;
     Vector<TZC_UBO_ACCESS> accesses_;
-    Map<uint32_t, Written> written_;  // by register
-    Map<SharedKey, TZC_UBO_ACCESS*> firstReads_;
+    Map<uint32_t, Written> written_;                  // by register
+    Map<SharedKey, TZC_UBO_ACCESS*> firstReads_;      // of a value
+    Map<SharedKey, TZC_UBO_ACCESS*> firstAddresses_;  // the first reads that compute an address
 };
 
 // What chooses the register of an indexed read, in its x.
 Value indexOf(const NUR_Inst* inst, const NUR_Operand* operand);
+
+// ---- trace_accesses.cpp
+
+void traceReads(const TZC_DUBO_STATE* state, std::span<const TZC_UBO_ACCESS> accesses);
+void traceIdenticals(const TZC_DUBO_STATE* state, std::span<const TZC_UBO_ACCESS> accesses);
+void traceSameIndexes(const TZC_DUBO_STATE* state, std::span<const TZC_UBO_ACCESS> accesses);
 
 }  // namespace tzc

@@ -1,4 +1,4 @@
-// Chooses the uniforms that move to memory, lays them out, and makes the blocks:
+// Chooses the uniforms that move to memory, and gives each its place in a block:
 //
 //     a uniform that                              goes to memory
 //     has NUR_UNIFLAG_ALWAYS_IN_DUB               never; see markRead()
@@ -21,7 +21,6 @@
 #include <utility>
 
 #include "hwpass/walks.h"
-#include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/api.h"
 
@@ -35,18 +34,6 @@ using State = TZC_DUBO_STATE;
 // For the addresses of the two blocks with their bounds, and to spare.
 constexpr uint32_t kRobustAddressRegs = 4;
 
-// visit(stage, shader) for the stages that the program has.
-template <class Visit>
-void forEachStage(const State* state, Visit visit) {
-    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
-        if (NUR_Shader* shader = state->table->stageShaders[stage]) visit(stage, shader);
-    }
-}
-
-bool isRobust(const NUR_Shader* shader) {
-    return shader->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES;
-}
-
 void traceItem(const State* state, uint32_t traceBits, const Item* item) {
     if (isTraced(state, traceBits)) tzcUF_DumpGlobalUniformItem(item);
 }
@@ -59,7 +46,8 @@ void traceCounts(const State* state, uint32_t traceBits, const char* title,
 
 // Null when nothing speaks against blocks for the shader.
 const char* reasonToSkip(const State* state, const NUR_Shader* shader) {
-    if (optionsLeaveOut(shader->id, state->options->bs, state->options->as)) return "";
+    if (optionsLeaveOut(shader->id, state->options->bs, state->options->as))
+        return "";  // whoever has set the option knows the reason
     if (NUR_Shader_IsES11(shader) && !tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) {
         return " because it's not an es20 or above shader";
     }
@@ -187,10 +175,6 @@ bool isCounted(const Item* item) {
     return !(item->flags & (NUR_SYMFLAG_INACTIVE | kMovedToBlock));
 }
 
-TZC_DUBO_BLOCK* blockOf(State* state, const Item* item) {
-    return item->flags & NUR_UNIFLAG_INITIALIZED ? &state->cubo : &state->dubo;
-}
-
 // What has moved in an earlier run keeps its place.
 void countDemand(State* state) {
     for (Item* item : itemsOf(state->table)) {
@@ -208,18 +192,20 @@ void countDemand(State* state) {
 
 // ---- choosing
 
-// The uniform array that the instruction reads by an index that may differ between threads. Lowered
-// code has such an index in LDARR alone. An operand may also have its own: of several the last one
-// counts, and with an option these are all that do.
+// The uniform array that the instruction reads by an index that may differ between threads:
+//
+//     LDARR t, u, i      that of the LDARR, unless i is the same for all threads
+//     ADD   t, v, u[i]   that of the last such operand. Lowered code has none.
+//
+// With TZC_DUBO_MOVE_INDEXED_OPERANDS only the second kind counts.
 const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
     if (inst->opcode == NUR_OP_LDARR) {
         const NUR_Operand* index = inst->src[1];
         // A float is an index only on chips without B0, where arrays move when an option says so.
         const bool isSameForAll = index->flags & NUR_OPNDFLAG_UNIFORM_INDEX &&
                                   !(typeInfo(index).flags & NUR_BUILTIN_FLOAT);
-        return heuristics & TZC_DUBO_MOVE_INDEXED_OPERANDS || isSameForAll
-                   ? nullptr
-                   : uniformIn(inst->src[0]);
+        const bool counts = !isSameForAll && !(heuristics & TZC_DUBO_MOVE_INDEXED_OPERANDS);
+        return counts ? uniformIn(inst->src[0]) : nullptr;
     }
     const NUR_Symbol* last = nullptr;
     for (const NUR_Operand* source : sourcesOf(inst)) {
@@ -318,27 +304,32 @@ struct StageWalk {
     Item* next;  // null when the stage has no more to give
 };
 
-// The stage that must give up a uniform, of those that may have one; kUniformStageCount when all
-// fits, or nobody has.
+// The registers for addresses of blocks that the stage has come to need. With robust access they
+// have their room in `reserved`.
+uint32_t blockAddressesOf(const State* state, uint32_t stage) {
+    return !!state->dubo.memberCount[stage] + !!state->cubo.memberCount[stage];
+}
+
+// The stage that must give up a uniform, of those that have one left: the one that exceeds its own
+// limit the most. If none does, but the stages share registers and need too many together, it is
+// the one that needs the most. kUniformStageCount when all fits, or nobody has any.
 uint32_t fullestStage(const State* state, std::span<const StageWalk> walks) {
-    uint32_t fullest = kUniformStageCount, largest = kUniformStageCount;
+    uint32_t mostOverLimit = kUniformStageCount, largest = kUniformStageCount;
     int64_t excess = 0, largestDemand = 0, total = 0;
     forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
-        // Of the blocks that the stage has come to need. With robust access they have their room in
-        // `reserved`.
-        const int64_t addresses =
-            !!state->dubo.memberCount[stage] + !!state->cubo.memberCount[stage];
+        const int64_t addresses = blockAddressesOf(state, stage);
         const int64_t demand = state->regCount[stage] + addresses;
         total += demand;
         if (!walks[stage].next) return;
         const int64_t own = demand - (isRobust(shader) ? addresses : 0) + state->reserved[stage] +
                             state->options->const_reg_reservation - state->maxRegs[stage];
-        if (own > excess) std::tie(fullest, excess) = std::pair(stage, own);
+        if (own > excess) std::tie(mostOverLimit, excess) = std::pair(stage, own);
         if (demand > largestDemand) std::tie(largest, largestDemand) = std::pair(stage, demand);
     });
+    if (mostOverLimit != kUniformStageCount) return mostOverLimit;
     const bool sharesRegisters = tzcHW_HasFeature(state->hw, TZC_HW_UNIFIED_CONST_REGS);
-    return !excess && sharesRegisters && total > state->hw->caps.unifiedConstCount ? largest
-                                                                                   : fullest;
+    return sharesRegisters && total > state->hw->caps.unifiedConstCount ? largest
+                                                                        : kUniformStageCount;
 }
 
 void moveUntilAllFits(State* state) {
@@ -376,72 +367,6 @@ void pickUniforms(State* state) {
     trace(state, TZC_DUBO_TRACE_PICKING, "CUBO byte size: %d\n", state->cubo.byteSize);
 }
 
-// ---- the blocks
-
-void dumpForEachStage(const State* state, const char* title, NUR_Symbol* const* symbols) {
-    trace(state, TZC_DUBO_TRACE_ANY, title);
-    forEachStage(state, [&](uint32_t stage, NUR_Shader* shader) {
-        const NUR_Symbol* symbol = symbols[stage];
-        if (!symbol) return;
-        trace(state, TZC_DUBO_TRACE_ANY, "shader(id:%d):\n", shader->id);
-        (void)(symbol->kind == NUR_SYM_UBO
-                   ? NUR_UniformBlock_Dump(shader->dumper, symbol->uniformBlock)
-                   : NUR_Uniform_Dump(shader->dumper, symbol->uniform));
-    });
-    trace(state, TZC_DUBO_TRACE_ANY, "\n");
-}
-void _tzcUF_DumpDefaultUBOs(const State* state) {
-    dumpForEachStage(state, "All Default UBOs:\n", state->dubo.symbol);
-}
-void _tzcUF_DumpConstantUBOs(const State* state) {
-    dumpForEachStage(state, "All Constant UBOs:\n", state->cubo.symbol);
-}
-
-TZC_ERR constructBlock(State* state, TZC_DUBO_BLOCK* block) {
-    if (!block->byteSize) return TZC_OK;
-    const bool isDefault = block == &state->dubo;
-    trace(state, TZC_DUBO_TRACE_CONSTRUCTION,
-          isDefault ? "Construct Default UBOs:\n" : "Construct Constant UBOs:\n");
-    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
-        if (!block->memberCount[stage]) continue;
-        NUR_Shader* shader = state->table->stageShaders[stage];
-        NUR_Symbol*& symbol = block->symbol[stage];
-        NUR_Symbol*& address = block->address[stage];
-        TZC_TRY(isDefault ? NUR_Shader_GetDefaultUBO(shader, true, &symbol, &address)
-                          : NUR_Shader_GetConstantUBO(shader, &symbol, &address));
-        if (!address) return TZC_ERR_SYMBOL_NOT_FOUND;
-        address->flags |= NUR_UNIFLAG_USED;
-        if (isRobust(shader)) TZC_TRY(NUR_Shader_SetAddrUniformType(shader, address));
-        NUR_UniformBlock* record = symbol->uniformBlock;
-        record->dataSize = block->byteSize;
-        record->memberCount = 0;
-        record->members = allocArray<NUR_Uniform*>(&shader->pool.mm, block->memberCount[stage]);
-        if (!record->members) return TZC_ERR_OUT_OF_MEMORY;
-    }
-    if (isTraced(state, TZC_DUBO_TRACE_CONSTRUCTION)) {
-        isDefault ? _tzcUF_DumpDefaultUBOs(state) : _tzcUF_DumpConstantUBOs(state);
-        dumpForEachStage(
-            state, isDefault ? "All Default UBO Addresses:\n" : "All Constant UBO Addresses:\n",
-            block->address);
-    }
-    return TZC_OK;
-}
-
-void fillBlocks(State* state) {
-    trace(state, TZC_DUBO_TRACE_FILLING, "Fill Auxiliary UBOs:\n");
-    for (const Item* item : itemsOf(state->table)) {
-        if (!(item->flags & kMovedToBlock)) continue;
-        forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol* member) {
-            NUR_UniformBlock* record = blockOf(state, item)->symbol[stage]->uniformBlock;
-            member->uniform->blockIndex = static_cast<int16_t>(record->blockIndex);
-            record->members[record->memberCount++] = member->uniform;
-        });
-    }
-    if (!isTraced(state, TZC_DUBO_TRACE_FILLING)) return;
-    _tzcUF_DumpDefaultUBOs(state);
-    _tzcUF_DumpConstantUBOs(state);
-}
-
 }  // namespace
 
 TZC_ERR tzcUF_CreateDefaultUBO(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw,
@@ -462,9 +387,7 @@ TZC_ERR tzcUF_CreateDefaultUBO(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CON
     if (!state.dubo.byteSize && !state.cubo.byteSize) return TZC_OK;
 
     *outChanged = true;
-    TZC_TRY(constructBlock(&state, &state.dubo));
-    TZC_TRY(constructBlock(&state, &state.cubo));
-    fillBlocks(&state);
+    TZC_TRY(makeBlocks(&state));
     for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
         if (state.dubo.memberCount[stage] || state.cubo.memberCount[stage]) {
             TZC_TRY(_tzcUF_CreateUBOLoads(&state, stage));

@@ -63,6 +63,25 @@ namespace tzc {
 
 inline constexpr uint32_t kMovedToBlock = NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO;
 
+// Makes the blocks, with the uniforms that have been moved there.
+TZC_ERR makeBlocks(TZC_DUBO_STATE* state);
+
+// visit(stage, shader) for the stages that the program has.
+template <class Visit>
+void forEachStage(const TZC_DUBO_STATE* state, Visit visit) {
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (NUR_Shader* shader = state->table->stageShaders[stage]) visit(stage, shader);
+    }
+}
+
+inline bool isRobust(const NUR_Shader* shader) {
+    return shader->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+}
+
+inline TZC_DUBO_BLOCK* blockOf(TZC_DUBO_STATE* state, const TZC_GLOBAL_UNIFORM_ITEM* item) {
+    return item->flags & NUR_UNIFLAG_INITIALIZED ? &state->cubo : &state->dubo;
+}
+
 inline bool isTraced(const TZC_DUBO_STATE* state, uint32_t traceBits) {
     return state->options->trace & traceBits;
 }

@@ -39,9 +39,9 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// What makes the index of an access ready is a MAD that computes the address, or an F2I whose
-// result the load scales itself.
-bool isLeftToLoad(const NUR_Inst* scaling) {
+// What makes the index of an access ready is a MAD, which computes the address. But if it is an
+// F2I, the load itself multiplies the index by the stride.
+bool doesLoadScale(const NUR_Inst* scaling) {
     return scaling->opcode == NUR_OP_F2I;
 }
 
@@ -212,7 +212,7 @@ TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* sc
     const int32_t offset = uniform->uniform->offset + access.constOffset;
     Value address = asAddress(scaling ? scaling->dest->symbol : blockAddressOf(access));
     NUR_Operand distance = offsetValue(offset).operand();
-    if (scaling && isLeftToLoad(scaling)) {
+    if (scaling && doesLoadScale(scaling)) {
         NUR_Symbol* start;
         TZC_TRY(_tzcUF_GetOffsetAddrUniform(offset, &start));
         address = asAddress(start);
@@ -245,7 +245,7 @@ TZC_ERR LoadWriter::rewrite(Access& access) {
     } else if (access.sameIndex) {
         const NUR_Inst* scaling = access.sameIndex->scaling;
         show(nullptr, "same index as inst:\n", access.sameIndex->inst);
-        show(nullptr, isLeftToLoad(scaling) ? "use the f2i:\n" : "use the mad:\n", scaling);
+        show(nullptr, doesLoadScale(scaling) ? "use the f2i:\n" : "use the mad:\n", scaling);
         TZC_TRY(_tzcUF_LoadUniformFromUBO(access, scaling));
     } else {
         if (access.indexKey.holder) TZC_TRY(scaleIndex(access));

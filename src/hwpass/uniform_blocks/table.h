@@ -1,16 +1,19 @@
-// The uniforms of all stages of a program, with one item for each uniform as the program sees it.
-// A pass builds the table for itself; what lasts is what the pass writes into the shaders.
+// The uniforms of all stages of a program. A pass builds the table for itself; what lasts is what
+// the pass writes into the shaders.
+//
+//     TZC_GLOBAL_UNIFORM_TABLE          the shaders of the stages
+//         TZC_GLOBAL_UNIFORM_ITEMS      a list of the items, and three ways to find one: by symbol,
+//                                       by location, and by the place in a stage's own list
+//             TZC_GLOBAL_UNIFORM_ITEM   one uniform of the program: its symbol in each stage
 #pragma once
 
+#include "hwpass/uniform_blocks/stage_uniforms.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "tzc/link.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
-// Vertex, tessellation control, tessellation evaluation, geometry, fragment. A compute shader has
-// the first slot.
-inline constexpr uint32_t kUniformStageCount = 5;
 inline constexpr uint32_t kNoLocation = 0xffffffff;
 inline constexpr uint32_t kNoBlockOffset = 0xffffffff;
 
@@ -58,6 +61,7 @@ TZC_ERR tzcUF_InitGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table, NUR_Shader
 // Fails when the locations of two stages contradict each other; the items so far stay.
 TZC_ERR tzcUF_BuildGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table);
 
+// For a walk that stops on its way and goes on later. Any other takes itemsOf(), below.
 inline void tzcUF_InitGlobalUniformIterator(TZC_UL_ITERATOR* it, TZC_GLOBAL_UNIFORM_TABLE* table) {
     tzcULIterator_Init(it, &table->collection.items);
 }
@@ -73,15 +77,6 @@ inline TZC_GLOBAL_UNIFORM_ITEM* tzcUF_GetLastGlobalUniform(const TZC_UL_ITERATOR
 
 void tzcUF_DumpGlobalUniformItem(const TZC_GLOBAL_UNIFORM_ITEM* item);
 void tzcUF_DumpGlobalUniformTable(const TZC_GLOBAL_UNIFORM_TABLE* table);
-
-// ---- one shader, without a table
-
-// Marks the uniforms that instructions read, and raises each one's count of used elements to what
-// they read.
-TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader);
-// Uniforms that were split from one declaration form a group, which an index may run through. This
-// is the place in the shader's list where the group of the uniform at `position` ends.
-uint32_t tzcUF_FindLinkedUniformIndex(const NUR_Shader* shader, uint32_t position);
 
 }  // extern "C"
 
@@ -108,31 +103,6 @@ void forEachSymbolOf(const TZC_GLOBAL_UNIFORM_ITEM* item, Visit visit) {
 inline TZC_GLOBAL_UNIFORM_ITEM* itemOf(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage,
                                        const NUR_Symbol* uniform) {
     return table->collection.itemOfUniform[stage][uniform->uniform->index];
-}
-
-// The stage whose constant registers the shader has; kUniformStageCount for a library.
-inline uint32_t constantStageOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    const bool isOnFragmentSide =
-        shader->kind == NUR_SHADER_COMPUTE && tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
-    return NUR_ShaderKind_GetStageIndex(isOnFragmentSide ? uint32_t{NUR_SHADER_FRAGMENT}
-                                                         : shader->kind);
-}
-
-// A front end may call all textures used that it declares. After this tzcUF_CalcUniformUsedSizes
-// marks those that the code reads.
-void forgetUsedSamplers(NUR_Shader* shader);
-
-// Because code reads it, or the front end says so, or the resource layout has a binding for it,
-// which is what FUNC_STATIC means of a uniform.
-inline bool needsRegisters(const NUR_Symbol* uniform) {
-    return uniform->flags & (NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED) ||
-           NUR_Symbol_IsFuncStatic(nullptr, uniform);
-}
-
-// Null for an entry of the list that has no uniform's record.
-inline NUR_Symbol* uniformAt(const NUR_Shader* shader, uint32_t position) {
-    NUR_Symbol* symbol = symbolAt(shader, shader->uniforms.ids[position]);
-    return symbol && hasUniform(symbol) && symbol->uniform ? symbol : nullptr;
 }
 
 }  // namespace tzc

@@ -1,5 +1,8 @@
 // The link between compiled stages, from their profiles alone: the slots through which the hardware
 // hands on values, and each stage's share of what the stages have in common on the chip.
+//
+// Profiles have short names for stages: VS is the vertex stage, HS tessellation control, DS
+// tessellation evaluation, GS geometry, PS fragment and GPS compute.
 #pragma once
 
 #include "profile/sep/record.h"
@@ -85,22 +88,48 @@ using CodeLengths = std::span<const CodeLength, TZC_HW_STAGE_COUNT>;
 bool hasPlaceFor(const ztHW_CAPS& caps, CodeLengths lengths);
 TZC_ERR refuseLongCode(const ztHW_CAPS& caps, CodeLengths lengths);
 
+// How the stages share the constant registers, or the sampler slots: a TZC_ALLOC_MODE, by plainer
+// names.
+enum Sharing : uint32_t {
+    kOwnParts = TZC_ALLOC_UNIFIED,  // each has a part of its own, whatever the others need
+    kOneByOne = TZC_ALLOC_FIXED,    // one begins where the one before it ends
+    kFragmentAtTop =
+        TZC_ALLOC_PACK_FLOAT,  // the same, but the fragment stage lies at the upper end
+    kFragmentFromZero = TZC_ALLOC_GPIPE_TOP_PS_BOTTOM,  // the others come down from the upper end
+    kAllFromZero = TZC_ALLOC_GPIPE_BOTTOM_PS_TOP,       // they agree where each uniform lies
+};
+
 // Code, constant registers and samplers.
 TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
 TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);
 
-// What a stage needs of the vertex buffer to work on some number of primitives at a time.
+// ---- vertex_buffer.cpp, whose first comment explains the words
+
+// What a vertex or evaluation stage is to have in the vertex buffer at a time.
+struct VertexDemand {
+    uint32_t primitives;
+    uint32_t verticesPerPrimitive;
+    uint32_t bytesPerVertex;
+    uint32_t held;       // vertices that the next stage keeps while it works
+    uint32_t maxWindow;  // of vertices that are kept to be used again
+    uint32_t budget;     // threads of a whole group
+    bool isTight;        // a group may have fewer
+    uint32_t capUnits;   // the KB that the stage may have
+};
+// What it needs for that.
 struct VertexBufferNeed {
     uint32_t bytes;
     uint32_t threads;
-    uint32_t window;  // of vertices that are kept to be used again
-    bool isCapped;    // it would need more than it may have
+    uint32_t window;
+    bool isCapped;  // it would need more than it may have
 };
 
+// Which vertices the code of a control stage reads: those of the patch that comes in, or also those
+// that the other invocations write.
 enum HsOutputMode : uint32_t {
     kHsSeesInputs = 0,
     kHsSeesOutputsToo = 1,
-    kHsSeesBothThroughOneMap = 2,
+    kHsSeesBothThroughOneMap = 2,  // patches of under 5 points, which one register can name
 };
 
 }  // namespace tzc
@@ -116,15 +145,12 @@ tzc::IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table);
 // Slots of 16 bytes in the vertex buffer; `slotCount` is how many the link gave out.
 uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
                                    const TZC_HW_IO_LINK* links, uint32_t slotCount);
-// For so many primitives, of `vertices` each, and at most `capUnits` KB. A thread group has
-// `budget` threads, or with `isTight` no more than it needs. Up to `maxWindow` vertices are kept to
-// be used again, and the next stage holds `extra` ones while it works.
-tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
-                                           uint32_t maxWindow, uint32_t primitives, bool isTight,
-                                           uint32_t bytesPerVertex, uint32_t extra);
+tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(const tzc::VertexDemand& demand);
 
-// What a control stage sees: a tzc::HsOutputMode.
+// A tzc::HsOutputMode. The counts are those of the inputs and outputs of a vertex.
 uint32_t tzcHSP_GetHsOutputMode(const tzc::Sep& sep, uint32_t inputCount, uint32_t outputCount);
+// How many patches, or primitives, a thread group of a control or geometry stage takes at a time:
+// as many as the registers of its `budget` threads can name vertices for, and at most the limit.
 uint32_t tzcHSP_GetHsPatchesPerGroup(const tzc::Sep& sep, uint32_t budget, bool seesOnlyInputs,
                                      uint32_t patchLimit);
 uint32_t tzcHSP_GetGsPrimitivesPerGroup(const tzc::Sep& sep, uint32_t limit, uint32_t budget);

@@ -10,8 +10,8 @@
 //                                    stages share the states
 //     a cache for all code           video memory
 //
-// The compiler has chosen the way in which constants and samplers are shared out
-// (profile/sep/hints.cpp). The first stage's hints tell it, as a TZC_ALLOC_MODE.
+// How constants and samplers are shared out, the compiler has chosen (profile/sep/hints.cpp). The
+// first stage's hints tell it: see Sharing in link.h.
 #include <numeric>
 #include <utility>
 
@@ -75,13 +75,13 @@ const TZC_HW_STAGE_RECORD& firstOf(StageRecords records) {
     return *std::ranges::find_if(records, &TZC_HW_STAGE_RECORD::sep);
 }
 
-uint32_t modeOf(StageRecords records, TZC_HINT hint) {
-    return hintOf(*firstOf(records).sep, hint);
+Sharing sharingOf(StageRecords records, TZC_HINT hint) {
+    return static_cast<Sharing>(hintOf(*firstOf(records).sep, hint));
 }
 
 // ---- code
 
-// Code that does not fit the states then runs from video memory.
+// Code that does not fit the states then runs from video memory, and so is no shortage.
 bool hasInstCache(const ztHW_CAPS& caps) {
     return ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
 }
@@ -149,7 +149,7 @@ bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base, Shortage& short
 bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
     const uint32_t* partitions = caps.stageConstRegCount;
     const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_CONST_REGS);
-    const uint32_t mode = modeOf(records, TZC_HINT_allocCrByUnifiedMode);
+    const Sharing sharing = sharingOf(records, TZC_HINT_allocCrByUnifiedMode);
     uint32_t next = 0;
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         // Compute has no partition of its own.
@@ -158,15 +158,15 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
             return shortage.fits(sep, constantsOf(sep), partitions[partition]);
         };
         if (!isShared) return !isLimitedAlone(slot) || fitsPartition();
-        switch (mode) {
-            case TZC_ALLOC_UNIFIED:  // which means a fixed part for each stage
+        switch (sharing) {
+            case kOwnParts:
                 return fitsPartition() &&
                        setConstantBase(record,
                                        std::accumulate(partitions, partitions + partition, 0u),
                                        shortage);
-            case TZC_ALLOC_FIXED:  // one begins where the one before it ends
-            case TZC_ALLOC_PACK_FLOAT: {
-                const bool isAtTop = mode == TZC_ALLOC_PACK_FLOAT &&
+            case kOneByOne:
+            case kFragmentAtTop: {
+                const bool isAtTop = sharing == kFragmentAtTop &&
                                      stageOf(sep) == TZC_SEP_STAGE_PS &&
                                      &record != &firstOf(records);
                 const uint32_t base = std::exchange(next, next + constantsOf(sep));
@@ -175,11 +175,11 @@ bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& short
                                        isAtTop ? caps.constRegCount - constantsOf(sep) : base,
                                        shortage);
             }
-            case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
+            case kAllFromZero:
                 // The stages were given their registers together (codegen/uniforms/unified.cpp), so
                 // their code counts from the first one of all.
                 return setConstantBase(record, 0, shortage);
-            default:  // TZC_ALLOC_GPIPE_TOP_PS_BOTTOM is for samplers alone
+            default:  // kFragmentFromZero is for samplers alone
                 return true;
         }
     });
@@ -195,8 +195,8 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
     if (!shortage.fits(nullptr, sumOf(records, samplersOf), caps.samplerCount)) return false;
     const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_SAMPLERS);
     const bool hasBases = ztHW_HasFeature(&caps, TZC_HW_SAMPLER_BASE_STATES);
-    const uint32_t mode =
-        isShared ? modeOf(records, TZC_HINT_allocSrByUnifiedMode) : uint32_t{TZC_ALLOC_UNIFIED};
+    const Sharing sharing =
+        isShared ? sharingOf(records, TZC_HINT_allocSrByUnifiedMode) : kOwnParts;
     uint32_t bottom = 0, top = caps.samplerCount;
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         const uint32_t count = samplersOf(sep);
@@ -207,20 +207,20 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
             record.samplerBase = base;
             return !count || shortage.fits(nullptr, base, kMaxBase);
         };
-        switch (mode) {
-            case TZC_ALLOC_UNIFIED:
+        switch (sharing) {
+            case kOwnParts:
                 if (!isShared && !isLimitedAlone(slot)) return true;
                 return shortage.fits(sep, count, caps.stageSamplerCount[partition]) &&
                        startAt(caps.stageSamplerBase[partition]);
-            case TZC_ALLOC_FIXED:
+            case kOneByOne:
                 return shortage.fits(sep, count, caps.maxStageSamplers) &&
                        startAt(hasBases ? std::exchange(bottom, bottom + count) : 0);
-            case TZC_ALLOC_GPIPE_TOP_PS_BOTTOM:
+            case kFragmentFromZero:
                 return shortage.fits(sep, count, caps.maxStageSamplers) &&
                        startAt(hasBases && isGeometryPipe(sep) ? top -= count : 0);
-            case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
+            case kAllFromZero:
                 return startAt(0);
-            default:  // TZC_ALLOC_PACK_FLOAT is for constants alone
+            default:  // kFragmentAtTop is for constants alone
                 return true;
         }
     });

@@ -271,6 +271,7 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     // Outputs that no input has given a slot come behind the others.
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     vertices.linkStoredOutputs();
+    // Slot 0 is the position's. Then the last one lies beyond those that the chip has for varyings.
     if (vertices.movesOutputs && vertices.slotCount > caps.maxVaryingSlot + 1)
         vertices.putPointSizeLast();
     producer.outputSlotCount = vertices.slotCount;
@@ -281,6 +282,8 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
                        consumer.sep->inputMapping.perPrim, producer.perPrimOutputLinks,
                        consumer.perPrimInputLinks};
     if (stage == TZC_SEP_STAGE_DS) TZC_TRY(linkTessLevels(patches));
+    // What a control or geometry stage has once for each primitive are ids, which the hardware
+    // supplies.
     if (stage != TZC_SEP_STAGE_GS && stage != TZC_SEP_STAGE_HS) TZC_TRY(linkPatchInputs(patches));
     patches.linkStoredOutputs();
     producer.perPrimOutputSlotCount = patches.slotCount;

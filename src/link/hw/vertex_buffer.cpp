@@ -69,8 +69,14 @@ TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     const uint32_t cap = std::min(caps.vtxBufferSizeKb - 1, kMaxUnits[kVertex]);
     const uint32_t bytesPerVertex = kSlotBytes * outputSlotsOf(record);
     const auto needFor = [&](uint32_t vertices) {
-        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vertexReuseLimit, vertices,
-                                    true, bytesPerVertex, kTriangleVertices);
+        return tzcLNK_SizeVtxBuffer({.primitives = vertices,
+                                     .verticesPerPrimitive = 1,
+                                     .bytesPerVertex = bytesPerVertex,
+                                     .held = kTriangleVertices,
+                                     .maxWindow = caps.vertexReuseLimit,
+                                     .budget = groupBudgetOf(caps),
+                                     .isTight = true,
+                                     .capUnits = cap});
     };
     if (needFor(1).isCapped) return refuse(TZC_ERR_VERTEX_BUFFER_FULL, caps, record);
     // The need grows with the vertices: the most that fit are found bit by bit.
@@ -84,9 +90,9 @@ TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     return TZC_OK;
 }
 
-class Sharing {
+class BufferDivision {
   public:
-    Sharing(const ztHW_CAPS& caps, StageRecords records)
+    BufferDivision(const ztHW_CAPS& caps, StageRecords records)
         : caps_(caps), records_(records), budget_(groupBudgetOf(caps)) {
         // Each stage keeps a unit for itself.
         available_ = caps.vtxBufferSizeKb;
@@ -127,7 +133,10 @@ class Sharing {
     uint32_t hint(uint32_t stage, TZC_HINT hint) const {
         return sep(stage) ? hintOf(*sep(stage), hint) : 0;
     }
-    uint32_t cap(uint32_t stage) const { return std::min<int64_t>(available_, kMaxUnits[stage]); }
+    // None when the buffer is too small for any: then largest() compares what the stages need.
+    uint32_t cap(uint32_t stage) const {
+        return available_ < 0 ? UINT32_MAX : std::min<int64_t>(available_, kMaxUnits[stage]);
+    }
 
     bool fitsOnePrimitive() const {
         const Trial trial = tryPrimitives(1);
@@ -174,8 +183,14 @@ class Sharing {
         if (records_[stage].outputStage == TZC_SEP_STAGE_GS) {
             vertices = hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
         }
-        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vertexReuseLimit,
-                                    primitives, isTight_, kSlotBytes * slots_[stage], held);
+        return tzcLNK_SizeVtxBuffer({.primitives = primitives,
+                                     .verticesPerPrimitive = vertices,
+                                     .bytesPerVertex = kSlotBytes * slots_[stage],
+                                     .held = held,
+                                     .maxWindow = caps_.vertexReuseLimit,
+                                     .budget = budget_,
+                                     .isTight = isTight_,
+                                     .capUnits = cap(stage)});
     }
 
     // Beside the vertices lie marks of 64 bits, one for each core in any case. Where strips
@@ -262,19 +277,19 @@ uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABL
     return std::max({linked, slotCount, isTessControl ? 0u : 1u});
 }
 
-VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
-                                      uint32_t maxWindow, uint32_t primitives, bool isTight,
-                                      uint32_t bytesPerVertex, uint32_t extra) {
-    uint64_t count = uint64_t{vertices} * primitives;
-    if (!isTight) count = roundUp(count, budget);
+VertexBufferNeed tzcLNK_SizeVtxBuffer(const VertexDemand& demand) {
+    const uint32_t budget = demand.budget;
+    uint64_t count = uint64_t{demand.verticesPerPrimitive} * demand.primitives;
+    if (!demand.isTight) count = roundUp(count, budget);
     if (count < budget) count = roundUp(count, kVertexGroup);
-    const uint32_t threads = isTight ? std::min<uint64_t>(budget, count) : budget;
-    const uint32_t window =
-        std::max<uint64_t>(std::min<uint64_t>(maxWindow, reuseWindowFor(count)), kTriangleVertices);
+    const uint32_t threads = demand.isTight ? std::min<uint64_t>(budget, count) : budget;
+    const uint32_t window = std::max<uint64_t>(
+        std::min<uint64_t>(demand.maxWindow, reuseWindowFor(count)), kTriangleVertices);
     constexpr uint32_t kSpareVertices = 2;
     const uint64_t kept =
-        roundUp(roundUp(count, kVertexGroup) + window + extra + kSpareVertices, kVertexGroup);
-    return capped(std::min<uint64_t>(kept, UINT32_MAX) * bytesPerVertex, capUnits, threads, window);
+        roundUp(roundUp(count, kVertexGroup) + window + demand.held + kSpareVertices, kVertexGroup);
+    return capped(std::min<uint64_t>(kept, UINT32_MAX) * demand.bytesPerVertex, demand.capUnits,
+                  threads, window);
 }
 
 uint32_t tzcHSP_GetHsOutputMode(const Sep& sep, uint32_t inputCount, uint32_t outputCount) {
@@ -316,5 +331,5 @@ TZC_ERR tzc::divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, boo
     TZC_HW_STAGE_RECORD& first = records[kVertex];
     const bool isAlone = first.sep && (first.outputStage == TZC_SEP_STAGE_UNKNOWN ||
                                        first.outputStage == TZC_SEP_STAGE_PS);
-    return isAlone ? giveAllToVertices(caps, first) : Sharing(caps, records).run();
+    return isAlone ? giveAllToVertices(caps, first) : BufferDivision(caps, records).run();
 }

@@ -42,7 +42,7 @@ static TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Sh
     return refuseUnwritten(input, producer);
 }
 
-TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, IoSide side, IoList* blocks) {
+static TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, IoSide side, IoList* blocks) {
     for (uint32_t id : idsOf(shader->ioBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
         // A block that does not say which side it is on counts on both.

@@ -11,8 +11,10 @@ static bool isLightingColor(uint32_t nameId) {
            nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
 }
 
-bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
-                                  uint32_t nameId, bool linksLayer) {
+// Whether a built-in input of that name comes from the stage before. `linksLayer` stands for
+// LinkMode::kAssign, here and below.
+static bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
+                                         uint32_t nameId, bool linksLayer) {
     // A vertex stage may leave out the position and the point size.
     const auto isWritten = [&](uint32_t outputName) {
         const bool isOptional =
@@ -38,8 +40,9 @@ bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* 
     }
 }
 
-bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
-                                   const NUR_Symbol* output, bool linksLayer) {
+// Whether a built-in output goes to the next stage, and so lives only when that one reads it.
+static bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
+                                          const NUR_Symbol* output, bool linksLayer) {
     const bool isRasterized = consumerKind == NUR_SHADER_FRAGMENT;
     switch (output->nameId) {
         case NUR_NAME_GL_POSITION:

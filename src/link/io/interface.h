@@ -1,6 +1,8 @@
 // The interface between two stages of a program. A value finds its reader by three numbers: output
 // and input get the same I/O index; the hardware link counts slots over the reader's inputs; and
 // code that keeps the value in memory uses its offset, a quarter of which must be that slot.
+//
+// The headings say in which file each part lies.
 #pragma once
 
 #include "profile/io_locations.h"
@@ -35,6 +37,27 @@ TZC_ERR forEachInterface(const TZC_LINK_CONTEXT& context, NUR_Shader* producer,
     return TZC_OK;
 }
 
+// ---- match.cpp: which outputs live on, and the I/O indices
+
+// A program's stages are linked three times, in this order. The numbers are established ones.
+enum class LinkMode {
+    kCheck = 0,     // whether each input that the source uses finds an output that fits
+    kMarkLive = 1,  // the optimiser has been: outputs that nobody reads any more become unused
+    kAssign = 3,    // the others and their inputs get the same I/O indices
+};
+
+}  // namespace tzc
+
+TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, tzc::Stages stages,
+                            tzc::LinkMode mode);
+
+namespace tzc {
+
+// What of the check remains when the caller has done it: finding symbols that share a location.
+TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
+
+// ---- search.cpp: the output behind an input, and other symbols
+
 // Finds the output that an input reads, each output once.
 class OutputSearch {
   public:
@@ -61,14 +84,7 @@ bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
 std::span<const uint32_t> feedbackIdsOf(const NUR_Shader* shader);
 NUR_Symbol* feedbackVariable(const NUR_Shader* shader, uint32_t id);
 
-// A program's stages are linked three times, in this order. The numbers are established ones.
-enum class LinkMode {
-    kCheck = 0,     // whether each input that the source uses finds an output that fits
-    kMarkLive = 1,  // the optimiser has been: outputs that nobody reads any more become unused
-    kAssign = 3,    // the others and their inputs get the same I/O indices
-};
-
-// ---- built-ins
+// ---- builtin_ends.cpp: who writes a built-in input, and who takes a built-in output
 //
 // The next stage reads some from the stage before, like other inputs. All others the hardware takes
 // or supplies, so they live whoever reads them:
@@ -92,38 +108,24 @@ enum class LinkMode {
 bool comesFromProducer(const Interface& interface, const NUR_Symbol* input, LinkMode mode);
 bool isForHardware(const Interface& interface, const NUR_Symbol* output, LinkMode mode);
 
-// ---- whole programs
+// ---- builtins.cpp: built-ins that only one side declares, or in part
 
 // Lets a stage read built-ins that the one before does not write, or writes in part. Then, where
 // the slots between the two are too few, packs the clip and cull distances.
 TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotCount);
-// What of the check remains when the caller has done it: finding symbols that share a location.
-TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
+
+// ---- blocks.cpp
+
 TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);
+
+// ---- pack.cpp: narrow values share registers
+
+TZC_ERR packIo(const TZC_LINK_CONTEXT& context, Stages stages);
 // Whether the last stage stores all its outputs to memory, read or not.
 bool storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages);
-// Lets narrow values share registers.
-TZC_ERR packIo(const TZC_LINK_CONTEXT& context, Stages stages);
+
+// ---- offsets.cpp: where values lie that a stage keeps in memory
+
 TZC_ERR assignMemOffsets(const TZC_LINK_CONTEXT& context, Stages stages);
 
 }  // namespace tzc
-
-TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, tzc::Stages stages,
-                            tzc::LinkMode mode);
-TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, tzc::LinkMode mode,
-                            const tzc::Interface& interface);
-
-// What comesFromProducer() and isForHardware() ask of a built-in. The second is the opposite:
-// whether the output lives only when the consumer reads it. `linksLayer` stands for
-// LinkMode::kAssign.
-bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
-                                  uint32_t nameId, bool linksLayer);
-bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
-                                   const NUR_Symbol* output, bool linksLayer);
-
-TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, tzc::IoSide side, tzc::IoList* blocks);
-
-TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context,
-                                   const tzc::Interface& interface);
-
-TZC_ERR tzcLNK_AssignIoMemOffsets(const TZC_LINK_CONTEXT& context, const tzc::Interface& interface);

@@ -247,8 +247,8 @@ class Matcher {
 
 }  // namespace
 
-TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, LinkMode mode,
-                            const Interface& interface) {
+static TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, LinkMode mode,
+                                   const Interface& interface) {
     return Matcher(interface, mode, context.mm).run();
 }
 

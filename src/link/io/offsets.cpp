@@ -1,6 +1,6 @@
-// Where the values between two stages lie when either side keeps them in memory. They get their
-// offsets in the order in which the hardware link gives out slots. An offset counts components,
-// four to a register. In front of a fragment stage that reads `a` and `b`, for instance:
+// Where the values between two stages lie when either side keeps them in memory. An offset counts
+// components, four to a register. The steps of run() go in the order in which the hardware link
+// gives out slots (link/hw/slots.cpp). A fragment stage that reads `a` and `b`, for instance, gets:
 //
 //     gl_Position 0, a 4, b 8, gl_PointSize 12
 #include "link/io/interface.h"
@@ -109,7 +109,8 @@ class OffsetGiver {
 
 }  // namespace
 
-TZC_ERR tzcLNK_AssignIoMemOffsets(const TZC_LINK_CONTEXT& context, const Interface& interface) {
+static TZC_ERR tzcLNK_AssignIoMemOffsets(const TZC_LINK_CONTEXT& context,
+                                         const Interface& interface) {
     return OffsetGiver(interface, context).run();
 }
 

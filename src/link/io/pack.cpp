@@ -7,6 +7,7 @@
 //     d d . .
 //
 // Here a and c become one variable, and so do b and d. The array ties its two rows together.
+#include "link/io/grid.h"
 #include "link/io/interface.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -21,15 +22,6 @@ using namespace tzc;
 
 namespace {
 
-struct Value {
-    NUR_Symbol* output;
-    NUR_Symbol* input;  // null when only transform feedback or the stage itself reads the output
-    uint32_t width;
-    uint32_t height;
-    uint32_t row = 0;
-    uint32_t column = 0;
-};
-
 bool isCaptured(const NUR_Symbol* output) {
     const NUR_Shader* shader = shaderOf(output);
     return std::ranges::any_of(feedbackIdsOf(shader),
@@ -37,7 +29,7 @@ bool isCaptured(const NUR_Symbol* output) {
 }
 
 // A built-in would lose its meaning.
-bool canMove(const Value& value) {
+bool canMove(const Varying& value) {
     const auto mayShare = [](const NUR_Symbol* io) {
         return !io || (canShareLocation(shaderOf(io), io, io) && !isBuiltIn(io) &&
                        !std::strstr(textAt(shaderOf(io), io->nameId), "gl_in."));
@@ -49,122 +41,6 @@ bool canMove(const Value& value) {
 bool takesSlot(const NUR_Symbol* input) {
     return isNamed(input, NUR_NAME_GL_POINT_COORD) || isNamed(input, NUR_NAME_GL_PRIMITIVE_ID);
 }
-
-// What may lie side by side in a row.
-enum class Mix {
-    kAlike,
-    kPrecisions,
-    kKinds  // integers, floats, and what is interpolated in another way
-};
-
-class Grid {
-  public:
-    static constexpr uint32_t kRowCount = 64;
-
-    explicit Grid(Mix mix) : mix_(mix) {}
-
-    // In the first place that is free. False when there is none.
-    bool place(Value& value) {
-        for (uint32_t row = 0; row + value.height <= kRowCount; ++row) {
-            for (uint32_t column = 0; column + value.width <= NUR_CHANNEL_COUNT; ++column) {
-                if (placeAt(value, row, column)) return true;
-            }
-        }
-        return false;
-    }
-    // As GLSL ES counts what a chip must have room for: pairs fill the left half from the top, then
-    // the right half from the bottom, and what is single goes where the least room is left.
-    bool placeByTheBook(Value& value, uint32_t rowCount) {
-        if (value.height > rowCount) return false;
-        const uint32_t end = rowCount - value.height + 1;
-        uint32_t columns[NUR_CHANNEL_COUNT] = {0, 1, 2, 3};
-        if (value.width == 1) {
-            std::ranges::sort(columns, {}, [&](uint32_t column) {
-                return std::pair(countFree(column, rowCount), column);
-            });
-        }
-        for (const uint32_t column : std::span(columns, value.width == 1 ? NUR_CHANNEL_COUNT : 1)) {
-            for (uint32_t row = 0; row < end; ++row) {
-                if (placeAt(value, row, column)) return true;
-            }
-        }
-        for (uint32_t row = end; value.width == 2 && row-- > 0;) {
-            if (placeAt(value, row, 2)) return true;
-        }
-        return false;
-    }
-    uint32_t usedRowCount() const { return usedRowCount_; }
-    // The end of the rows that arrays tie to this one.
-    uint32_t endOfTied(uint32_t row) const {
-        while (rows_[row].isTiedToNext) ++row;
-        return row + 1;
-    }
-
-  private:
-    struct Row {
-        uint32_t taken = 0;  // a bit for each column
-        bool isTiedToNext = false;
-        // One from each side that all others are like. Tied rows have the same two, since they
-        // become one variable.
-        const NUR_Symbol *output = nullptr, *input = nullptr;
-    };
-
-    static uint32_t columnsOf(const Value& value) {
-        return ((1u << value.width) - 1) << value.column;
-    }
-    std::span<Row> rowsOf(const Value& value) {
-        return std::span(rows_).subspan(value.row, value.height);
-    }
-
-    bool areAlike(const NUR_Symbol* a, const NUR_Symbol* b) const {
-        if (!a || !b) return true;
-        if (mix_ == Mix::kKinds) return canShareRegister(shaderOf(a), a, b);
-        return (mix_ == Mix::kPrecisions || a->precision == b->precision) &&
-               canShareLocation(shaderOf(a), a, b);
-    }
-    uint32_t countFree(uint32_t column, uint32_t rowCount) const {
-        return static_cast<uint32_t>(
-            std::ranges::count_if(std::span(rows_).first(rowCount),
-                                  [&](const Row& row) { return !(row.taken >> column & 1); }));
-    }
-    bool placeAt(Value& value, uint32_t row, uint32_t column) {
-        value.row = row;
-        value.column = column;
-        if (!fits(value)) return false;
-        take(value);
-        return true;
-    }
-    bool fits(const Value& value) {
-        const NUR_Symbol *output = value.output, *input = value.input;
-        for (const Row& row : rowsOf(value)) {
-            if (row.taken & columnsOf(value) || !areAlike(output, row.output) ||
-                !areAlike(input, row.input))
-                return false;
-            if (!input) input = row.input;
-        }
-        return true;
-    }
-    void take(const Value& value) {
-        const NUR_Symbol* input = value.input;
-        for (Row& row : rowsOf(value)) {
-            row.taken |= columnsOf(value);
-            if (!input) input = row.input;
-        }
-        for (Row& row : rowsOf(value).first(value.height - 1)) row.isTiedToNext = true;
-        uint32_t first = value.row;
-        while (first && rows_[first - 1].isTiedToNext) --first;
-        const uint32_t end = endOfTied(first);
-        for (Row& row : std::span(rows_).subspan(first, end - first)) {
-            row.output = value.output;
-            row.input = input;
-        }
-        usedRowCount_ = std::max(usedRowCount_, end);
-    }
-
-    Mix mix_;
-    Row rows_[kRowCount];
-    uint32_t usedRowCount_ = 0;
-};
 
 class Packer {
   public:
@@ -192,8 +68,8 @@ class Packer {
 
   private:
     TZC_ERR addValue(NUR_Symbol* output, NUR_Symbol* input) {
-        const Value value = {output, input, NUR_Symbol_GetRegComponentCount(output),
-                             regCountOf(output)};
+        const Varying value = {output, input, NUR_Symbol_GetRegComponentCount(output),
+                               regCountOf(output)};
         if (canMove(value)) return values_.push(value);
         fixedCount_ += value.height;
         return TZC_OK;
@@ -223,7 +99,7 @@ class Packer {
     // A debugger finds each value in a register of its own. Those that share a location have none.
     bool fitsUnpacked() const {
         uint32_t count = fixedCount_;
-        for (const Value& value : values_) {
+        for (const Varying& value : values_) {
             if (value.output->layoutFlags & NUR_LAYOUT_HAS_COMPONENT) return false;
             count += value.height;
         }
@@ -232,9 +108,9 @@ class Packer {
 
     // The widest first, and of these the highest.
     TZC_ERR sortValues() {
-        Vector<Value> sorted(mm_);
-        for (const Value& value : values_) {
-            const auto order = [](const Value& a) { return std::pair(a.width, a.height); };
+        Vector<Varying> sorted(mm_);
+        for (const Varying& value : values_) {
+            const auto order = [](const Varying& a) { return std::pair(a.width, a.height); };
             const auto place =
                 std::ranges::upper_bound(sorted, order(value), std::ranges::greater(), order);
             TZC_TRY(sorted.insert(static_cast<uint32_t>(place - sorted.begin()), value));
@@ -243,12 +119,16 @@ class Packer {
         return TZC_OK;
     }
 
-    // They are mixed only where the slots are too few otherwise.
+    // What differs is mixed only where the slots are too few otherwise: first values of several
+    // precisions, then also those of several kinds. Each time the plain way is tried first, and
+    // then that of the book, which may fit where the plain one does not.
     bool placeAll(Grid& grid) {
         const uint32_t room =
             std::min(slotCount_ - std::min(fixedCount_, slotCount_), Grid::kRowCount);
-        const auto place = [&](Value& value) { return grid.place(value); };
-        const auto placeByTheBook = [&](Value& value) { return grid.placeByTheBook(value, room); };
+        const auto place = [&](Varying& value) { return grid.place(value); };
+        const auto placeByTheBook = [&](Varying& value) {
+            return grid.placeByTheBook(value, room);
+        };
         for (const Mix mix : {Mix::kAlike, Mix::kPrecisions, Mix::kKinds}) {
             mixesKinds_ = mix == Mix::kKinds;
             grid = Grid(mix);
@@ -267,10 +147,12 @@ class Packer {
         TZC_IO_VEC_PACK outputs = {
             .location = kFirstLocation + row, .isOutputSide = 1, .mixesKinds = mixesKinds_};
         TZC_IO_VEC_PACK inputs = {.location = kFirstLocation + row, .mixesKinds = mixesKinds_};
-        const auto isHere = [&](const Value& value) { return value.row >= row && value.row < end; };
+        const auto isHere = [&](const Varying& value) {
+            return value.row >= row && value.row < end;
+        };
         const auto count = std::ranges::count_if(values_, isHere);
         if (count < 2 || count > TZC_VEC_IO_MAX_MEMBERS) return TZC_OK;
-        for (const Value& value : values_) {
+        for (const Varying& value : values_) {
             if (!isHere(value)) continue;
             for (NUR_Symbol* io : {value.output, value.input}) {
                 if (!io) continue;
@@ -289,13 +171,14 @@ class Packer {
     const uint32_t slotCount_;
     uint32_t fixedCount_ = 0;  // registers of what cannot move
     bool mixesKinds_ = false;
-    Vector<Value> values_;
+    Vector<Varying> values_;
     IoPacks outputs_, inputs_;
 };
 
 }  // namespace
 
-TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context, const Interface& interface) {
+static TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context,
+                                          const Interface& interface) {
     return Packer(context, interface).run();
 }
 

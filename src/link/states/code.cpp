@@ -8,12 +8,18 @@ using namespace tzc;
 
 namespace {
 
-// Chips say in one of three ways where code begins and ends: by `range`, by `start` and `end`, or
-// in a small area by `smallStart` and `smallLimit`. Those with TZC_HW_INST_STATES_V2 have `limitV2`
-// in place of `end` for code in memory.
+// How a chip is told where code begins and ends in its instruction states. The end is the last
+// instruction, and a limit is the place behind it.
+enum class Bounds {
+    kSmallArea,    // by `smallStart` and `smallLimit`
+    kStartAndEnd,  // by `start` and `end`
+    kRange,        // by `range`, one state for both
+};
+
 struct CodeStates {
     const Unit& unit;
-    HwState start, end, limitV2;
+    HwState start, end;
+    HwState limitV2;  // in place of `end` for code in memory, with TZC_HW_INST_STATES_V2
     HwState range;
     HwState smallStart, smallLimit;
     HwState lastInst, lastInstV2;
@@ -72,11 +78,20 @@ void runFromMemory(StateContext& context, const StageRecord& record, const CodeS
     const bool isV2 = context.has(TZC_HW_INST_STATES_V2);
     const uint32_t address = placeCodeInMemory(context, record, states.unit);
     context.set(states.start, 0);
-    context.set(isV2 ? states.limitV2 : states.end, record.sep->endPC + isV2);
+    if (isV2) {
+        context.set(states.limitV2, record.sep->endPC + 1);
+    } else {
+        context.set(states.end, record.sep->endPC);
+    }
     setCodeAddress(context, states.unit, address);
     context.set(isV2 ? STATE_CONTROL_V2 : STATE_CONTROL, control);
     context.set(STATE_CODE_SOURCE, kCodeFromMemory | flushOf(context, states));
     setLastInstruction(context, record, states.unit, isV2 ? states.lastInstV2 : states.lastInst);
+}
+
+Bounds boundsOf(const StateContext& context, const StageRecord& record) {
+    if (record.placementMode == TZC_HW_PLACEMENT_SMALL_AREA) return Bounds::kSmallArea;
+    return context.has(TZC_HW_SEPARATE_START_END_STATES) ? Bounds::kStartAndEnd : Bounds::kRange;
 }
 
 struct StateValue {
@@ -88,18 +103,23 @@ struct StateValue {
 StateValue endOf(const StateContext& context, const StageRecord& record, const CodeStates& states,
                  uint32_t endPc) {
     const uint32_t end = record.instStart + endPc;
-    if (record.placementMode == TZC_HW_PLACEMENT_SMALL_AREA) return {states.smallLimit, end + 1};
-    if (context.has(TZC_HW_SEPARATE_START_END_STATES)) return {states.end, end};
-    return {states.range, codeRangeState(record.instStart, end)};
+    switch (boundsOf(context, record)) {
+        case Bounds::kSmallArea:
+            return {states.smallLimit, end + 1};
+        case Bounds::kStartAndEnd:
+            return {states.end, end};
+        default:
+            return {states.range, codeRangeState(record.instStart, end)};
+    }
 }
 
 void runFromStates(StateContext& context, const StageRecord& record, const CodeStates& states,
                    uint32_t control, uint32_t areaBase) {
     const Sep& sep = *record.sep;
+    const Bounds bounds = boundsOf(context, record);
+    if (bounds == Bounds::kSmallArea) context.set(states.smallStart, record.instStart);
+    if (bounds == Bounds::kStartAndEnd) context.set(states.start, record.instStart);
     const StateValue end = endOf(context, record, states, sep.endPC);
-    if (end.state != states.range) {
-        context.set(end.state == states.end ? states.start : states.smallStart, record.instStart);
-    }
     context.set(end.state, end.value);
     context.set(STATE_CONTROL, control);
     if (context.has(TZC_HW_SEPARATE_START_END_STATES)) {
@@ -116,7 +136,7 @@ void runFromStates(StateContext& context, const StageRecord& record, const CodeS
 }
 
 // Behind the main function may lie two instructions that drop fragments without colour. They run
-// when the driver moves the end of the code, and it is told here how: not for code in video memory,
+// when the driver moves the end of the code, and it is told here how. Not for code in video memory,
 // where no state holds them.
 void noteZeroKill(StateContext& context, const StageRecord& record) {
     const Sep& sep = *record.sep;
@@ -139,7 +159,8 @@ void tzc::setLastInstruction(StateContext& context, const StageRecord& record, c
                              HwState state) {
     if (!context.has(TZC_HW_LAST_INST_STATE)) return;
     context.set(state, record.sep->instCount - 1);
-    context.hints->stageCodeSlots[unit.stage][0] = 0;
+    constexpr uint32_t kLiesInVideoMemory = 0;
+    context.hints->stageCodeSlots[unit.stage][0] = kLiesInVideoMemory;
 }
 
 // The stages come in the order of the pipeline: the vertex unit begins the hint shaderControl, and

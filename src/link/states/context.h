@@ -37,6 +37,9 @@ namespace tzc {
 using StateContext = TZC_HW_STATE_PROGRAM_CONTEXT;
 using StageRecord = TZC_HW_STAGE_RECORD;
 
+// Most states have several fields, which field(value, shift, width) places as the chip wants them.
+// The headings below say in which file each part lies.
+
 // Who runs a stage. A compute stage borrows the vertex or the fragment unit.
 struct Unit {
     TZC_PEP_STAGE stage;  // the place of its words among the chip's capabilities
@@ -53,16 +56,12 @@ inline constexpr Unit kFragmentUnit = {TZC_PEP_STAGE_FRAGMENT, ztHINTS_MEMORY_FR
                                        STATE_PS_CONST_BASE,    STATE_PS_SAMPLER_BASE,
                                        STATE_PS_CODE_ADDRESS,  "instruction Memory for PS/GPS"};
 
-// ---- what all stages have in common
+// ---- stage.cpp: what all stages have in common
 
 uint32_t tempCountOf(const StateContext& context, const StageRecord& record);
-// Its place in the hints that count by stage.
-ztHINTS_STAGE_SLOT hintSlotOf(const Sep& sep);
 void setSamplerBase(StateContext& context, const StageRecord& record, const Unit& unit);
 
-// ---- the stages before the rasterizer
-
-// What a stage hands on for each vertex.
+// What a stage before the rasterizer hands on for each vertex.
 struct Outputs {
     static constexpr uint32_t kMaxSlots = 32;
 
@@ -102,13 +101,21 @@ inline uint32_t outputsStateOf(const StageRecord& record, const Outputs& outputs
     return field(record.vertexThreads * outputs.slotCount, 8, 11) | field(outputs.slotCount, 0, 6);
 }
 
+// ---- vertex.cpp and primitives.cpp: all states of one stage
+
 void programVertexStage(StateContext& context, const StageRecord& record);
 void programTessControlStage(StateContext& context, const StageRecord& record);
 void programTessEvaluationStage(StateContext& context, const StageRecord& record);
 void programGeometryStage(StateContext& context, const StageRecord& record);
 void programComputeStage(StateContext& context, const StageRecord& record);
 
-// ---- code, constants and memory
+// ---- code.cpp: where code lies, and where it ends
+
+// Of code in video memory.
+void setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
+                        HwState state);
+
+// ---- memory.cpp: constant registers, and the video memory whose addresses go there
 
 enum VideoMemoryType : uint32_t {
     kDataMemory = 2,
@@ -121,10 +128,6 @@ inline constexpr const char* kConstSpillName = "immediate constant spill memory"
 // the place of that state, as the driver may move the memory.
 uint32_t placeCodeInMemory(StateContext& context, const StageRecord& record, const Unit& unit);
 void setCodeAddress(StateContext& context, const Unit& unit, uint32_t address);
-void setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
-                        HwState state);
-// The state of the first channel of the stage's first constant register.
-uint32_t constantWindowOf(const StateContext& context, const StageRecord& record, const Unit& unit);
 void programConstants(StateContext& context, const StageRecord& record, const Unit& unit);
 // The memory of spilled registers and of spilled constants, unless the driver provides it.
 void programTempSpill(StateContext& context, const StageRecord& record, const Unit& unit);
@@ -133,28 +136,18 @@ void programSharedMemory(StateContext& context, const StageRecord& record, const
 
 }  // namespace tzc
 
+// stage.cpp
 void tzcHSP_ProgramStage(const tzc::StageRecord& record, tzc::StateContext& context);
-void tzcHSP_ProgramPsStates(const tzc::StageRecord& record, tzc::StateContext& context);
 void tzcHSP_ProgramStreamOut(const tzc::StageRecord& record, tzc::StateContext& context);
-void tzcHSP_ProgramVsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
-void tzcHSP_ProgramPsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
-
-inline void tzcHSP_ProgramVsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
-    tzc::programConstants(context, record, tzc::kVertexUnit);
-}
-inline void tzcHSP_ProgramPsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
-    tzc::programConstants(context, record, tzc::kFragmentUnit);
-}
-inline void tzcHSP_ProgramVsTempSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
-    tzc::programTempSpill(context, record, tzc::kVertexUnit);
-}
-inline void tzcHSP_ProgramPsTempSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
-    tzc::programTempSpill(context, record, tzc::kFragmentUnit);
-}
-inline void tzcHSP_ProgramPsImmSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
-    tzc::programImmSpill(context, record, tzc::kFragmentUnit);
-}
-
 // The channels up to the last that is used; all of a value in memory when the table's `reserved`
 // word is set, which this compiler never does.
 uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved);
+// fragment.cpp
+void tzcHSP_ProgramPsStates(const tzc::StageRecord& record, tzc::StateContext& context);
+// code.cpp
+void tzcHSP_ProgramVsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
+void tzcHSP_ProgramPsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
+// memory.cpp
+inline void tzcHSP_ProgramPsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programConstants(context, record, tzc::kFragmentUnit);
+}

@@ -1,5 +1,7 @@
 // The states of a fragment stage: how each component that it reads is interpolated, and which
 // registers hold its colours.
+#include <functional>
+
 #include "link/states/context.h"
 #include "link/states/values.h"
 
@@ -11,14 +13,14 @@ constexpr uint32_t kMaxVaryings = 32;
 constexpr uint32_t kMaxComponents = 4 * kMaxVaryings;
 constexpr uint32_t kMaxTargets = 8;
 
-// How chips without TZC_HW_VARYING_STATES_V2 interpolate.
+// How chips without TZC_HW_VARYING_STATES_V2 are told to interpolate.
 enum Interpolation : uint8_t {
     kSmooth,
     kFlat,
     kPointS,
     kPointT
 };
-// And those with it.
+// And those with it: by what kind of value it is, and where in the pixel it is taken.
 enum ComponentType : uint8_t {
     kPerspective,
     kLinear,
@@ -31,26 +33,31 @@ enum Sampling : uint8_t {
     kAtSample
 };
 
+struct Component {
+    Interpolation interpolation = kSmooth;
+    ComponentType type = kPerspective;
+    Sampling sampling = kAtCenter;
+    bool isInteger = false;
+};
+
 // The inputs that take a slot, in the order of their registers. Components are counted through.
 struct Varyings {
     uint32_t count = 0;
     uint32_t componentCount = 0;
     uint8_t sizes[kMaxVaryings] = {};
-    uint8_t interpolations[kMaxComponents] = {};
-    uint8_t types[kMaxComponents] = {};
-    uint8_t typesAndSamplings[kMaxComponents] = {};
-    uint8_t areIntegers[kMaxComponents] = {};
+    Component components[kMaxComponents];
     uint32_t allFlags = 0;  // TZC_IO_CHANNEL_FLAG of any
     uint32_t lowestRegister = kUnassigned;
     const TZC_IO_REG_MAPPING* lastSpecial = nullptr;
 };
 
-// The state number `index` of those that hold `bits` bits of each value.
-uint32_t packed(const uint8_t* values, uint32_t bits, uint32_t index) {
+// The state number `index` of those that hold `bits` bits of each value; bitsOf(value) gives them.
+template <class Value, class BitsOf = std::identity>
+uint32_t packed(const Value* values, uint32_t bits, uint32_t index, BitsOf bitsOf = {}) {
     const uint32_t perState = 32 / bits;
     uint32_t state = 0;
     for (uint32_t i = 0; i < perState; ++i) {
-        state |= field(values[index * perState + i], i * bits, bits);
+        state |= field(std::invoke(bitsOf, values[index * perState + i]), i * bits, bits);
     }
     return state;
 }
@@ -82,15 +89,15 @@ Sampling samplingOf(const Sep& sep, uint32_t flags) {
 
 void addComponent(const Sep& sep, const TZC_IO_REG_MAPPING& input, uint32_t c, Varyings* varyings) {
     const uint32_t flags = input.ioChannelMapping[c].flags;
-    const uint32_t at = varyings->componentCount++;
+    Component& component = varyings->components[varyings->componentCount++];
     if (flags & TZC_IO_CHANNEL_FLAT) {
-        varyings->interpolations[at] = kFlat;
+        component.interpolation = kFlat;
     } else if (input.ioChannelMapping[c].ioUsage == TZC_IO_USAGE_POINTCOORD) {
-        varyings->interpolations[at] = c % 2 ? kPointT : kPointS;
+        component.interpolation = c % 2 ? kPointT : kPointS;
     }
-    varyings->types[at] = typeOf(sep, flags);
-    varyings->typesAndSamplings[at] = typeOf(sep, flags) | samplingOf(sep, flags) << 2;
-    varyings->areIntegers[at] = (flags & TZC_IO_CHANNEL_INTEGER) != 0;
+    component.type = typeOf(sep, flags);
+    component.sampling = samplingOf(sep, flags);
+    component.isInteger = flags & TZC_IO_CHANNEL_INTEGER;
     varyings->allFlags |= flags;
 }
 
@@ -143,25 +150,31 @@ void programVaryings(StateContext& context, const Sep& sep, const Varyings& vary
             context.set(STATE_VARYING_SIZES_V2 + i, packed(varyings.sizes, 4, i));
             context.set(STATE_PS_INPUT_SIZES_V2 + i, packed(varyings.sizes, 4, i));
         }
+        const auto typeAndSampling = [](const Component& component) {
+            return component.type | component.sampling << 2;
+        };
         for (uint32_t i = 0; i < kMaxComponents / 8; ++i) {
-            context.set(STATE_VARYING_TYPES_V2 + i, packed(varyings.typesAndSamplings, 4, i));
+            context.set(STATE_VARYING_TYPES_V2 + i,
+                        packed(varyings.components, 4, i, typeAndSampling));
         }
         return;
     }
     // A state has room for the sizes of 8 slots, or the interpolations of 4.
     const uint32_t slots = context.caps->maxVaryingSlot;
+    const auto interpolations = [&](uint32_t index) {
+        return packed(varyings.components, 2, index, &Component::interpolation);
+    };
     context.set(STATE_VARYING_SIZES, packed(varyings.sizes, 4, 0));
     if (slots > 8) context.set(STATE_VARYING_SIZES_HIGH, packed(varyings.sizes, 4, 1));
-    context.set(STATE_VARYING_INTERPOLATION_0, packed(varyings.interpolations, 2, 0));
-    context.set(STATE_VARYING_INTERPOLATION_1, packed(varyings.interpolations, 2, 1));
+    context.set(STATE_VARYING_INTERPOLATION_0, interpolations(0));
+    context.set(STATE_VARYING_INTERPOLATION_1, interpolations(1));
     if (hintOf(sep, TZC_HINT_executeOnDual16)) {
-        context.set(STATE_PS_INTEGER_INPUTS, packed(varyings.areIntegers, 1, 0));
-        if (slots > 8) context.set(STATE_PS_INTEGER_INPUTS + 1, packed(varyings.areIntegers, 1, 1));
+        for (uint32_t i = 0; i < (slots > 8 ? 2 : 1); ++i)
+            context.set(STATE_PS_INTEGER_INPUTS + i,
+                        packed(varyings.components, 1, i, &Component::isInteger));
     }
-    if (slots > 8)
-        context.set(STATE_VARYING_INTERPOLATION_2, packed(varyings.interpolations, 2, 2));
-    if (slots > 12)
-        context.set(STATE_VARYING_INTERPOLATION_3, packed(varyings.interpolations, 2, 3));
+    if (slots > 8) context.set(STATE_VARYING_INTERPOLATION_2, interpolations(2));
+    if (slots > 12) context.set(STATE_VARYING_INTERPOLATION_3, interpolations(3));
 }
 
 // The colours go to the targets in the order of their indices.
@@ -228,7 +241,8 @@ void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
     hints.stageInputCount = varyings.count;
     hints.psInputSlots = varyings.count + 1;
     hints.inputComponentCount = (varyings.componentCount + 1) & ~1u;
-    std::ranges::copy(varyings.types, hints.psCompTypes);
+    std::ranges::transform(varyings.components, hints.psCompTypes, std::identity(),
+                           &Component::type);
     hints.psAnySample = (varyings.allFlags & TZC_IO_CHANNEL_SAMPLE) != 0;
     if (varyings.allFlags & TZC_IO_CHANNEL_FLAT) {
         hints.psFlatMode = clientOf(sep) == TZC_SEP_CLIENT_DX ? kFlatAsInDx : kFlatAsInGl;
@@ -274,6 +288,13 @@ void noteCode(StateContext& context, const StageRecord& record, const Varyings& 
         hints.dual16Hint &&
         (hasUsage(inputs, TZC_IO_USAGE_POSITION) || hints.psSpecialInputCode == kInPositionW ||
          varyings.lowestRegister == 2 || hints.psDepthOut || hints.psRtIndexComp != kUnassigned);
+}
+
+void tzcHSP_ProgramPsTempSpill(const StageRecord& record, StateContext& context) {
+    programTempSpill(context, record, kFragmentUnit);
+}
+void tzcHSP_ProgramPsImmSpill(const StageRecord& record, StateContext& context) {
+    programImmSpill(context, record, kFragmentUnit);
 }
 
 }  // namespace

@@ -54,6 +54,14 @@ void notePatch(StateContext& context, uint32_t patch) {
 
 // ---- constants
 
+// The state of the first channel of the stage's first constant register.
+uint32_t constantWindowOf(const StateContext& context, const StageRecord& record,
+                          const Unit& unit) {
+    const bool isShared = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode) == kAllFromZero;
+    return context.caps->stageConstStateBase[isShared ? TZC_PEP_STAGE_VERTEX : unit.stage] +
+           4 * record.constRegBase;
+}
+
 void tzcHSP_ProgramConstValues(const StageRecord& record, uint32_t window, StateContext& context) {
     // By TZC_SEP_STAGE.
     constexpr ztHINTS_MEMORY_SLOT kSlots[] = {
@@ -234,14 +242,6 @@ uint32_t tzc::placeCodeInMemory(StateContext& context, const StageRecord& record
 void tzc::setCodeAddress(StateContext& context, const Unit& unit, uint32_t address) {
     notePatch(context, patchOf(TZC_HW_PATCH_INSTRUCTIONS, unit));
     context.set(unit.codeAddress, address);
-}
-
-uint32_t tzc::constantWindowOf(const StateContext& context, const StageRecord& record,
-                               const Unit& unit) {
-    const bool isShared =
-        hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode) == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP;
-    return context.caps->stageConstStateBase[isShared ? TZC_PEP_STAGE_VERTEX : unit.stage] +
-           4 * record.constRegBase;
 }
 
 void tzc::programConstants(StateContext& context, const StageRecord& record, const Unit& unit) {

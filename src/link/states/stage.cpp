@@ -8,24 +8,19 @@ using namespace tzc;
 
 namespace {
 
-// Where the stages have their samplers or constants: the names of TZC_ALLOC_MODE mislead.
-constexpr uint32_t kAllFromZero = TZC_ALLOC_GPIPE_BOTTOM_PS_TOP;
-constexpr uint32_t kOneBehindTheOther = TZC_ALLOC_FIXED;
-constexpr uint32_t kFragmentAtUpperEnd = TZC_ALLOC_PACK_FLOAT;
-constexpr uint32_t kFragmentFromZero = TZC_ALLOC_GPIPE_TOP_PS_BOTTOM;
-
-// The other modes have hints of their own, which are set below, or need none.
-void countUsage(uint32_t mode, int32_t highest, uint32_t* usage) {
+// `sharing` is a Sharing, of which the other ways have hints of their own, which are set below, or
+// need none.
+void countUsage(uint32_t sharing, int32_t highest, uint32_t* usage) {
     const int32_t before = *usage;
-    if (mode == kAllFromZero && highest >= before) *usage = highest + 1u;
-    if (mode == kOneBehindTheOther) *usage = highest + 1u + std::max(before, 0);
+    if (sharing == kAllFromZero && highest >= before) *usage = highest + 1u;
+    if (sharing == kOneByOne) *usage = highest + 1u + std::max(before, 0);
 }
 
 void tzcHSP_AccountSamplers(const Sep& sep, ztHINTS* hints, bool nonFragment) {
     const TZC_SAMPLER_MAPPING_TABLE& samplers = sep.samplerMapping;
-    const uint32_t mode = hintOf(sep, TZC_HINT_allocSrByUnifiedMode);
-    countUsage(mode, samplers.maxHwSamplerSlot, &hints->samplerUsage);
-    if (mode != kFragmentFromZero || !samplers.samplerCount) return;
+    const uint32_t sharing = hintOf(sep, TZC_HINT_allocSrByUnifiedMode);
+    countUsage(sharing, samplers.maxHwSamplerSlot, &hints->samplerUsage);
+    if (sharing != kFragmentFromZero || !samplers.samplerCount) return;
     if (nonFragment) {
         hints->gpipeSamplerBase -= samplers.samplerCount;
     } else {
@@ -35,14 +30,32 @@ void tzcHSP_AccountSamplers(const Sep& sep, ztHINTS* hints, bool nonFragment) {
 
 void tzcHSP_AccountConstRegisters(const StageRecord& record, ztHINTS* hints, bool nonFragment) {
     const TZC_CONST_MAPPING_TABLE& constants = record.sep->constMapping;
-    const uint32_t mode = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode);
-    countUsage(mode, constants.maxHwConstRegIndex, &hints->constRegUsage);
-    if (mode != kFragmentAtUpperEnd) return;
+    const uint32_t sharing = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode);
+    countUsage(sharing, constants.maxHwConstRegIndex, &hints->constRegUsage);
+    if (sharing != kFragmentAtTop) return;
     if (nonFragment) {
         // It begins at -1 (states.cpp), and so becomes the highest register.
         hints->packedConstRegCount += constants.hwConstRegCount;
     } else {
         hints->packedPsConstBase = record.constRegBase;
+    }
+}
+
+// Its place in the hints that count by stage.
+ztHINTS_STAGE_SLOT hintSlotOf(const Sep& sep) {
+    switch (stageOf(sep)) {
+        case TZC_SEP_STAGE_VS:
+            return ztHINTS_STAGE_VERTEX;
+        case TZC_SEP_STAGE_HS:
+            return ztHINTS_STAGE_TESS_CONTROL;
+        case TZC_SEP_STAGE_DS:
+            return ztHINTS_STAGE_TESS_EVALUATION;
+        case TZC_SEP_STAGE_GS:
+            return ztHINTS_STAGE_GEOMETRY;
+        case TZC_SEP_STAGE_PS:
+            return ztHINTS_STAGE_FRAGMENT;
+        default:
+            return clientOf(sep) == TZC_SEP_CLIENT_CL ? ztHINTS_STAGE_CL : ztHINTS_STAGE_COMPUTE;
     }
 }
 
@@ -108,23 +121,6 @@ CapturedRun capturedChannel(const TZC_IO_REG_MAPPING& output, const TZC_IO_CHANN
 }
 
 }  // namespace
-
-ztHINTS_STAGE_SLOT tzc::hintSlotOf(const Sep& sep) {
-    switch (stageOf(sep)) {
-        case TZC_SEP_STAGE_VS:
-            return ztHINTS_STAGE_VERTEX;
-        case TZC_SEP_STAGE_HS:
-            return ztHINTS_STAGE_TESS_CONTROL;
-        case TZC_SEP_STAGE_DS:
-            return ztHINTS_STAGE_TESS_EVALUATION;
-        case TZC_SEP_STAGE_GS:
-            return ztHINTS_STAGE_GEOMETRY;
-        case TZC_SEP_STAGE_PS:
-            return ztHINTS_STAGE_FRAGMENT;
-        default:
-            return clientOf(sep) == TZC_SEP_CLIENT_CL ? ztHINTS_STAGE_CL : ztHINTS_STAGE_COMPUTE;
-    }
-}
 
 uint32_t tzc::tempCountOf(const StateContext& context, const StageRecord& record) {
     const bool isInMemory = record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY;

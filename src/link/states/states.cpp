@@ -50,8 +50,8 @@ void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
                              "the pipeline has a fragment stage, and no other before it");
 }
 
-// Of two stages whose constants have places of their own, but too close together. Where they have
-// one place, each stage tells.
+// Of two stages whose constants have places of their own, but too close together. Of one that has
+// the same place as the vertex stage, checkConstantWindow() in memory.cpp warns.
 void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) {
     const uint32_t* bases = caps.stageConstStateBase;
     const auto sizeOf = [](const StageRecord& record) {

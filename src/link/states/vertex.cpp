@@ -6,6 +6,13 @@ using namespace tzc;
 
 namespace {
 
+void tzcHSP_ProgramVsConstants(const StageRecord& record, StateContext& context) {
+    programConstants(context, record, kVertexUnit);
+}
+void tzcHSP_ProgramVsTempSpill(const StageRecord& record, StateContext& context) {
+    programTempSpill(context, record, kVertexUnit);
+}
+
 // How many registers the hardware fills, and in how many steps it fetches them.
 uint32_t inputsState(uint32_t count) {
     return field(count, 0, 6) | field(fetchStepsFor(count), 8, 5);
@@ -20,6 +27,18 @@ uint32_t inputsState(uint32_t count) {
 //     ids alone            1                           2: the first is kept for an attribute
 //     nothing              1, as that of the ids       1, as that of an attribute
 //
+// vsAttributeCount is the highest slot plus one, and an id has the slot of its register
+// (linkFirstInputs in link/hw/slots.cpp). So one attribute and both ids are 3 inputs with 2 slots,
+// and the chip fills 2 registers.
+uint32_t countInputRegisters(const StageRecord& record, uint32_t inputCount, bool hasIds,
+                             bool countsIds) {
+    // Here an id alone is in the second register, behind the one that is kept.
+    if (!countsIds && hasIds && inputCount == 1) return record.vsAttributeCount;
+    // A chip that keeps none has fewer registers to fill where the profile was made for one that
+    // does.
+    return std::min(record.vsAttributeCount, inputCount);
+}
+
 // The register of slot 16, that of ids behind 16 attributes, also has a field of its own.
 uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
     constexpr uint32_t kSlotToName = 16;
@@ -33,13 +52,8 @@ uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
                                                carries(table, index, TZC_IO_USAGE_INSTANCEID));
         if (record.inputLinks[index].slot == kSlotToName) namedReg = reg;
     }
-
-    // An id alone is one input with two slots: its own, and that of the register that is kept. No
-    // others have more slots than inputs, unless their profile is for a chip that keeps one.
     const bool countsIds = context.has(TZC_HW_VS_COUNT_IDS);
-    const bool isBehindKept = !countsIds && hasIds && inputs.count == 1;
-    uint32_t count =
-        isBehindKept ? record.vsAttributeCount : std::min(record.vsAttributeCount, inputs.count);
+    uint32_t count = countInputRegisters(record, inputs.count, hasIds, countsIds);
     hasIds |= countsIds && count == 0;
     count = std::max(count, 1u);
     const uint32_t limit = context.caps->maxInputs + hasIds;

@@ -10,10 +10,10 @@ namespace tzc {
 TZC_ERR replaceArrayAccesses(TZC_PASS_WORKER* worker);
 // The casts around vision instructions go into these, or become moves.
 TZC_ERR mergeVisionCasts(TZC_PASS_WORKER* worker);
-// The chip has one type for each instruction, by which it also negates and saturates. Some have
-// that of what they read or compare, and the others that of their result.
+// Whether the chip runs the instruction as one on floats. Each has a single type there, which is
+// that of what it reads or compares, or that of its result.
 bool worksOnFloats(const NUR_Inst* inst);
-// Where that is an integer, the chip does not saturate a float result, and a move does it.
+// The chip saturates only in instructions on floats: in others a move does it.
 TZC_ERR separateSaturations(TZC_PASS_WORKER* worker);
 // Copies the sources that a vision instruction cannot read where they are.
 TZC_ERR fitVisionSources(TZC_PASS_WORKER* worker);

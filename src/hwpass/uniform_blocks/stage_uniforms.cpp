@@ -1,8 +1,7 @@
-// How much of each uniform a shader reads: an array takes constant registers only up to its last
-// element in use.
+#include "hwpass/uniform_blocks/stage_uniforms.h"
+
 #include <algorithm>
 
-#include "hwpass/uniform_blocks/table.h"
 #include "hwpass/walks.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
@@ -20,6 +19,7 @@ bool mayReadAnyElement(const NUR_Inst* inst, const NUR_Operand* source) {
            (inst->opcode == NUR_OP_GET_SAMPLER_IDX && source == inst->src[0]);
 }
 
+// An array is used up to the last element that an instruction reads.
 void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* source) {
     NUR_Symbol* symbol = source->symbol;
     symbol->flags |= NUR_UNIFLAG_USED;
@@ -69,6 +69,8 @@ TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
         if (shader->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES) {
             TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbol));
         }
+        // One that no code reads counts whole: if it gets registers, it is for what the driver
+        // sets.
         int32_t& usedCount = symbol->uniform->usedCount;
         if (usedCount < 0) usedCount = static_cast<int32_t>(outerLengthOf(symbol));
     }

@@ -1,0 +1,157 @@
+// Each invocation of a kernel has private memory of its own, and each work group local memory.
+// There is room for as many as run at a time, one part behind the other. The code finds its own:
+//
+//     IMADLO0  address, index, size, base
+//
+// The index is the number of the invocation, or of the work group. The base is a uniform, by whose
+// name the kind of memory is known: #private_address, #sh_local_address for the local memory of
+// kernels, #sh_sharedVar for variables that a work group shares. Kernels that come from OpenCL's
+// own driver, as legacy shaders, count further than there is room:
+//
+//     memory                             the code becomes
+//     private, from OpenCL's own driver  IMOD    place, index, #WorkThreadCount
+//                                        IMADLO0 address, place, size, base
+//     local, where the chip itself says  MOV     address, gl_LocalInvocationID.w
+//         where each part is
+//     other local, from that driver      IMOD    place, index, #workGroupCount
+//                                        IMADLO0 address, place, size, base
+//     any other                          stays as it is
+#include "hwpass/machine/memory_parts.h"
+
+#include <bit>
+#include <cstring>
+
+#include "hwpass/edit.h"
+#include "hwpass/variables.h"
+#include "hwpass/walks.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+constexpr DriverUniform kThreadCount = {"#WorkThreadCount", NUR_TYPE_USHORT,
+                                        NUR_UNIFORM_WORK_THREAD_COUNT, NUR_PRECISION_MEDIUM};
+constexpr DriverUniform kGroupCount = {"#workGroupCount", NUR_TYPE_USHORT,
+                                       NUR_UNIFORM_WORK_GROUP_COUNT, NUR_PRECISION_MEDIUM};
+
+bool isCalled(const NUR_Symbol* symbol, const char* name) {
+    return symbol && !std::strcmp(textAt(shaderOf(symbol), symbol->nameId), name);
+}
+
+// The uniform to which the instruction adds an index, scaled or not.
+NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_ADD) return uniformIn(inst->src[1]);
+    return inst->opcode == NUR_OP_IMADLO0 ? uniformIn(inst->src[2]) : nullptr;
+}
+
+// The instruction that multiplies the index by the size of an area; null when it is not in the
+// block.
+NUR_Inst* scalingOf(NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_IMADLO0) return inst;
+    const NUR_Symbol* scaled = symbolIn(inst->src[0]);
+    while (scaled && !startsBlock(inst)) {
+        inst = inst->prev;
+        if (symbolIn(inst->dest) && firstRegOf(inst->dest->symbol) == firstRegOf(scaled))
+            return inst;
+    }
+    return nullptr;
+}
+
+// Takes the index modulo the number of threads, or of work groups, that run at a time.
+TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const DriverUniform& count) {
+    NUR_Inst* scaling = scalingOf(inst);
+    if (!scaling || !scaling->srcCount) return TZC_ERR_FAILURE;
+    NUR_Symbol* uniform;
+    TZC_TRY(getDriverUniform(shader, count, &uniform));
+    NUR_Operand* index = scaling->src[0];
+    const auto channel = static_cast<uint32_t>(std::countr_zero(uint32_t{scaling->dest->swizzle}));
+    Emitter code = Emitter::before(scaling);
+    code.op(NUR_OP_IMOD, NUR_TYPE_USHORT,
+            {Value(index).channel(channel).as(NUR_TYPE_USHORT), uniform})
+        .storeIn(index);
+    return code.finish();
+}
+
+// Whether the chip itself says where a group's part of the local memory is. Into how many parts it
+// divides the memory is a state that only the fragment unit has. The flag is set when the chip's
+// own local memory is in use.
+bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
+           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
+           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) &&
+           shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY;
+}
+
+// The chip puts the address of the group's memory into the w of gl_LocalInvocationID.
+TZC_ERR takeLocalAddress(NUR_Shader* shader, NUR_Inst* inst, NUR_Symbol* base) {
+    NUR_Symbol *id, *reg;
+    TZC_TRY(useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
+    TZC_TRY(registerOfVariable(shader, id, &reg));
+    id->typeId = reg->typeId = NUR_TYPE_UINT_X4;
+    turnIntoMove(inst, Value(reg).w().as(NUR_TYPE_UINT));
+    shader->state->isSharedMemoryRebased = 1;
+    // Nobody reads the uniform any more.
+    base->flags = (base->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
+    return TZC_OK;
+}
+
+// The rows of the table at the top.
+enum class Way {
+    kModuloThreads,
+    kFromChip,
+    kModuloGroups,
+    kAsItIs,
+};
+
+Way wayToPart(const TZC_PASS_WORKER* worker, const NUR_Inst* inst, const NUR_Symbol* base) {
+    const NUR_Shader* shader = shaderOf(worker);
+    const bool isKernel = isOpenClKernel(shader);
+    const bool isFromOpenClDriver = isKernel && shader->clientKind != NUR_CLIENT_VK;
+    if (isFromOpenClDriver && shader->privateMemorySize && isCalled(base, "#private_address"))
+        return Way::kModuloThreads;
+    const bool isLocal = (isKernel && isCalled(base, "#sh_local_address")) ||
+                         (!isFromOpenClDriver && isCalled(base, "#sh_sharedVar"));
+    if (!isLocal || !NUR_Shader_GetLocalMemorySize(shader)) return Way::kAsItIs;
+    // The variable says that this is the address of the whole part, and not of something in it.
+    if (getsLocalAddressFromChip(shader, hwConfigOf(worker)) &&
+        isCalled(variableIn(inst->dest), "#sh_localMemoryAddress"))
+        return Way::kFromChip;
+    return isFromOpenClDriver ? Way::kModuloGroups : Way::kAsItIs;
+}
+
+// Front ends guess how many work groups run at a time, and register allocation corrects the number.
+// On a chip without immediates it comes from the driver.
+TZC_ERR readGroupCount(TZC_PASS_WORKER* worker, NUR_Inst* modulo) {
+    NUR_Symbol* count;
+    TZC_TRY(getDriverUniform(shaderOf(worker), kGroupCount, &count));
+    readFrom(modulo->src[1], count);
+    report(worker, TZC_PASS_SPOILS_DEF_USE);
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!hasImmediates && inst->isGroupPlace) TZC_TRY(readGroupCount(worker, inst));
+        NUR_Symbol* base = baseAddressOf(inst);
+        const Way way = base ? wayToPart(worker, inst, base) : Way::kAsItIs;
+        if (way == Way::kAsItIs) continue;
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
+        if (way == Way::kFromChip) {
+            TZC_TRY(takeLocalAddress(shader, inst, base));
+        } else {
+            TZC_TRY(
+                wrapIndex(shader, inst, way == Way::kModuloThreads ? kThreadCount : kGroupCount));
+        }
+        // Register allocation then has to leave room for a whole work group at a time.
+        if (way == Way::kModuloThreads) shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

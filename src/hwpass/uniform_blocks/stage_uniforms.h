@@ -1,0 +1,51 @@
+// The uniforms of one shader: which are used, how much of them, and whose registers they take.
+#pragma once
+
+#include "nur/views.h"
+#include "tzc/compile.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+// Vertex, tessellation control, tessellation evaluation, geometry, fragment. A compute shader has
+// the first slot.
+inline constexpr uint32_t kUniformStageCount = 5;
+
+extern "C" {
+
+// Marks the uniforms that instructions read, and finds how many elements of each are used: an array
+// takes constant registers only for these.
+TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader);
+// Uniforms that were split from one declaration form a group, which an index may run through. This
+// gives the place, in the shader's list, of the last member in the group of the one at `position`.
+uint32_t tzcUF_FindLinkedUniformIndex(const NUR_Shader* shader, uint32_t position);
+
+}  // extern "C"
+
+namespace tzc {
+
+// The stage whose constant registers the shader has; kUniformStageCount for a library.
+inline uint32_t constantStageOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    const bool isOnFragmentSide =
+        shader->kind == NUR_SHADER_COMPUTE && tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
+    return NUR_ShaderKind_GetStageIndex(isOnFragmentSide ? uint32_t{NUR_SHADER_FRAGMENT}
+                                                         : shader->kind);
+}
+
+// Null for an entry of the shader's list that has no uniform's record.
+inline NUR_Symbol* uniformAt(const NUR_Shader* shader, uint32_t position) {
+    NUR_Symbol* symbol = symbolAt(shader, shader->uniforms.ids[position]);
+    return symbol && hasUniform(symbol) && symbol->uniform ? symbol : nullptr;
+}
+
+// Because code reads it, or the front end says so, or the resource layout has a binding for it,
+// which is what FUNC_STATIC means of a uniform.
+inline bool needsRegisters(const NUR_Symbol* uniform) {
+    return uniform->flags & (NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED) ||
+           NUR_Symbol_IsFuncStatic(nullptr, uniform);
+}
+
+// A front end may call all textures used that it declares. After this, tzcUF_CalcUniformUsedSizes
+// marks those that the code reads.
+void forgetUsedSamplers(NUR_Shader* shader);
+
+}  // namespace tzc

@@ -1,0 +1,65 @@
+#include "link/output_checks.h"
+
+#include "link/feedback_checks.h"
+#include "nur/code/questions.h"
+#include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "tzc/nur/operand.h"
+
+using namespace tzc;
+
+// Which of so many components of the output no instruction writes. Most are written last.
+static uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_t count) {
+    uint32_t missing = leadingChannels(count);
+    for (const NUR_Function* function : functionsOf(shader))
+        for (const NUR_Inst* inst = lastInst(function); inst && missing; inst = inst->prev)
+            if (inst->dest && NUR_Operand_GetUnderlyingSymbol(inst->dest) == output)
+                missing &= ~inst->dest->swizzle;
+    return missing;
+}
+
+// Warns of what the chip takes from a stage that never writes it. It may be meant so, or forgotten.
+//
+//     gl_Position, for a fragment stage      if some components are missing; of a position without
+//                                            any io/match.cpp tells, as of all that a stage reads
+//     colours, gl_FragDepth, gl_SampleMask,  if nothing is written: a colour may be meant for a
+//     gl_Layer, and what is captured         part of its target
+//
+// Legacy stages are asked when they are linked.
+void tzc::warnOfUnwritten(const NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK) return;
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        const bool isMask = isNamed(output, NUR_NAME_GL_SAMPLE_MASK);
+        const bool isResult =
+            shader->kind == NUR_SHADER_FRAGMENT
+                ? output->location != -1 || isMask || isNamed(output, NUR_NAME_GL_FRAG_DEPTH)
+                : isNamed(output, NUR_NAME_GL_LAYER) || isCaptured(shader, id);
+        const bool isPosition =
+            shader->state->nextKind == NUR_SHADER_FRAGMENT && isNamed(output, NUR_NAME_GL_POSITION);
+        const uint32_t typeId =  // the mask is an array of one element
+            isMask ? typeInsideArrays(shader, output->typeId)->typeId : output->typeId;
+        if (!(isResult || isPosition) || !fitsOneRegister(typeId)) continue;
+        const uint32_t count = builtinType(typeId).componentCount,
+                       missing = unwrittenOf(shader, output, count);
+        const bool isPart = channelCount(missing) < count;
+        if (!missing || isPart != isPosition) continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the %s stage never writes %sits output '%s'", stageName(shader),
+                             isPart ? "some components of " : "", nameOf(output));
+    }
+}
+
+// It may be meant so, or forgotten. Legacy stages are asked when they are linked.
+void tzc::warnWithoutPosition(const Pep& pep) {
+    const Sep* last = nullptr;
+    for (const Sep& sep : std::span(pep.stages).first(TZC_PEP_STAGE_FRAGMENT))
+        if (tzcIsValidSEP(&sep)) last = &sep;
+    if (!last || !tzcIsValidSEP(&pep.stages[TZC_PEP_STAGE_FRAGMENT]) ||
+        clientOf(*last) != TZC_SEP_CLIENT_VK ||
+        hasUsage(last->outputMapping.perVertex, TZC_IO_USAGE_POSITION))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                         "no stage before the fragment stage has an output gl_Position");
+}

@@ -1,0 +1,13 @@
+// Warns of outputs that a program may have forgotten to write.
+#pragma once
+
+#include "profile/program/record.h"
+
+namespace tzc {
+
+// What the chip takes from the stage though no instruction writes it.
+void warnOfUnwritten(const NUR_Shader* shader);
+// A program whose last stage before the fragment stage has no gl_Position at all.
+void warnWithoutPosition(const Pep& pep);
+
+}  // namespace tzc
