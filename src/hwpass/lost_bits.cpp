@@ -10,6 +10,8 @@
 
 using namespace tzc;
 
+// ---- what finds out whether two values are equal
+
 static bool isEquation(const NUR_Inst* inst) {  // or its opposite
     return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE;
 }
@@ -28,6 +30,8 @@ bool tzc::comparesFloats(const NUR_Inst* inst) {
 bool tzc::sumsFloats(const NUR_Inst* inst) {
     return (inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB) && isFloat(inst->src[0]);
 }
+
+// ---- what has 16 bits
 
 bool tzc::meetsHalf(const NUR_Inst* inst, uint32_t index) {
     if (!functionOf(inst)->shader->dual16Mode || index > 1 || inst->srcCount < 2) return false;
@@ -50,7 +54,7 @@ bool tzc::holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform) {
     return true;
 }
 
-// ---- copies
+// ---- temporaries with the float of a constant register
 
 // In a loop a copy may be read before the instruction that makes it, so this goes on until no copy
 // of a copy is new.
@@ -77,44 +81,53 @@ TZC_ERR ShortenedCopies::note(const NUR_Inst* inst) {
 
 // ---- who sees lost bits
 
-//     the register has           in an order    in an equation    in a sum
-//     a number as in a half      no             no                no
-//     any other of that size     yes            yes               yes
-//     a smaller or greater one   no             yes               no
-//     what is not known          yes            yes               if the other side is in `copies`
+// What is in the constant register decides:
 //
-// A smaller number would become 0, and an order may have to tell the other side from 0 by it. Most
-// numbers in sums have lost their bits before: see needsUniform() in immediates.cpp.
+//                                                  LT, GT, STEP …    EQ, NE    ADD, SUB
+//     0.5: a half holds it as it is                no                no        no
+//     0.1: nearestHalf() changes it                yes               yes       yes
+//     1e-9 or 1e9: outside the range of halves     no                yes       no
+//     not known at compile time                    yes               yes       if t is in `copies`
+//
+// A copy of 1e-9 would be 0. That is right for `t == 1e-9`, as t has become 0, too. But `t < 1e-9`
+// may have to tell whether t is 0, and `t < 0` does not.
 static bool seesLostBitsOfFloat(const NUR_Inst* inst, std::optional<uint32_t> word,
                                 bool isOtherCopy) {
     if (!word) return isOtherCopy || !sumsFloats(inst);
-    if (nearestHalf(*word) != *word) return true;  // of that size
+    if (nearestHalf(*word) != *word) return true;
     return isEquation(inst) && !tzcFloat32FitsFloat16(*word);
 }
 
-// The other side's 16 bits are widened by its type:
+// The chip widens the 16 bits of t again, by the type with which the code reads t:
 //
-//     unsigned t = -1u        comes back as 0xffff, and does not equal -1u
-//     unsigned t = 40000      does not equal 40000 if the code reads t as signed: it comes back as
-//                             -25536. Equations may do so, as only the bits count for them.
-//
-// A selection also picks the number that it compares with. If it does so where t is another one, a
-// result of 32 bits needs all of it, so it must not be cut.
+//     t was     t is read as    and has become    so these constants see lost bits
+//     -1u       unsigned        0xffff            negative shorts: from 0xffff8000 on
+//     40000     signed          -25536            0x8000 to 0xffff, in EQ and NE: as only the bits
+//                                                 count for them, they may read unsigned t as
+//                                                 signed
 static bool seesLostBitsOfInteger(const NUR_Inst* inst, uint32_t componentTypeId, uint32_t word) {
-    const bool needsWhole =
-        inst->opcode == NUR_OP_SELECT && inst->condition == NUR_COND_NE && isHighp(inst->dest);
-    if (!comparesValues(inst) || needsWhole) return false;
+    if (!comparesValues(inst)) return false;
     if (componentTypeId == NUR_TYPE_UINT) return word >= 0xffff8000;
     return componentTypeId == NUR_TYPE_INT && isEquation(inst) && word >= 0x8000 && word <= 0xffff;
 }
 
+// SELECT.ne r, t, u, x is r = t != u ? u : x. It reads u both for the comparison and for r, so a
+// copy of u would cut r wherever t is another number. Without the copy r is wrong only where t had
+// the number of u, and that is rare. Floats get their copy all the same: r is then merely rounded.
+static bool wouldCutResult(const NUR_Inst* inst, uint32_t index) {
+    return index == 1 && inst->opcode == NUR_OP_SELECT && inst->condition == NUR_COND_NE &&
+           isHighp(inst->dest);
+}
+
 bool tzc::seesLostBits(const NUR_Inst* inst, uint32_t index, const ShortenedCopies& copies) {
     const NUR_Operand* uniform = inst->src[index];
+    const bool isOfFloats = findsEqualFloats(inst);
+    if (!isOfFloats && wouldCutResult(inst, index)) return false;
     const bool isOtherCopy = copies.contains(symbolIn(inst->src[1 - index]));
     for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
         const bool seesThem =
-            findsEqualFloats(inst)
+            isOfFloats
                 ? seesLostBitsOfFloat(inst, word, isOtherCopy)
                 : word && seesLostBitsOfInteger(inst, typeInfo(uniform).componentTypeId, *word);
         if (seesThem) return true;

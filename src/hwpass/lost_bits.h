@@ -1,12 +1,17 @@
 // Keeps equal numbers equal in a dual-16 shader. A temporary of medium precision has 16 bits there,
-// but the chip reads a float in a constant register with all its 32, also while two threads run. So
-// after `t = 0.1` the code compares a half with a float, and finds that they differ:
+// but the chip reads a constant register with all its 32. So after `t = 0.1` the code compares a
+// half with a float, and finds that they differ:
 //
 //     t == 0.1    0.0999756 == 0.1
 //
-// Then the constant must lose the same bits: as a number, by nearestHalf(), or in a copy. An
-// integer in a constant register makes its instruction run for one thread after the other, but t
-// has 16 bits all the same.
+// Then the constant must lose the same bits. Three passes see to that, with what is declared here;
+// u and v are constant registers:
+//
+//     t - 0.1          TZC_IMM2UNIFORM stores the number 0.1 as 0.0999756
+//     t == 0.1, t - u  TZC_CGPREPROC copies the constant register to a temporary of 16 bits
+//     u == v, u - v    TZC_READPORTFIX copies both, where the chip can read only one
+//
+// Integers lose bits in the same way: after `unsigned t = -1u` the code reads 0xffff.
 #pragma once
 
 #include "support/map.h"
@@ -44,8 +49,8 @@ class ShortenedCopies {
     Set<const NUR_Symbol*> symbols_;
 };
 
-// Whether the instruction would see bits in this constant register that the temporary of 16 bits in
-// its other source has lost.
+// Whether the instruction must read a copy of 16 bits in place of this constant register. One of
+// sources 0 and 1 is the register, and the other a temporary that has 16 bits.
 bool seesLostBits(const NUR_Inst* inst, uint32_t index, const ShortenedCopies& copies);
 
 }  // namespace tzc

@@ -187,6 +187,10 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
         {"CMP.eq r, color, known.y, 1.0", "MOV CMP"},
         {"CMP.lt r, color, known.y, 1.0", "CMP"},
         {"CMP.lt r, color, known.z, 1.0", "MOV CMP"},
+        // -1u has become 0xffff in a temporary. But what is picked keeps all its bits.
+        {"CMP.eq choice, uint choice, minus, -1", "MOV CMP"},
+        {"SELECT.ne exact, minus, uint choice, 7u", "MOV SELECT"},
+        {"SELECT.ne exact, uint choice, minus, 7u", "SELECT"},
         // An integer that floats of 32 bits choose is picked by a mask.
         {"CMP.lt choice, wide, 0.5, 7", "CMP SELECT"},
         {"CMP.lt choice, wide, 0.5, -1", "CMP"},
@@ -201,6 +205,7 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
             vec4 uniform mp tint;
             vec4 uniform hp fine;
             vec3 uniform mp known = vec3(0.5, 0.00001, 0.1);
+            uint uniform mp minus = uint(4294967295u);
             vec4[3] uniform mp palette;
             int uniform mp mode;
             int global mp choice;

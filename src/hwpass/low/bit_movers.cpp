@@ -5,17 +5,41 @@
 namespace tzc {
 namespace {
 
-bool isWhole(const NUR_Operand* operand) {
+bool isBitwise(const NUR_Inst* inst) {
+    return inst->opcode >= NUR_OP_AND_BITWISE && inst->opcode <= NUR_OP_NOT_BITWISE;
+}
+// Such a selection has a mask as source 0.
+bool testsTopBit(const NUR_Inst* inst) {
+    return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
+}
+bool isInteger(const NUR_Operand* operand) {
     return typeInfo(operand).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
 
-// Whether the source's bits beyond 16 matter. A float in the code is rounded like what it meets,
-// but an integer needs all of its bits.
-bool hasWideBits(const NUR_Operand* source) {
-    return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
+}  // namespace
+
+// ---- what needs 32 bits
+
+bool BitMovers::sourceNeeds32(const NUR_Inst* inst, uint32_t index) const {
+    const uint32_t opcode = inst->opcode;
+    if (isGather(opcode)) return true;
+    if (nurOpcodeIsTextureSample(opcode)) return index == 0 && isSamplerChosen_;
+    if (opcode == NUR_OP_CSELECT) return need32_ && (index == 0 || !testsTopBit(inst));
+    return need32_ && isBitwise(inst);
 }
 
-}  // namespace
+bool BitMovers::resultNeeds32(const NUR_Inst* inst) const {
+    const uint32_t opcode = inst->opcode;
+    return need32_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
+                       (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
+}
+
+bool BitMovers::givesWideIntegers(const NUR_Inst* inst) const {
+    return nurOpcodeIsTextureSample(inst->opcode) && isInteger(inst->dest) &&
+           !isHighp(inst->dest) && !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2);
+}
+
+// ---- what begins it
 
 TZC_ERR BitMovers::note(NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
@@ -29,42 +53,45 @@ TZC_ERR BitMovers::note(NUR_Inst* inst) {
     const bool samples = nurOpcodeIsTextureSample(opcode);
     if (samples || readsImage(opcode)) need32_ |= isHighp(inst->src[0]);
     if (!samples) return TZC_OK;
-    // A gather works with 32 bits throughout, whatever its sampler.
     need32_ |= givesWideIntegers(inst) || isGather(opcode);
     return isGather(opcode) ? TZC_OK : noteSampler(inst);
 }
 
-bool BitMovers::givesWideIntegers(const NUR_Inst* inst) const {
-    return nurOpcodeIsTextureSample(inst->opcode) && isWhole(inst->dest) && !isHighp(inst->dest) &&
-           !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2);
+// Whether the selection meets 32 bits in this source. A float in the code does not count: it is
+// rounded to the width of the others.
+static bool hasWideBits(const NUR_Operand* source) {
+    return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
 }
 
-// A selection takes its type from source 0, which it tests, and the chip cuts or widens all its
-// values as if they had that type. Floats among floats and integers among integers survive this:
+// A selection brings the value that it picks to the width of its result. It does so as for an
+// integer if source 0, which it tests, is an integer, and else as for a float. That goes wrong
+// where the value is of the other kind. Here `wide` has 32 bits, and i, j and f have 16:
 //
-//     CSELECT.gz i, j, wide, j    then ADD j, i, i          only integers: 16 bits will do
-//                                 then ADD f, float i, 1    i has the bits of a float: 32 for all
+//     CSELECT.gz i, j, wide, j    // i = j > 0 ? wide : j, where wide is cut as an integer
+//     ADD j, i, i                 // right: i is read as an integer
+//     ADD f, float i, 1           // wrong: `wide` has the bits of a float, which lost its upper
+//     half
 //
-// One that tests the top bit only wants source 0 as wide as its result. To that end it sets the
-// same flag, by which source 0 then rises, and all that follows with it.
+// So where a selection meets 32 bits, source 0, the result and all that read the result must be of
+// one kind. Else it needs 32 bits for all its values, and there is nothing to cut or widen.
 TZC_ERR BitMovers::noteSelection(NUR_Inst* inst) {
-    if (testsTopBit(inst)) {
+    if (testsTopBit(inst)) {  // goes by the type of what it picks, but needs a mask of that width
         need32_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
         return TZC_OK;
     }
-    if (need32_ || (!isHighp(inst->dest) && std::ranges::none_of(sourcesOf(inst), hasWideBits))) {
-        return TZC_OK;
-    }
-    const bool isResultWhole = isWhole(inst->dest);
-    need32_ = isWhole(inst->src[0]) != isResultWhole;
+    const bool meets32 = isHighp(inst->dest) || std::ranges::any_of(sourcesOf(inst), hasWideBits);
+    if (need32_ || !meets32) return TZC_OK;
+    const bool isIntegerResult = isInteger(inst->dest);
+    need32_ = isInteger(inst->src[0]) != isIntegerResult;
     if (need32_) return TZC_OK;
     TZC_TRY(needDefUse(worker_));
     return forEachUsageOfResult(worker_->duInfo, inst, [&](const TZC_DU_USAGE* usage) {
-        need32_ |= !isOutputUsage(usage) && isWhole(usage->operand) != isResultWhole;
+        need32_ |= !isOutputUsage(usage) && isInteger(usage->operand) != isIntegerResult;
         return TZC_OK;
     });
 }
 
+// Finds out whether the sampler of a texture read comes out of an array.
 TZC_ERR BitMovers::noteSampler(const NUR_Inst* inst) {
     const NUR_Operand* sampler = inst->src[0];
     isSamplerChosen_ = false;

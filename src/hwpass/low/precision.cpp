@@ -1,26 +1,37 @@
-// Raises to high precision what the chip cannot do with 16 bits, whatever the shader has declared.
-// More bits never make a result wrong. The precision belongs to the symbol, so all that write and
-// read a value rise together. What rises:
+// Raises to high precision, which is 32 bits, what the chip cannot do with 16, whatever the shader
+// has declared. More bits never make a result wrong. The precision belongs to the variable, so all
+// that write and read it rise together, also in the code before.
 //
-//     always               addresses and offsets, inputs that are not interpolated, outputs of
-//                          integers, and the variables that hasAllBits() names
-//     unless it is low     the image, attribute or indexed sampler that is accessed, what is
-//                          stored, what a gather reads, what is converted from an input or to 32
-//                          bits, and the results of MOVA and of stores
-//     the same, once       what only moves or tests bits: bit_movers.h says which instructions do,
-//     one of them has      and from where on all of them need 32 bits
-//     met 32 bits
-//     by option            what HighpOption names
+// One walk through each function does it. These rise where the walk meets them:
 //
-// One walk through a function does it, on which two answers change, each once at most: whether bit
-// movers need 32 bits, and whether low precision is still an exception (respectsLowp_). With values
-// of medium precision, and `wide` of high:
+//     1. even if they are low, and from here on all that is low may rise, too:
+//            sources    variables of hasAllBits(), such as gl_Position; texture coordinates that
+//            are
+//                       inputs *
+//            results    integers that an older chip reads from a texture
+//     2. even if they are low:
+//            sources    addresses and offsets; inputs that are not interpolated
+//            results    outputs that are integers, or that hasAllBits() names
+//     3. if they are medium; if they are low, only after the walk has met one of group 1:
+//            sources    the image or attribute that is accessed; what is stored; what is converted
+//                       from an input or to 32 bits; what RCP, FRAC and MOD compute from *; texture
+//                       coordinates that are copies of inputs *
+//            results    of MOVA, of stores, and of RCP, FRAC and MOD *
+//            both       of instructions that only move or test bits, once one of them has needed 32
+//                       bits: see bit_movers.h
 //
-//                           need32()    rises
-//     AND a, b, b           no          nothing
-//     AND c, c, wide        yes         c
-//     ADD a, a, c           yes         nothing, as it computes
-//     XOR d, b, b           yes         d, and b in all the code
+//     * by an option that is on unless the driver says otherwise: HighpOption
+//
+// So most shaders keep what is low up to their first texture read. With `wide` of high precision,
+// `low` of low, and all others of medium:
+//
+//                              rises
+//     AND a, b, b              nothing
+//     AND c, c, wide           c: from here on bit movers need 32 bits
+//     ADD a, a, c              nothing, as it computes
+//     XOR d, b, low            d and b
+//     TEXLD color, tex, uv     color and uv: from here on low values may rise, too
+//     XOR d, d, low            low
 #include "analysis/def_use/readers.h"
 #include "hwpass/low/bit_movers.h"
 #include "hwpass/passes.h"
@@ -37,12 +48,12 @@ using namespace tzc;
 
 namespace {
 
-// The bits of ztOPTION_DUAL16_HIGHP: what the driver wants with high precision besides.
+// The bits of ztOPTION_DUAL16_HIGHP. All are on from the start, but for kOutputs.
 enum HighpOption : uint32_t {
-    kTextureCoordinates = 0x1,
+    kTextureCoordinates = 0x1,  // those that are inputs, or copies of one
     kReciprocals = 0x2,
-    kFractions = 0x4,
-    kOutputs = 0x20,
+    kFractions = 0x4,  // and remainders
+    kOutputs = 0x20,   // all of them, also floats
 };
 
 bool storesImage(uint32_t opcode) {
@@ -88,7 +99,8 @@ bool isWideInAccess(uint32_t opcode, uint32_t index) {
     return index == 0 || (index == 1 && isInSlice) || (index == 2 && storesImage(opcode));
 }
 
-// An index may choose any register of a variable, so all must be alike.
+// Raises the operand and all that it may name, even if it is low. An index may choose any register
+// of a variable, so all must be alike.
 void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     operand->precision = NUR_PRECISION_HIGH;
     if (!namesSymbol(operand->kind)) return;
@@ -107,17 +119,8 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// Whether a source must have 32 bits.
-enum class Need : uint8_t {
-    kNone,
-    kUnlessLow,
-    kEvenIfLow,  // from here on low precision is no exception any more
-};
-Need unlessLow(bool isNeeded) {
-    return isNeeded ? Need::kUnlessLow : Need::kNone;
-}
-
-// Adjusts the precisions in one function, instruction by instruction.
+// Adjusts the precisions in one function, instruction by instruction. The groups are those at the
+// top of this file.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
@@ -129,63 +132,46 @@ class PrecisionRaiser {
     TZC_ERR adjust(NUR_Inst* inst);
 
   private:
-    Need _tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const;
-    bool _tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const;
     bool isCoordinateByOption(const NUR_Inst* inst, uint32_t index) const {
         return index == 1 && options_ & kTextureCoordinates &&
-               nurOpcodeIsTextureSample(inst->opcode);
+               nurOpcodeIsTextureSample(inst->opcode) && !isGather(inst->opcode);
     }
     bool isRaisedByOption(uint32_t opcode) const {
         return (opcode == NUR_OP_RCP && options_ & kReciprocals) ||
                ((opcode == NUR_OP_FRAC || opcode == NUR_OP_MOD) && options_ & kFractions);
     }
 
-    bool _tzcPREC_RaiseToHighp(NUR_Operand* operand);
     TZC_ERR raiseSource(NUR_Inst* inst, uint32_t index);
-    TZC_ERR raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy, Need* outNeed);
+    bool endsRespectForLowp(const NUR_Inst* inst, uint32_t index) const;
+    bool _tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const;
+    TZC_ERR raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy, bool* outFound);
     TZC_ERR raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source);
+
     void raiseDest(NUR_Inst* inst);
+    bool _tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const;
+
+    bool _tzcPREC_RaiseToHighp(NUR_Operand* operand);
 
     TZC_PASS_WORKER* worker_;
     NUR_Shader* shader_;
     uint32_t options_;
     BitMovers bitMovers_;
-    // Low precisions are left alone. The first value that needs 32 bits though it may have been
-    // declared low, such as gl_FragDepth, ends that for the rest of the function. For the other
-    // values it would not have to, but more bits are never wrong.
+    // Whether what is low stays so in group 3. It does until the walk meets one of group 1.
     bool respectsLowp_ = true;
 };
 
-Need PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const {
-    const NUR_Operand* source = inst->src[index];
-    const uint32_t opcode = inst->opcode;
-    if (hasAllBits(variableIn(source))) return Need::kEvenIfLow;
-    if (isBitwise(inst) || (opcode == NUR_OP_CSELECT && (!testsTopBit(inst) || index == 0)))
-        return unlessLow(bitMovers_.need32());
-    if (opcode == NUR_OP_CONVERT) {
-        // gl_FrontFacing is but yes or no.
-        return unlessLow(isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest));
+TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
+    TZC_TRY(bitMovers_.note(inst));
+    if (bitMovers_.givesWideIntegers(inst)) respectsLowp_ = false;  // its result may be low
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        if (inst->src[index] && namesSymbol(inst->src[index]->kind))
+            TZC_TRY(raiseSource(inst, index));
     }
-    if (isGather(opcode)) return Need::kUnlessLow;
-    if (isCoordinateByOption(inst, index) && isInputOtherThan(source, NUR_NAME_GL_POINT_COORD))
-        return Need::kEvenIfLow;
-    if (index == 0 && nurOpcodeIsTextureSample(opcode))
-        return unlessLow(bitMovers_.isSamplerChosen());
-    return unlessLow(isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode)));
+    if (symbolIn(inst->dest)) raiseDest(inst);
+    return TZC_OK;
 }
 
-bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
-    const uint32_t opcode = inst->opcode;
-    if (isPlainStore(opcode) || storesImage(opcode) || opcode == NUR_OP_VX_IMG_STORE ||
-        opcode == NUR_OP_MOVA || isRaisedByOption(opcode)) {
-        return true;
-    }
-    return bitMovers_.need32() &&
-           (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
-            (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
-}
-
-// Returns whether it did.
+// Raises the operand unless it is low and may stay so. Returns whether it had to rise.
 bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
     const uint32_t precision = NUR_Operand_GetPrecision(operand);
     if (precision == NUR_PRECISION_HIGH || (precision == NUR_PRECISION_LOW && respectsLowp_)) {
@@ -195,8 +181,63 @@ bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
     return true;
 }
 
-// Raises all that the value is computed from. It is the dividend of a remainder, which is worthless
-// unless the dividend is exact.
+// ---- sources
+
+TZC_ERR PrecisionRaiser::raiseSource(NUR_Inst* inst, uint32_t index) {
+    NUR_Operand* source = inst->src[index];
+    bool needsHighp = _tzcPREC_SrcNeedsHighp(inst, index);
+    if (endsRespectForLowp(inst, index)) {
+        respectsLowp_ = false;
+        needsHighp = true;
+    } else if (isCoordinateByOption(inst, index)) {
+        TZC_TRY(raiseCopiedInputs(inst, source, &needsHighp));
+    }
+    if (needsHighp && _tzcPREC_RaiseToHighp(source) && inst->opcode == NUR_OP_MOD)
+        TZC_TRY(raiseWhatFeeds(inst, source));
+
+    // Group 2.
+    const NUR_Symbol* input = inputIn(source);
+    const bool isFlatInput = input && input->flags & NUR_SYMFLAG_FLAT;  // not interpolated
+    if (isAddress(inst->opcode, index) || isFlatInput) raiseSymbol(shader_, source);
+    return TZC_OK;
+}
+
+// Whether the source is of group 1. The other low values would not have to rise after it, but that
+// makes none of them wrong.
+bool PrecisionRaiser::endsRespectForLowp(const NUR_Inst* inst, uint32_t index) const {
+    const NUR_Operand* source = inst->src[index];
+    return hasAllBits(variableIn(source)) ||
+           (isCoordinateByOption(inst, index) && isInputOtherThan(source, NUR_NAME_GL_POINT_COORD));
+}
+
+// Whether the source is of group 3.
+bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) const {
+    const uint32_t opcode = inst->opcode;
+    if (opcode == NUR_OP_CONVERT) {
+        // gl_FrontFacing is but yes or no.
+        return isInputOtherThan(inst->src[index], NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest);
+    }
+    return bitMovers_.sourceNeeds32(inst, index) || isWideInAccess(opcode, index) ||
+           (index == 0 && isRaisedByOption(opcode));
+}
+
+// A coordinate that has been copied from an input needs 32 bits, and so does the input.
+TZC_ERR PrecisionRaiser::raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy,
+                                           bool* outFound) {
+    if (hasUniform(copy->symbol)) return TZC_OK;
+    TZC_TRY(needDefUse(worker_));
+    for (uint32_t def : defsReaching(worker_->duInfo, inst, copy)) {
+        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
+        if (!isRealInst(writer) || writer->opcode != NUR_OP_MOV || !inputIn(writer->src[0]))
+            continue;
+        raiseSymbol(shader_, writer->src[0]);
+        *outFound = true;
+    }
+    return TZC_OK;
+}
+
+// Raises all that the source of a remainder is computed from: the remainder is worthless unless the
+// source is exact. It ends at values that are high already.
 TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
     TZC_TRY(needDefUse(worker_));
     const TZC_DU_INFO* du = worker_->duInfo;
@@ -213,35 +254,7 @@ TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
     return TZC_OK;
 }
 
-// A coordinate that has been copied from an input needs 32 bits, and so does the input.
-TZC_ERR PrecisionRaiser::raiseCopiedInputs(const NUR_Inst* inst, const NUR_Operand* copy,
-                                           Need* outNeed) {
-    if (hasUniform(copy->symbol)) return TZC_OK;
-    TZC_TRY(needDefUse(worker_));
-    for (uint32_t def : defsReaching(worker_->duInfo, inst, copy)) {
-        const NUR_Inst* writer = defAt(worker_->duInfo, def)->inst;
-        if (!isRealInst(writer) || writer->opcode != NUR_OP_MOV || !inputIn(writer->src[0]))
-            continue;
-        raiseSymbol(shader_, writer->src[0]);
-        *outNeed = Need::kUnlessLow;
-    }
-    return TZC_OK;
-}
-
-TZC_ERR PrecisionRaiser::raiseSource(NUR_Inst* inst, uint32_t index) {
-    NUR_Operand* source = inst->src[index];
-    Need need = _tzcPREC_SrcNeedsHighp(inst, index);
-    if (need == Need::kNone && isCoordinateByOption(inst, index))
-        TZC_TRY(raiseCopiedInputs(inst, source, &need));
-    if (need == Need::kEvenIfLow) respectsLowp_ = false;
-    if (need != Need::kNone && _tzcPREC_RaiseToHighp(source) && inst->opcode == NUR_OP_MOD)
-        TZC_TRY(raiseWhatFeeds(inst, source));
-    // These two rise even if they are low, but say nothing of other low values.
-    const NUR_Symbol* input = inputIn(source);
-    const bool isFlatInput = input && input->flags & NUR_SYMFLAG_FLAT;  // not interpolated
-    if (isAddress(inst->opcode, index) || isFlatInput) raiseSymbol(shader_, source);
-    return TZC_OK;
-}
+// ---- results
 
 void PrecisionRaiser::raiseDest(NUR_Inst* inst) {
     if (_tzcPREC_DestNeedsHighp(inst)) _tzcPREC_RaiseToHighp(inst->dest);
@@ -255,15 +268,11 @@ void PrecisionRaiser::raiseDest(NUR_Inst* inst) {
     }
 }
 
-TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
-    TZC_TRY(bitMovers_.note(inst));
-    if (bitMovers_.givesWideIntegers(inst)) respectsLowp_ = false;
-    for (uint32_t index = 0; index < inst->srcCount; ++index) {
-        if (inst->src[index] && namesSymbol(inst->src[index]->kind))
-            TZC_TRY(raiseSource(inst, index));
-    }
-    if (symbolIn(inst->dest)) raiseDest(inst);
-    return TZC_OK;
+// Whether the result is of group 3.
+bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
+    const uint32_t opcode = inst->opcode;
+    return isPlainStore(opcode) || storesImage(opcode) || opcode == NUR_OP_VX_IMG_STORE ||
+           opcode == NUR_OP_MOVA || isRaisedByOption(opcode) || bitMovers_.resultNeeds32(inst);
 }
 
 }  // namespace
