@@ -52,11 +52,11 @@ TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
 // Fits compute shaders to the chip. The memory that each thread or each work group of a kernel has
-// for itself exists only for as many as run at a time: the code finds its part by its number modulo
-// their count, or at an address that the chip delivers. The id of the work group gets an offset
-// where several GPUs share a kernel. A shader that asks for its subgroup finds one of a single
-// invocation. All shaders get the uniform that tells where their spill memory is: there lies what
-// finds no register.
+// for itself exists only for as many as run at a time. With room for 8 groups, group 13 gets the
+// part of group 5: the driver sees to it that this one has ended by then. Some chips deliver the
+// address of the part themselves. The id of the work group gets an offset where several GPUs share
+// a kernel. A shader that asks for its subgroup finds one of a single invocation. All shaders get
+// the uniform that tells where their spill memory is: there lies what finds no register.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
@@ -103,9 +103,9 @@ TZC_DECLARE_PASS(TZC_FCP);
 // mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
-// name are placed from x on. VX_ATOMICADD counts in the memory of the work group, and would read
-// its address from the w of gl_LocalInvocationID, where some chips deliver it: it gets a copy of it
-// in the x of another register.
+// name are placed from x on. One of them, VX_ATOMICADD, counts in the memory of the work group.
+// Some chips deliver the address of that memory in the w of gl_LocalInvocationID: it is first
+// copied to the x of another register, from which the instruction reads it.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);

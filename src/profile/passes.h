@@ -22,7 +22,8 @@ TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // A location between two stages has four components, and shaders may put several variables there,
 // such as two vec2. Makes one variable of them.
 TZC_DECLARE_PASS(TZC_IOPACK);
-// Writes the profile of a stage: all that a driver must know.
+// Writes the profile of a stage: all that a driver must know, such as which constant register holds
+// which uniform.
 TZC_DECLARE_PASS(TZC_SEPGEN);
 // Prints the finished code and its profile if the options ask for dumps. For drivers that link with
 // ztLINK_FRAGMENT_POST_PASS, it puts two instructions behind the end of a fragment shader: they
