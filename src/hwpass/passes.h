@@ -13,8 +13,8 @@ TZC_DECLARE_PASS(TZC_REMOVENOP);
 // Marks the inputs and outputs that no instruction names, which then get no register and no place
 // between the stages.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
-// Moves the coordinates of texture reads by their offsets in texels, for which the chip has no
-// operand.
+// Adds the offsets of texture reads, which count texels, to their coordinates: the chip has no
+// operand for them.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 // Atomics on the memory of a work group become calls of library functions in which the invocations
 // take turns: on some chips atomics at different addresses disturb each other.
