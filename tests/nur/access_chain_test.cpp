@@ -202,7 +202,9 @@ TEST_F(AccessChain, VectorIndexedAtRunTime) {
 }
 
 TEST_F(AccessChain, FirstIndexNamesTheVertex) {
-    base = shader.add(NUR_SYM_VARIABLE, "in", shader.arrayOf(blockId, 3), NUR_STORAGE_IN);
+    NUR_Symbol* block =
+        shader.add(NUR_SYM_VARIABLE, "in", shader.arrayOf(blockId, 3), NUR_STORAGE_IN);
+    base = block;
     NUR_AccessChainResult result = evaluate({2, 1, 1, 3}, 0b1, {.isPerVertex = true});
     EXPECT_EQ(valueOf(result.vertexKind, result.vertex), 2u);
     EXPECT_EQ(result.offsetKind, NUR_GENKIND_IMMEDIATE);
@@ -212,6 +214,12 @@ TEST_F(AccessChain, FirstIndexNamesTheVertex) {
     result = evaluate({2, 1, 1, 3}, 0, {.isPerVertex = true, .hasNoVertexIndex = true});
     EXPECT_EQ(result.vertex, NUR_NONE);
     EXPECT_EQ(result.offset, 2 * (1 + 4 * kItemRegs) + 1 + kItemRegs + 7);
+
+    // the stride of the vertices is not that of the array in each
+    base = shader.add(NUR_SYM_VARIABLE, "lists",
+                      shader.arrayOf(shader.arrayOf(NUR_TYPE_FLOAT, 4), 3, 64), NUR_STORAGE_IN);
+    EXPECT_EQ(evaluate({1, 2}, 0, {.isPerVertex = true, .inBytes = true}).offset, 2 * 16u);
+    base = block;
 
     // a vector of that vertex, its component chosen at run time
     for (uint32_t dynamic : {0b10000u, 0b10101u}) {
@@ -337,7 +345,7 @@ TEST_F(AccessChain, StridesAreKnownWhenTheBlockIsLaidOut) {
 }
 
 TEST_F(AccessChain, RefusesWhatHasNoPlace) {
-    const NUR_AccessChainOptions options = {};
+    const NUR_AccessChainOptions options = {.inBytes = true};
     const uint32_t realId = shader.add(NUR_SYM_VARIABLE, "r", NUR_TYPE_FLOAT)->id;
     constexpr uint32_t kNumber = NUR_GENKIND_IMMEDIATE, kSymbol = NUR_GENKIND_SYMBOL;
     const struct {
@@ -350,6 +358,7 @@ TEST_F(AccessChain, RefusesWhatHasNoPlace) {
         {0x12345, {2}, {kNumber}, ""},
         {NUR_TYPE_FLOAT_X4, {1, 0}, {kNumber, kNumber}, "one number"},  // into a component
         {shader.arrayOf(NUR_TYPE_FLOAT, 4), {realId}, {kSymbol}, "a float"},
+        {itemId, {1, 0, realId}, {kNumber, kNumber, kSymbol}, "a float"},  // a row-major matrix
         {NUR_TYPE_SAMPLER_2D, {1}, {kNumber}, "an index for"},
     };
     function = shader.function("main");

@@ -1,4 +1,4 @@
-// What the generators of moves and of access-chain code share.
+// What the generators of moves and of assignments share.
 #pragma once
 
 #include "nur/emitter.h"
