@@ -3,6 +3,17 @@
 
 #include "tzc/debuginfo.h"
 
+namespace tzc {
+
+/* Until the code has its pcs, the endPc of a variable's register says whether the value is there
+ * from the start. Then setPcsOfPlaces() puts the true one. */
+enum EndBeforePcs : uint16_t {
+    kNotYetThere = 0,
+    kThereFromStart = UINT16_MAX
+};
+
+}  // namespace tzc
+
 extern "C" {
 
 /* To come first: forgets what an earlier compile of the shader left. */

@@ -16,11 +16,13 @@ namespace {
 // What a walk does at its nodes; a visitor hides the functions that it needs. They are the
 // callbacks of tzcDG_TraverseWithCallbacks.
 struct Visitor {
-    bool skip(TZC_DG_NODE*) { return false; }       // on meeting a node; true: go no further there
+    // On meeting a node; breadth first, only when its turn in the queue comes. True: go no further.
+    bool skip(TZC_DG_NODE*) { return false; }
     void leave(TZC_DG_NODE*) {}                     // behind all that lies below the node
     bool skipChild(TZC_DG_NODE*) { return false; }  // before the walk goes on to a neighbour
-    void backFrom(TZC_DG_NODE*) {}    // in the node above, when a neighbour is done or queued
-    void meetMarked(TZC_DG_EDGE*) {}  // instead of going where the walk has been
+    void backFrom(TZC_DG_NODE*) {}  // in the node above, when a neighbour is done or queued
+    // Depth first only: instead of going where the walk has been.
+    void meetMarked(TZC_DG_EDGE*) {}
 };
 
 // Leaves the node for the one it was reached from, behind the half-edge that led to it. False at

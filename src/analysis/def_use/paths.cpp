@@ -127,7 +127,8 @@ bool canFollow(const NUR_Inst* a, const NUR_Inst* b) {
             if (inst->next == b) return true;
         }
     }
-    if (needReachRelation(a->block->cfg->owner->callGraph)) return true;
+    const TZC_ERR err = needReachRelation(a->block->cfg->owner->callGraph);
+    if (err) return true;  // memory is out, and nobody knows
     // Blocks that came after the relation was built are not in it.
     const TZC_BIT_VECTOR& reachable = a->block->globalReach.reachable;
     const uint32_t id = b->block->globalId;
@@ -154,6 +155,7 @@ extern "C" uint32_t _tzcDU_IsReachableBackward(const NUR_Inst* from, const NUR_I
     return canFollow(from, inst) && canFollow(inst, to);
 }
 
+// The writes of `from` and `to` themselves count too: def_use.h says when.
 uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
                                        NUR_Operand* operand, NUR_Inst** outInst) {
     NUR_OperandInfo info;

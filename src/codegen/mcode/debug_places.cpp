@@ -180,9 +180,10 @@ TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         const TZC_DI_SW_LOCATION source = info->swLocs[index];
         for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
             const TZC_DI_VARIABLE_LOCATION place = info->hwLocs[i].place;
-            // Register allocation gives a place an end if its value is there from the start.
-            const bool isThere = !source.isRegister || source.isUniform || info->hwLocs[i].endPc;
-            const NUR_Inst* first = isThere ? nullptr : assignments.firstFor(source, place);
+            const bool isThereFromStart =
+                !source.isRegister || source.isUniform || info->hwLocs[i].endPc != kNotYetThere;
+            const NUR_Inst* first =
+                isThereFromStart ? nullptr : assignments.firstFor(source, place);
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);

@@ -110,10 +110,7 @@ void mapRegisters(const TZC_RA_CONTEXT* ctx) {
         if (lr.master != lr.index || lr.regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr))
             continue;
         const uint32_t shown = registerToShow(ctx->shader, lr);
-        // An end says that the value is there from the start. Nobody knows yet where the code will
-        // end, so setPcsOfPlaces() will put the true one.
-        constexpr uint16_t kSomeEnd = UINT16_MAX, kNotYetThere = 0;
-        const uint16_t endPc = isDelivered(ctx->shader, lr) ? kSomeEnd : kNotYetThere;
+        const EndBeforePcs endPc = isDelivered(ctx->shader, lr) ? kThereFromStart : kNotYetThere;
         // One place for each row of registers that has its values here.
         for (uint32_t first = 0, end; first < lr.regCount; first = end + 1) {
             end = first;

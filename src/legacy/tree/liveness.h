@@ -34,8 +34,14 @@ class Liveness {
     // Both give kNowhere if no code that runs names it.
     //
     // The generator gives a temp its registers where the code first names it. That is too late if
-    // the temp already has a value at the head of a loop or at the start of a function in front of
-    // that: there this lists it in `preservedTemps`, by the first temp of its run.
+    // the temp already has a value before that, at the head of a loop or at the start of a
+    // function:
+    //
+    //     L:  MOV  t2, a         must leave t1 alone: it holds the sum of the last round
+    //         ADD  t1, t1, t2    the first place that names t1
+    //         JMPC L
+    //
+    // So this lists t1 in the `preservedTemps` of L, by the first temp of its run.
     ztSTATUS findLastPlace(ztLINKTREE_TEMP& temp, uint32_t* lastPlace);
     ztSTATUS findLastPlace(const ztLINKTREE_ATTRIBUTE& attribute, uint32_t* lastPlace);
 

@@ -1,15 +1,17 @@
-// The 3x3 filters of the first vision extension. Its three sources are three rows of pixels, and
-// bin n of the result comes from bins n to n + 2 of each.
+// The 3x3 filters of the first vision extension: VX_FILTER d, r, s, t. The sources are three rows
+// of pixels, and bin n of the result comes from the bins n to n + 2 of each, its window.
 //
-// Weighted sums are made four bins at a time: two dot products over the first two rows give two
-// sums each, and a third adds the last row to all four.
+// Most filters are weighted sums. They are made in groups of four bins, each by three dot products.
+// This is the group of the bins 4 to 7 with the weights of Scharr, -3 0 3, -10 0 10 and -3 0 3:
 //
-//     VX_FILTER d, r, s, t     VX_DP8X2 sums (0 and 1), r, s
-//                              VX_DP8X2 sums (2 and 3), r, s
-//                              VX_DP4X4 d (0 to 3), t, sums        and so for 4 to 7, 8 to 11, ...
+//     VX_DP8X2 sums, r, s      sums[0] = 3 * r[6] - 3 * r[4] + 10 * s[6] - 10 * s[4]
+//                              sums[1] = 3 * r[7] - 3 * r[5] + 10 * s[7] - 10 * s[5]
+//     VX_DP8X2 sums, r, s      sums[2] and sums[3] in the same way, from bins 6 and 7 on
+//     VX_DP4X4 d, t, sums      d[4] = 3 * t[6] - 3 * t[4] + sums[0], and so on up to d[7]
 //
-// vision.h says what a bin is, and what the constants of the dot products hold. docs/lowering.md
-// has the other words of the tables.
+// Each has two more sources: a modifier with the bins that it writes, and a constant with the
+// weights and the bins that it reads. vision.h explains both, and docs/lowering.md the other words
+// of the tables.
 #include <array>
 
 #include "lower/patterns/vision.h"
@@ -72,7 +74,8 @@ constexpr Filter kSobelY = {{{-1, -2, -1}, {0, 0, 0}, {1, 2, 1}}, 0};
 constexpr Filter kScharrX = {{{-3, 0, 3}, {-10, 0, 10}, {-3, 0, 3}}, 0};
 constexpr Filter kScharrY = {{{-3, -10, -3}, {0, 0, 0}, {3, 10, 3}}, 0};
 
-// The bins for two sums: the windows of two rows at `base`, and those one bin further on. Bins
+// The bins for two sums: the windows of two rows at `base`, and those one bin further on. For base
+// 4 they are 4 5 6, 4 5 6, and then 5 6 7, 5 6 7; each sum has two more that do not count. Bins
 // beyond the row only reach results that nobody takes, so their fields may run over.
 void selectTwoWindows(uint32_t base, uint32_t* selects) {
     constexpr uint32_t kPlaces[] = {0, 1, 2, 0, 1, 2, 0, 0};
@@ -83,7 +86,8 @@ void selectTwoWindows(uint32_t base, uint32_t* selects) {
     }
 }
 
-// The bins for four sums: a window of one row each, and the sum that the other rows have given.
+// The bins for four sums: a window of one row each, and the sum that the other rows have given. For
+// base 4 they are 4 5 6 and sum 0, 5 6 7 and sum 1, and so on.
 void selectFourWindows(uint32_t base, uint32_t* selects) {
     for (uint32_t sum = 0; sum < kGroupSize; ++sum) {
         const uint32_t bin = base + sum;
@@ -122,14 +126,15 @@ void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 
 // ---- the bins that the filter is asked for
 
-// Those in front of them must stay as they are. When a filter is asked for the bins 2 to 5,
+// All other bins of the destination must stay as they are. The rows of the table below can end at
+// any bin, but not all can begin at any. When a filter is asked for the bins 2 to 5,
 //
 //     Sobel, Gaussian    make each group in a temporary, and move bins 2 and 3, then 4 and 5
-//     Scharr, mean       write from the start of a group on
-//     the others         write from bin 0 on
+//     Scharr, mean       would write from the start of the group on, and so bins 0 and 1 too
+//     the others         would always write from bin 0 on
 //
-// The last two kinds would begin too early. So the whole filter first goes to a temporary, of which
-// the bins 2 to 5 are moved. Either way would do for each of them.
+// For the last two kinds the table's first pattern therefore makes the whole filter in a temporary,
+// from bin 0 on, and moves bins 2 to 5. No filter needs its own way: each would do for all of them.
 
 bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
     if (inst->src[3]->kind != NUR_OPND_VX_MODIFIER) return false;
@@ -139,7 +144,8 @@ bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
     return mode >= kLargestMode && mode <= kMedianMode && start;
 }
 
-// For an instruction that writes none of them. What it has read is left to dead code removal.
+// For an instruction that would write no bin that is asked for. Those that made its sources are
+// left to dead code removal.
 void drop(PatternContext* context, NUR_Inst* inst) {
     check(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
 }
@@ -182,7 +188,9 @@ void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->vxModifier = std::bit_cast<uint32_t>(modifier);
 }
 
-// ---- the rows that make a group of four sums, of the windows from bin `first` on
+// ---- the rows that make a group of four bins, from bin `first` on
+//
+// They are macros, as a pattern needs its rows written out. The temporary t1 has the sums.
 
 // A little more than 1 / 9: each sum of nine pixels gives its mean, rounded down.
 constexpr uint32_t kOneNinth = 0x3de39000;
@@ -204,7 +212,8 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
     emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<2, 3, kInConstant>),              \
          _(twoRows<filter, first + 2>))
 
-// Adds the third row in a temporary, of which the bins that are asked for are moved.
+// Sobel, Gaussian: adds the third row in a temporary, of which the bins that are asked for are
+// moved.
 //
 // The sums in t1 are four ints, and yet VX_DP4X4 reads them in the type of the pixels, here and
 // below. What tells the chip how wide they are is not known.
@@ -215,14 +224,15 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
          _(thirdRow<filter, first>)),                                                             \
     emit(NUR_OP_SWIZZLE, o1, t2, o5(selectInPlace), o5(maskGroup<first>))
 
-// Adds the third row straight into the destination. writeGroup comes last, as it may make a NOP of
-// the instruction.
+// Scharr: adds the third row straight into the destination. The constant is again the last source,
+// behind the modifier, but has no `_` of its own: the modifier's writeGroup may make a NOP of the
+// instruction, so that nothing can be set behind it. onSource<3, ...> sets the constant before.
 #define WRITE_SUMS(filter, first)                                                                 \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, o1, o4, t1(typeLikeSource0),                                            \
          o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, kInConstant>>))
 
-// Adds the third row, and packs a ninth of each sum into the destination.
+// Mean: adds the third row, and packs a ninth of each sum into the destination.
 #define WRITE_MEANS(filter, first)                                                                \
     SUMS_OF_TWO_ROWS(filter, first),                                                              \
     emit(NUR_OP_VX_DP4X4, t2(writeFourSums), o4, t1(typeLikeSource0),                             \

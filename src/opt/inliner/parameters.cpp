@@ -93,8 +93,9 @@ class ParameterWalk {
         return !isElsewhere(inst->dest) || !std::ranges::all_of(sourcesOf(inst), isElsewhere);
     }
 
-    // Null unless the operand names a register of a parameter.
-    Reg* find(const NUR_Inst* inst, const NUR_Operand* operand) {
+    // Notes what any access, read or write, says about sharing: the last line of the table above.
+    // Returns the register that the operand names, or null if no parameter has it.
+    Reg* noteAccess(const NUR_Inst* inst, const NUR_Operand* operand) {
         if (!namesSymbol(operand->kind)) return nullptr;
         if (isIndexedByRegister(operand)) {
             Reg* index = regs_.find(firstRegOf(symbolAt(callee_->shader, indexSymbolId(operand))));
@@ -110,7 +111,7 @@ class ParameterWalk {
     }
 
     void read(const NUR_Inst* inst, const NUR_Operand* source) {
-        if (Reg* reg = find(inst, source)) {
+        if (Reg* reg = noteAccess(inst, source)) {
             // A texture read goes on reading the parameter, though redirectResults() could change
             // that.
             reg->isShared |=
@@ -119,7 +120,7 @@ class ParameterWalk {
     }
 
     void write(const NUR_Inst* inst) {
-        if (Reg* reg = find(inst, inst->dest)) {
+        if (Reg* reg = noteAccess(inst, inst->dest)) {
             reg->isShared |=
                 reg->written & inst->dest->swizzle || NUR_Inst_IsPartialDestWrite(inst);
             reg->written |= inst->dest->swizzle;
@@ -154,7 +155,7 @@ class ParameterWalk {
                 if (calleeNode(inst)) TZC_TRY(below.set(inst->dest->function));
                 if (i == 0 || !mayNameReg(inst)) continue;
                 forEachOperand(inst, [&](const NUR_Operand* operand) {
-                    if (Reg* reg = find(inst, operand)) reg->isShared = true;
+                    if (Reg* reg = noteAccess(inst, operand)) reg->isShared = true;
                 });
             }
         }
@@ -190,14 +191,14 @@ TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas) {
                 TZC_TRY(owners.set(firstRegOf(parameter) + i, function));
         }
     }
-    // By callee, the last function so far that calls it: the one at hand, if that does so at all.
-    Map<const NUR_Function*, const NUR_Function*> lastCallers(mm);
+    Set<const NUR_Function*> callees(mm);  // of the function at hand
     for (const NUR_Function* function : functionsOf(shader)) {
+        callees.clear();
         for (NUR_Inst* inst : instsOf(function))
-            if (calleeNode(inst)) TZC_TRY(lastCallers.set(inst->dest->function, function));
+            if (calleeNode(inst)) TZC_TRY(callees.set(inst->dest->function));
         const auto isFar = [&](const NUR_Symbol* symbol) {
             const NUR_Function* owner = symbol ? owners.get(firstRegOf(symbol)) : nullptr;
-            return owner && owner != function && lastCallers.get(owner) != function;
+            return owner && owner != function && !callees.contains(owner);
         };
         for (NUR_Inst* inst : instsOf(function)) {
             forEachOperand(inst, [&](const NUR_Operand* operand) {

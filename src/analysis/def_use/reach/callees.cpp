@@ -1,4 +1,11 @@
-// Summarizes functions for those who call them. callees.h shows a walk by an example.
+// Finds what a call of a function does to a register channel. The walk begins at the function's end
+// and goes back through the places, the stretches of code where the value may change (places.h).
+// callees.h follows one walk step by step. At each place it does the first of these that applies:
+//
+//     the place overwrites the value     this way is done
+//     a call stands in front of it       goes into the callee, from its end
+//     it is the start of a function      goes on in front of the calls by which it came in
+//     else                               goes to the places before it in the function
 #include "analysis/def_use/reach/callees.h"
 
 #include "analysis/call_graph.h"
@@ -17,12 +24,15 @@ TZC_ERR CalleeSummaries::find(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* ca
     TZC_TRY(goToEnd(regChannel, callee));
     while (!walk_.isDone()) {
         const uint32_t at = walk_.next();
-        const ValuePlaces::Place& place = places_[at];
-        if (writes_.collect(place.lastWrite, place.stretch, defs_)) continue;
+        const ValuePlaces::Place place = places_[at];  // a copy: each step may add places
+        const bool isOverwritten = writes_.collect(place.lastWrite, place.stretch, defs_);
+        if (isOverwritten) continue;
         if (place.isReturn) {
-            TZC_TRY(goBeforeCall(regChannel, {flow_.callee(place.stretch), place.above}));
+            // Only the call leads here, so the place above is the last one before the call.
+            const Call call = {.callee = flow_.callee(place.stretch), .placeBefore = place.above};
+            TZC_TRY(goThroughCall(regChannel, call));
         } else if (place.isEntry) {
-            TZC_TRY(leave(flow_.function(place.stretch)));
+            TZC_TRY(leaveAtStart(flow_.function(place.stretch)));
         } else {
             TZC_TRY(walk_.goBefore(regChannel, at));
         }
@@ -37,9 +47,10 @@ TZC_ERR CalleeSummaries::goToEnd(uint32_t regChannel, const TZC_CALL_GRAPH_NODE*
     return exit ? walk_.goToEndOf(regChannel, flow_.backOf(exit)) : TZC_OK;  // it may never return
 }
 
-// In front of the call only when there is a way through the callee. One that has no summary is
-// walked along with the caller, which also does for functions that call each other.
-TZC_ERR CalleeSummaries::goBeforeCall(uint32_t regChannel, Call call) {
+// The walk goes on in front of the call only when some way through the callee writes nothing. A
+// summary says so. A callee without one is walked now, as a part of this walk, and leaveAtStart()
+// goes on from there. So functions may also call each other.
+TZC_ERR CalleeSummaries::goThroughCall(uint32_t regChannel, Call call) {
     if (const Summary* known = known_.find(keyOf(regChannel, call.callee))) {
         answers_.addTo(defs_, known->written);
         return known->isPassed ? walk_.goTo(call.placeBefore) : TZC_OK;
@@ -49,9 +60,10 @@ TZC_ERR CalleeSummaries::goBeforeCall(uint32_t regChannel, Call call) {
     return goToEnd(regChannel, call.callee);
 }
 
-// The walk has come to the callee's start. It goes on in front of the calls by which it has
-// entered, and of no others: what those had does not come to the end at which it began.
-TZC_ERR CalleeSummaries::leave(const TZC_CALL_GRAPH_NODE* callee) {
+// The walk has come to the callee's start, so there is a way that writes nothing. It goes on in
+// front of the calls by which it came in. Other calls of the callee do not matter: the value that
+// they had never comes to the end at which this walk began.
+TZC_ERR CalleeSummaries::leaveAtStart(const TZC_CALL_GRAPH_NODE* callee) {
     for (const Call& call : entered_) {
         if (call.callee == callee) TZC_TRY(walk_.goTo(call.placeBefore));
     }

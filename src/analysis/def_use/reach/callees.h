@@ -47,12 +47,12 @@ class CalleeSummaries {
   private:
     struct Call {
         const TZC_CALL_GRAPH_NODE* callee;
-        uint32_t placeBefore;
+        uint32_t placeBefore;  // the last place before the call; kNone when there is none
     };
 
     TZC_ERR goToEnd(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* callee);
-    TZC_ERR goBeforeCall(uint32_t regChannel, Call call);
-    TZC_ERR leave(const TZC_CALL_GRAPH_NODE* callee);
+    TZC_ERR goThroughCall(uint32_t regChannel, Call call);
+    TZC_ERR leaveAtStart(const TZC_CALL_GRAPH_NODE* callee);
 
     const ShaderFlow& flow_;
     const Writes& writes_;

@@ -8,9 +8,10 @@
 
 namespace tzc::sl {
 
-// Which jumps and calls to the instruction behind a gap go to the gap instead. Each goes to the
-// first that lets it in. Gaps before one instruction lie in the order of these values, and if a
-// function starts there, those that calls do not enter lie in front of the function:
+// Which jumps and calls to the instruction behind a gap go to the gap instead. Gaps before one
+// instruction lie in the order of these values, and if a function starts there, those that calls do
+// not enter lie in front of the function. A jump or call goes to the first gap that lets it in, but
+// one that jumps back to the start of its own function stays inside:
 //
 //     before          with a gap of each kind before instruction 2
 //     0  CALL 2       0  CALL 4
