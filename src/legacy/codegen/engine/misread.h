@@ -1,5 +1,11 @@
 // Sources that a machine instruction would read wrongly, because it reads them by its own type.
-// They go through a move, which reads them by theirs (rows.cpp).
+// A move that has the type of the value reads them instead (rows.cpp). Here r1 is a float, and so
+// the choice that depends on it would negate the integer r3 as a float:
+//
+//     select.gz  r1, r1, r2, -r3        mov.s32    r4, -r3
+//                                       select.gz  r1, r1, r2, r4
+//
+// misread.cpp has an example of each of the other cases.
 #pragma once
 
 #include "legacy/codegen/engine/pattern.h"

@@ -2,6 +2,17 @@
 // they are indexed. Each of its four components remembers the index that it holds, so that the next
 // instruction with this index need not load it. forgetAddresses() ends that when the index is
 // written, and at labels, CALLs and MOVAs.
+//
+// Some shaders come with their registers given (isPreallocated). Their code means other things by a
+// temp and an index, and in dual-16 code more values lie in a pair of registers (isPair):
+//
+//                  in other shaders                          with registers given
+//     temp         one of tempArray, which gets a register   the register itself, or for an id its
+//                  when the code first needs it              NUR_HWREG_*
+//     index        a component of a temp, which is loaded    a component of the address register,
+//                  into the address register here            which the code itself has loaded
+//     pair         the position and the depth                those two, and all that has high
+//                                                            precision
 #include "legacy/codegen/engine/operands.h"
 
 #include "legacy/codegen/resources/resources.h"
@@ -13,7 +24,8 @@ using namespace mcField;
 
 namespace {
 
-// Chips that do not hand the ids over in a register have a source type for each.
+// Chips that do not hand the ids over in a register have a source type for each. That of the vertex
+// id means a temp of high precision in dual-16 code, but only fragment stages have such code.
 constexpr uint32_t kVertexIdType = MC_SRC_HIGH_TEMP, kInstanceIdType = MC_SRC_SPECIAL;
 constexpr uint32_t kFaceInYVersion = 3;  // of DX; its shaders find the face in y
 

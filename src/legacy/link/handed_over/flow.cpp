@@ -99,7 +99,9 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
     isAlive_ = true;
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
-    if (!isEnd && !isMainOver_ && index >= lostEnd_) return ztSTATUS_OK;
+    const bool mayBeLost = isMainOver_ || index < lostEnd_;
+    // Most code is neither, and needs no search for the function that it stands in.
+    if (!isEnd && !mayBeLost) return ztSTATUS_OK;
     if (const ztFUNCTION* function = findFunction(index))
         goOnInFunction(inst, function, isEnd);
     else
@@ -113,7 +115,10 @@ void Reach::goOnInFunction(const Inst& inst, const ztFUNCTION* function, bool is
 }
 
 void Reach::goOnInMain(const Inst& inst) {
-    if (!std::exchange(isMainOver_, true)) return;  // by this RET, which itself still runs
+    if (!isMainOver_) {  // this RET ends main, and itself still runs
+        isMainOver_ = true;
+        return;
+    }
     isAlive_ = false;
     hasDeadEnd_ |= inst.opcode != ztSL_RET;
     warnOfLost(inst, "main");

@@ -2,13 +2,13 @@
 // unless a jump from before leads past it. What follows of the same function is lost then, and
 // behind the end of main whatever lies in no function:
 //
-//     0  JMP.Z 2, t1.x
-//     1  RET                the jump leads past it, so it ends nothing
-//     2  RET                ends main
+//     0  JMP.Z 2, t1.x                                          farthestTarget_ = 2
+//     1  RET                ends nothing: the jump leads past it
+//     2  RET                ends main                           isMainOver_ = true
 //     3  MOV t2, t1         lost: main is over
 //     4  function f() {
-//     4      RET            ends f, up to its last instruction
-//     5      MOV t3, t1     lost
+//     4      RET            ends f, up to its last instruction  lostEnd_ = 6
+//     5      MOV t3, t1     lost: it stands before lostEnd_
 //     6  }
 #pragma once
 
@@ -29,7 +29,7 @@ class Reach {
     bool hasDeadEnd() const { return hasDeadEnd_; }
 
   private:
-    // These two are for code behind some end, and for the RET that makes one.
+    // These two are for code that may be lost, and for a RET that ends main or a function.
     void goOnInFunction(const Inst& inst, const ztFUNCTION* function, bool isEnd);
     void goOnInMain(const Inst& inst);
     void warnOfLost(const Inst& inst, const char* function);

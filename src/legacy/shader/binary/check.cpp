@@ -156,21 +156,28 @@ class Checker {
         return liesIn(shader_->ltcUniformCount, uniform->ltcPlace);
     }
     bool isSoundUniform(const ztUNIFORM* uniform) const {
+        // Built-in names, which have a negative length, are for other records.
+        if (uniform->nameLength < 0) return false;
+        if (!hasSoundShape(uniform, uniform->category == ztUNIFORM_BLOCK_MEMBER)) return false;
+
+        // When programs are merged, the following numbers move without another look. One that leads
+        // nowhere would then name something of another program.
         const bool hasBlock = standsForStorageBlock(uniform)
                                   ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
                                   : isNoneOrIn(uniformBlocksOf(shader_), uniform->blockIndex);
-        // Elsewhere the offset counts in a block.
+        if (!hasBlock || !isNoneOrIn(uniformsOf(shader_), uniform->counterBuffer)) return false;
+        if (uniform->typeNamePlace != -1 &&
+            !liesIn(shader_->typeNameBufferSize, uniform->typeNamePlace))
+            return false;
+        // Only such a value lies in the constant memory. Elsewhere the offset counts in a block.
         const bool hasValueInMemory = variant_ == Variant::Kernel && uniform->offset >= 0 &&
                                       uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
                                       uniform->blockIndex == -1;
+        if (hasValueInMemory && !liesIn(shader_->constantMemorySize, uniform->offset)) return false;
+
+        // Its value is looked up in ltcValues.
         const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
-        return uniform->nameLength >= 0 && hasBlock &&
-               hasSoundShape(uniform, uniform->category == ztUNIFORM_BLOCK_MEMBER) &&
-               isNoneOrIn(uniformsOf(shader_), uniform->counterBuffer) &&
-               (uniform->typeNamePlace == -1 ||
-                liesIn(shader_->typeNameBufferSize, uniform->typeNamePlace)) &&
-               (!hasValueInMemory || liesIn(shader_->constantMemorySize, uniform->offset)) &&
-               (!isLtcResult || hasLtcValue(uniform));
+        return !isLtcResult || hasLtcValue(uniform);
     }
 
     bool isSoundVariable(const ztVARIABLE* variable) const {

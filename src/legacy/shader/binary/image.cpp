@@ -91,16 +91,21 @@ void Image::kernels() {
                 (!s.maxKernelFunctionArgs && !s.kernelFunctionCount));
 }
 
-// A reader has no record yet when the fields come, and can only make one when it knows the length
-// of the name behind them. So function() and kernel() transfer a copy, `fixed`, and this makes the
-// record from it, with its lists still empty.
-bool Image::routine(ztFUNCTION*& slot, const ztFUNCTION& fixed, uint32_t magic) {
-    if (!io_.require(fixed.nameLength >= 0) || !io_.hasRoomFor(fixed.nameLength, 1)) return false;
+// A function or kernel is stored as its fields, its name and its lists. A reader can only make the
+// record when it has read the length of the name, which is one of the fields. So function() and
+// kernel() go in three steps:
+//
+//                          a writer                    a reader
+//     the fields           takes a copy of the record  fills an empty copy
+//     recordAndName()      writes the name             makes the record from the copy, in `slot`
+//     the lists            writes those of the record  fills those of the record
+bool Image::recordAndName(ztFUNCTION*& slot, const ztFUNCTION& fields, uint32_t magic) {
+    if (!io_.require(fields.nameLength >= 0) || !io_.hasRoomFor(fields.nameLength, 1)) return false;
     if (io_.isReading()) {
-        const std::string_view name(reinterpret_cast<const char*>(io_.cursor()), fixed.nameLength);
+        const std::string_view name(reinterpret_cast<const char*>(io_.cursor()), fields.nameLength);
         if (!io_.check(newRoutine(magic, name, &slot))) return false;
-        copyPlainFields(slot, &fixed);
-        slot->label = fixed.label;
+        copyPlainFields(slot, &fields);
+        slot->label = fields.label;
     }
     return io_.padded(slot->name, slot->nameLength).isGood();
 }
@@ -112,7 +117,8 @@ void Image::function(ztFUNCTION*& slot) {
     io_.u32(f.firstTemp).u32(f.lastTemp).u32(f.tempCount).u32(f.codeStart).u32(f.codeLength);
     io_.exactS16(f.label).exactS16(f.nameLength).u32(f.flags).u32(f.kind);
     isKernel_ ? io_.u16(f.debugEntry) : io_.zeros(2);
-    if (!routine(slot, f, ztFUNCTION_MAGIC)) return;
+    if (!recordAndName(slot, f, ztFUNCTION_MAGIC)) return;
+
     arguments(slot, f.argumentCount);
     localVariables(slot, localCount);
 }
@@ -128,10 +134,12 @@ void Image::kernel(ztKERNEL_FUNCTION*& slot) {
     io_.count16(k.propertyCount).count16(k.propertyValueCount);
     io_.u32(f.codeStart).u32(f.codeLength).u32(k.codeEnd).u16(k.isMain).u16(f.debugEntry);
     io_.exactS16(f.nameLength).u32(f.flags);
-    if (!routine(reinterpret_cast<ztFUNCTION*&>(slot), f, ztKERNEL_FUNCTION_MAGIC)) return;
+    // The record of a kernel begins with that of a function.
+    ztFUNCTION*& functionSlot = reinterpret_cast<ztFUNCTION*&>(slot);
+    if (!recordAndName(functionSlot, f, ztKERNEL_FUNCTION_MAGIC)) return;
     if (io_.isReading()) {
         slot->shader = shader_;
-        copyPlainFields(slot, &k);
+        copyPlainFields(slot, &k);  // what only kernels have
     }
 
     arguments(&slot->function, f.argumentCount);

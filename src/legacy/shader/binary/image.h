@@ -96,7 +96,7 @@ class Image {
     // ---- image.cpp
     void functions();
     void kernels();
-    bool routine(ztFUNCTION*& slot, const ztFUNCTION& fixed, uint32_t magic);
+    bool recordAndName(ztFUNCTION*& slot, const ztFUNCTION& fields, uint32_t magic);
     void function(ztFUNCTION*& slot);
     void kernel(ztKERNEL_FUNCTION*& slot);
     void arguments(ztFUNCTION* routine, uint32_t count);
