@@ -83,8 +83,8 @@ typedef struct ztHINTS {
     uint32_t psRtOutputs[16];  /* output of each render target, or 0xffffffff */
 
     /* Of ztLINK_FRAGMENT_POST_PASS: two instructions behind the fragment code, which drop fragments
-     * without colour. They run when the driver moves the end of the code behind them. */
-    uint32_t psEndPatch[4];   /* the end: state, value for one, for both; state of the first */
+     * without colour. To run them, the driver writes psEndPatch[2] to the state psEndPatch[0]. */
+    uint32_t psEndPatch[4];   /* [1] would run the first alone, which lies from state [3] on */
     uint32_t psExtraInst2[3]; /* three words of the second, */
     uint32_t psExtraInst1[3]; /* and of the first */
 

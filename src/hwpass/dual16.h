@@ -6,11 +6,19 @@
 
 namespace tzc {
 
-// Marks an instruction that needs all 32 bits. A conditional jump gets a comparison in front
-// instead, which can be written twice. *outChanged is set when it did either. Immediates that fit
-// 16 bits get medium precision.
+// Marks an instruction that needs all 32 bits. A conditional jump cannot be written twice, so it
+// gets a comparison in front, which is marked in its place:
+//
+//     JMPC.LT  label, i, j             CMP.LT   t, i, j, -1       marked
+//                                      JMPC.NZ  label, t
+//
+// *outChanged is set when it did either. Immediates that fit 16 bits get medium precision.
 TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
-// A comparison that runs for one thread after the other cannot itself give a value of another type.
+// A marked comparison of integers cannot itself give a float of 16 bits, nor one of floats an
+// integer. So it only makes a mask, by which a selection picks the value:
+//
+//     CMP.LT   r, i, j, 1.0            CMP.LT         t, i, j, -1       marked
+//                                      SELECT.SELMSB  r, t, 1.0, 0
 TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged);
 
 }  // namespace tzc

@@ -66,7 +66,7 @@ TZC_ERR listAt(NUR_IdList* lists, uint64_t locations, const NUR_Symbol* io) {
     return TZC_OK;
 }
 
-TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
+TZC_ERR listOverlappingAttributes(NUR_Shader* shader, IoSymbols attributes) {
     shader->flags |= NUR_SHADERFLAG_COMPONENT_PACKING;
     TZC_TRY(NUR_Shader_CreateAttrLocLists(shader));
     clearLists(shader->attrLocLists);
@@ -76,9 +76,28 @@ TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
     return TZC_OK;
 }
 
-// An array ties its locations together: each lists all that lies at any of them, so that one pack
-// has it all. They are sorted by the component where they end: at one location, where they do not
-// overlap, that is their order.
+// An array ties its locations together, since it cannot be packed in parts. Where two arrays share
+// a location, those of both are tied:
+//
+//     location       1       2       3
+//     float a[2]     x       x                 component = 0
+//     float b[2]             y       y         component = 1
+//
+// gives 1, 2 and 3 for a as well as for b.
+uint64_t locationsTiedTo(const NUR_Symbol* io, const IoList& members) {
+    uint64_t tied = 0, grown = locationsOf(io);
+    while (tied != grown) {
+        tied = grown;
+        for (const NUR_Symbol* other : members) {
+            if (locationsOf(other) & tied) grown |= locationsOf(other);
+        }
+    }
+    return tied;
+}
+
+// Lists each variable at all locations that are tied to its own, so that one pack has all that lies
+// at any of them. A list is sorted by the component where the variables end: at one location, where
+// they do not overlap, that is their order.
 TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
                         IoSymbols symbols) {
     IoList members(context.mm);
@@ -95,13 +114,7 @@ TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoS
                     : NUR_Shader_CreateOutputLocLists(shader));
     NUR_IdList* lists = isInput ? shader->inputLocLists : shader->outputLocLists;
     for (const NUR_Symbol* io : members) {
-        uint64_t tied = 0, grown = locationsOf(io);
-        while (tied != grown) {
-            tied = grown;
-            for (const NUR_Symbol* other : members) {
-                if (locationsOf(other) & tied) grown |= locationsOf(other);
-            }
-        }
+        const uint64_t tied = locationsTiedTo(io, members);
         TZC_TRY(listAt(lists, tied, io));
         // The second one to come here makes it shared.
         if (tied && lists[std::countr_zero(tied)].count > 1) {
@@ -126,7 +139,7 @@ TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* sha
     if (!second) return TZC_OK;
     const bool mayAlias =
         side == IoSide::kInputs && shader->kind == NUR_SHADER_VERTEX && NUR_Shader_IsES20(shader);
-    if (mayAlias) return listAliasedAttributes(shader, lists.perVertex);
+    if (mayAlias) return listOverlappingAttributes(shader, lists.perVertex);
     return TZC_REFUSE(TZC_ERR_LOCATION_USED_TWICE,
                       "'%s' of the %s stage has location %d, which another one has too",
                       nameOf(second), stageName(shader), second->location);
@@ -172,9 +185,9 @@ static bool mayMixKinds(const NUR_Shader* shader, IoSide side) {
            (side == IoSide::kInputs ? uint32_t{NUR_SHADER_VERTEX} : uint32_t{NUR_SHADER_FRAGMENT});
 }
 
-// The hardware fills and reads whole locations, so each variable must lie at its components. What
-// does not begin with the first one is packed even when it lies there alone: the packed variable
-// begins there.
+// Packs the variables that name a component, and not the attributes in attrLocLists. The hardware
+// fills and reads whole locations, so each variable must lie at its components. What does not begin
+// with the first one is packed even when it lies there alone: the packed variable begins there.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     const NUR_IdList* lists =
         side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;

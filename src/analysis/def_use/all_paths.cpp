@@ -2,11 +2,11 @@
 
 using namespace tzc;
 
-// Whether every way from the start comes to the target, and to no block twice before.
+// Whether every way from the start comes to the target, without passing any block twice before.
 //
-// It looks at the blocks that the start leads to without the target. No way may end in one of them,
-// and none may lie in a loop. For the loops it takes the blocks away again, each when no way into
-// it is left: those in a loop always have one.
+// The first walk collects the blocks on these ways, up to the target. No way may end in one of
+// them, and none may lie in a loop. The second walk finds the loops: it takes the blocks away
+// again, each when no way into it is left. Those in a loop always have one, so they remain.
 extern "C" uint32_t _tzcCFG_AllPathsReach(TZC_MM* mm, TZC_BASIC_BLOCK* start,
                                           TZC_BASIC_BLOCK* target) {
     if (start == target) return 1;

@@ -34,25 +34,44 @@ class LayoutAllocator {
     // A layout may serve many programs, and have more in it than one stage has registers. Then a
     // second run keeps no room for what this stage does not read.
     TZC_ERR allocate() {
-        // The marks may be those of another layout, with which the shader was compiled to a lower
-        // level.
-        for (const uint32_t id : idsOf(shader_->uniforms))
-            symbolAt(shader_, id)->flags2 &= ~kIsInLayout;
+        forgetOldLayout();
         const TZC_ERR err = allocateAll(/*keepsUnread=*/true);
-        if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
-            return err;
-        // All that is declared may be marked as used. The second run marks anew what the code
-        // reads, in startAllocation().
-        forgetUsedSamplers(shader_);
-        for (const uint32_t id : idsOf(shader_->uniforms)) {
-            NUR_Symbol* symbol = symbolAt(shader_, id);
-            if (isBlockAddress(symbol)) symbol->flags &= ~NUR_UNIFLAG_USED;
-        }
+        const bool isTooMuch =
+            err == kNoConstantSpace || err == kNoSamplerSlot || (err == TZC_OK && exceedsShare());
+        if (!isTooMuch) return err;
+        forgetDeclaredUse();
         unplacedAddresses_->clear();
         return allocateAll(/*keepsUnread=*/false);
     }
 
   private:
+    // Two marks of a uniform ask for a place, and change here:
+    //
+    //                         set by                             taken away by
+    //     kIsInLayout         TZC_HLEXPAND, for the addresses    forgetOldLayout(), from all;
+    //                         of blocks; markAsBound(), in       forgetDeclaredUse(), from samplers
+    //                         each run
+    //     NUR_UNIFLAG_USED    the front end, perhaps for all     forgetDeclaredUse(), from samplers
+    //                         that it declares;                  and the addresses of blocks
+    //                         startAllocation(), in each run,
+    //                         for what the code reads
+
+    // The shader may have been compiled to a lower level before, and with another layout.
+    void forgetOldLayout() {
+        for (const uint32_t id : idsOf(shader_->uniforms))
+            symbolAt(shader_, id)->flags2 &= ~kIsInLayout;
+    }
+
+    // Afterwards only what the code reads will be marked as used. That matters for samplers and the
+    // addresses of blocks alone: placeBinding() gives all else its place, read or not.
+    void forgetDeclaredUse() {
+        forgetUsedSamplers(shader_);
+        for (const uint32_t id : idsOf(shader_->uniforms)) {
+            NUR_Symbol* symbol = symbolAt(shader_, id);
+            if (isBlockAddress(symbol)) symbol->flags &= ~NUR_UNIFLAG_USED;
+        }
+    }
+
     TZC_ERR allocateAll(bool keepsUnread) {
         TZC_TRY(startAllocation(&run_, shader_, hw_));
         // A layout's blocks are in memory on every chip.

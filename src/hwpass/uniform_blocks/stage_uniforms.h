@@ -45,7 +45,7 @@ inline bool needsRegisters(const NUR_Symbol* uniform) {
 }
 
 // A front end may call all textures used that it declares. After this, tzcUF_CalcUniformUsedSizes
-// marks those that the code reads.
+// marks those that the code reads. That the layout has a binding for them is forgotten too.
 void forgetUsedSamplers(NUR_Shader* shader);
 
 }  // namespace tzc

@@ -115,7 +115,7 @@ TZC_ERR readIntegerAs(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
 }
 
 // Marks the addresses of the blocks for which the layout has a binding. That is what FUNC_STATIC
-// means of a uniform.
+// means of a uniform: see kIsInLayout in codegen/uniforms/layout.h.
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
@@ -151,6 +151,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Each invocation is a subgroup.
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1));
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0));
+    // Now, since checkCodeAndExpandCalls() gives an empty function its RET.
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;

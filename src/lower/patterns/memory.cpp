@@ -60,13 +60,23 @@ constexpr Slot kIntoCharOfEachChannel = kInt<0x111>, kIntoShortOfEachChannel = k
 
 // ---- 64-bit components go as two words each
 //
-// In memory these are neighbours. In registers the upper word lies in the next register. One access
-// takes at most two components, a pair: those in xy, or those in zw. So a LOAD of two longs into
-// r.zw, and a STORE of them, become
+// In memory these are neighbours. In registers the upper word lies in the next register, r + 1
+// here. One access takes at most two components, a pair: those in xy, or those in zw. So a LOAD of
+// two longs into r.zw, and a STORE of them, become
 //
-//     LOAD   t.xyzw, address, offset          STORE  .xz, address, offset,     r.zzww
-//     MOV    r.zw, t.xz                       STORE  .xz, address, offset + 4, (r + 1).zzww
-//     MOV    (r + 1).zw, t.yw
+//     LOAD   t1.xyzw, address, offset         STORE  .xz, address, offset, r.zzww
+//     MOV    r.zw,       t1.xz                ADD    t1, offset, 4
+//     MOV    (r + 1).zw, t1.yw                STORE  .xz, address, t1, (r + 1).zzww
+//
+// and those of four longs in r.xyzw
+//
+//     LOAD   t1.xyzw, address, offset         STORE  .xz, address, offset, r.xxyy
+//     ADD    t2, offset, 16                   ADD    t1, offset, 4
+//     LOAD   t3.xyzw, address, t2             STORE  .xz, address, t1, (r + 1).xxyy
+//     MOV    r.xy,       t1.xz                ADD    t2, offset, 16
+//     MOV    (r + 1).xy, t1.yw                STORE  .xz, address, t2, r.zzww
+//     MOV    r.zw,       t3.xz                ADD    t3, offset, 20
+//     MOV    (r + 1).zw, t3.yw                STORE  .xz, address, t3, (r + 1).zzww
 
 constexpr int32_t kWordBytes = 4;
 constexpr int32_t kLongBytes = 2 * kWordBytes;
@@ -102,13 +112,15 @@ void setOffsetOf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_INT, skipped * kLongBytes + word * kWordBytes);
 }
 
+// At the destination of a LOAD: it gets both words of each component of the pair.
 template <Pair pair>
 void loadPair(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const uint32_t count = channelCount(channelsOf(context, pair));
     typeDestAs(inst, vectorType(NUR_TYPE_UINT, 2 * count));
 }
 
-// Takes this word of each component that was loaded, to the channels of the pair.
+// At the source of a MOV, t1.xz above: reads this word of each component that was loaded. It also
+// leaves the destination only the channels of the pair: r.xyzw becomes r.xy.
 template <Pair pair, Word word>
 void unzip(PatternContext* context, NUR_Inst* inst, NUR_Operand* loaded) {
     const uint32_t channels = channelsOf(context, pair);
@@ -118,7 +130,8 @@ void unzip(PatternContext* context, NUR_Inst* inst, NUR_Operand* loaded) {
     loaded->typeId = inst->dest->typeId = vectorType(NUR_TYPE_UINT, enabledCount(inst->dest));
 }
 
-// Stores one word of each component of the pair, and leaves room for the other.
+// At the value of a STORE, r.xxyy above: reads one word of each component of the pair. It also
+// makes the destination .xz, so that the other words in memory stay as they are.
 template <Pair pair>
 void zip(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     const uint32_t channels = channelsOf(context, pair);
@@ -128,6 +141,7 @@ void zip(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     inst->dest->swizzle = first == last ? NUR_ENABLE_X : NUR_ENABLE_XZ;
     inst->dest->typeId = vectorType(NUR_TYPE_UINT, enabledCount(inst->dest));
 }
+// toLowPart makes the value r, and toUpperPart r + 1.
 template <Pair pair>
 constexpr auto lowWords = inTurn<toLowPart, zip<pair>>;
 template <Pair pair>
@@ -192,7 +206,7 @@ constexpr TZC_PATTERN kStore[] = {
       emit(kSameOpcode, o1, o2, t1, o4(inTurn<toHighHalf, typeAsContainer>))}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked>)},
      {emit(kSameOpcode, o1, o2, o3, o4(typeAsContainer))}},
-    // 64-bit components; behind an offset of 0 those of the words are numbers, else sums
+    // 64-bit components; if the offset is 0, numbers take the place of the sums t1, t2 and t3
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesOnePair)},
      {emit(kSameOpcode, o1, o2, o3(setOffsetOf<kFirstPair, kLowWord>),
            o4(lowWords<kFirstPair>)),

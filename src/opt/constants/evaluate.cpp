@@ -30,6 +30,16 @@ uint32_t tzcCPF_GetTempIndex(const TZC_CPF& cpf, const NUR_Operand* operand) {
 
 namespace {
 
+// What the register of this value gives to somebody who takes it as the type. Registers have no
+// type, so an int may be taken as a float with the same bits. But halves, and integers that are
+// narrower than the register, have a form of their own there: a half is known only as a half, and
+// any value as a narrow integer only if it fits.
+MaybeConstant takenAs(const TZC_CPF_CONST& value, uint32_t typeId) {
+    const bool isSameForm = (typeId == NUR_TYPE_HALF) == (value.typeId == NUR_TYPE_HALF) &&
+                            cutToWidth(value.bits, typeId) == value.bits;
+    return typeId && isSameForm ? MaybeConstant({value.bits, typeId}) : std::nullopt;
+}
+
 MaybeConstant uniformValue(NUR_Shader* shader, const NUR_Operand* source, uint32_t lane,
                            uint32_t element) {
     if (!(source->symbol->flags & NUR_UNIFLAG_INITIALIZED) || hasRunTimeIndex(source))
@@ -55,13 +65,8 @@ MaybeConstant tzcCPF_GetSrcChannelConst(const TZC_CPF& cpf, const NUR_Operand* s
         stored = uniformValue(cpf.shader, source, lane, element);
     }
     if (!stored) return std::nullopt;
-    // Registers have no type, but halves and narrow integers have a form of their own in them.
-    const uint32_t typeId = tzcCPF_GetComponentType(source->typeId);
-    if (!typeId || (typeId == NUR_TYPE_HALF) != (stored->typeId == NUR_TYPE_HALF) ||
-        cutToWidth(stored->bits, typeId) != stored->bits) {
-        return std::nullopt;
-    }
-    return applyModifiers(source, {stored->bits, typeId});
+    const MaybeConstant read = takenAs(*stored, tzcCPF_GetComponentType(source->typeId));
+    return read ? applyModifiers(source, *read) : std::nullopt;
 }
 
 namespace {
@@ -127,11 +132,8 @@ TZC_ERR tzcCPF_SetDestChannelConst(TZC_CPF& cpf, const NUR_Inst* inst, const Lan
 }
 
 MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
-    const uint32_t typeId = tzcCPF_GetComponentType(inst->dest->typeId);
-    const bool isKept = value && typeId && !isModifiedOrShifted(inst->dest) &&
-                        (typeId == NUR_TYPE_HALF) == (value->typeId == NUR_TYPE_HALF) &&
-                        cutToWidth(value->bits, typeId) == value->bits;
-    return isKept ? MaybeConstant({value->bits, typeId}) : std::nullopt;
+    if (!value || isModifiedOrShifted(inst->dest)) return std::nullopt;
+    return takenAs(*value, tzcCPF_GetComponentType(inst->dest->typeId));
 }
 
 // A round of a loop that never runs may have come to it, so that is no error.

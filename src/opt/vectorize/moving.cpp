@@ -32,11 +32,12 @@ bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, const ChannelMap& p
     if (!hasPlainType(inst->dest) || inst->isPacked || inst->isKept ||
         NUR_Inst_IsPartialDestWrite(inst))
         return false;
-    if (!isPlainLoad(opcode)) {
-        return isDotProduct(opcode) ||
-               (isSourceByChannel(inst, 0) && !readsMemory(opcode) && !writesMemory(opcode));
-    }
-    // A load fills its channels from the first one on, gaps included.
+    // A dot product gives the same sum to whatever channels it writes.
+    if (isDotProduct(opcode)) return true;
+    if (!isPlainLoad(opcode))
+        return isSourceByChannel(inst, 0) && !readsMemory(opcode) && !writesMemory(opcode);
+    // A load puts neighbours in memory into neighbouring channels. So what it loads to xy may go to
+    // yz, but not to xz, where z would get the third word in place of the second.
     const uint32_t target = places.placesOf(moved);
     return moved >> firstChannel(moved) == target >> firstChannel(target);
 }

@@ -49,7 +49,8 @@ Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pai
     return canShare ? Likeness::kReconcilable : Likeness::kUnlike;
 }
 
-// Two sources come to read one register when the writer of B's moves into A's.
+// The `check` of two symbols, which moves B's result beside A's if it can. Two sources come to read
+// one register when the writer of B's moves into A's.
 TZC_ERR TZC_VEC_CheckSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair,
                              const Alignment& alignment) {
     if (pair.a->isDest) {
@@ -94,7 +95,8 @@ TZC_ERR TZC_VEC_MergeSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32
 // ---- immediates and constants
 
 Likeness TZC_VEC_CompareConsts(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
-    // More than there are constant registers, as equal constants share one.
+    // A merged constant will take a constant register. Equal ones share it, so this may be more
+    // than there are.
     constexpr uint32_t kMostMergedConstants = 700;
     const bool canMerge =
         vec.mergedConstants.size() <= kMostMergedConstants &&

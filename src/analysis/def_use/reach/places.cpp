@@ -4,7 +4,16 @@
 
 namespace tzc {
 
-// The writes come first: a place keeps the lastWrite with which it is added.
+// In the example of places.h these find
+//
+//     addWrites()      A; first, since a stretch that is added again keeps its lastWrite
+//     the entry        the empty block in front of A
+//     addReturns()     B behind its CALL
+//     addMeetings()    C; last, since it starts from all the others
+//
+// and sortNew() then finds the nearest place above each.
+//
+// No edge of this flow leads from one function to another, so the meetings lie in this one too.
 TZC_ERR ValuePlaces::findAll(uint32_t regChannel, const TZC_CALL_GRAPH_NODE* function) {
     if (placeOfStretch_.empty()) TZC_TRY(placeOfStretch_.resize(flow_.size(), kNone));
     TZC_TRY(addWrites(regChannel, function));
@@ -72,7 +81,8 @@ TZC_ERR ValuePlaces::findWriters(uint32_t regChannel) {
     return err;
 }
 
-// Ways with different values meet in the dominance frontier of all places, those added here too.
+// Ways with different values meet in the dominance frontier of all places: where a way from the
+// place meets one that has not come through it. The loop also goes over the places that it adds.
 TZC_ERR ValuePlaces::addMeetings() {
     for (uint32_t place = 0; place < unsorted_.size(); ++place) {
         for (const uint32_t meeting : tree_.frontier(unsorted_[place].stretch))

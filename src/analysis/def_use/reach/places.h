@@ -2,7 +2,8 @@
 // definitions and phi functions would stand there. A place is a whole stretch of code: a block, or
 // the part of one up to a CALL, or behind it (analysis/shader_flow.h). An example for r:
 //
-//     A:  MOV  r, 1         a place: the function's entry, and a write
+//                           a place: the function's entry, an empty block
+//     A:  MOV  r, 1         a place: a write
 //         JMPC C, p
 //     B:  MOV  x, 2         none
 //         CALL g
