@@ -1,5 +1,5 @@
 // Sources that a machine instruction would read wrongly, because it reads them by its own type.
-// A move that has the type of the value reads them instead (rows.cpp). Here r1 is a float, and so
+// A move that has the type of the value reads them instead (reread.cpp). Here r1 is a float, and so
 // the choice that depends on it would negate the integer r3 as a float:
 //
 //     select.gz  r1, r1, r2, -r3        mov.s32    r4, -r3

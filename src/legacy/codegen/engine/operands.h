@@ -21,6 +21,12 @@ ztSTATUS _ztCG_SetDestDual16(ztCODEGEN* codegen, TZC_MC_INST& inst, const tzc::s
 
 namespace tzc::cg {
 
+inline ztSTATUS setSourceFromOperand(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
+                                     const sl::Source& source) {
+    return codegen->isDual16 ? _ztCG_SetSourceFromOperandDual16(codegen, inst, slot, source)
+                             : _ztCG_SetSourceFromOperand(codegen, inst, slot, source);
+}
+
 // Reads the target's register, whatever else is known of the temp.
 ztSTATUS setSourceFromTarget(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
                              const sl::Target& target);

@@ -30,6 +30,8 @@ struct ztCG_BINDING {
     uint8_t readSwizzle = 0;
     uint8_t enable = 0;   // the channels that its readers need, or that the scratch register has
     int8_t scratch = -1;  // the register that stands for it, once there is one
+
+    bool isProducersResult() const { return readCount; }
 };
 
 namespace tzc::cg {
@@ -78,8 +80,12 @@ struct Row {
     const Match* match;
     TZC_MC_INST inst;
     // What the slots read, as ztSL has it; none for a scratch register and for K.
-    sl::Source operands[kMcSlotCount];
-    uint32_t shift;  // by which the channels have yet to move
+    sl::Source operands[kMcSlotCount] = {};
+    uint32_t shift = 0;  // by which the channels have yet to move
+    // Whether it gives the pattern's result to its temp, if need be by a move behind it. Other rows
+    // write a scratch register, or nothing, as a store does.
+    bool givesResult = false;
+    bool saturatesResult = false;
 
     const ztSL_INSTRUCTION& matched(uint32_t row) const;
     const ztSL_INSTRUCTION& first() const { return matched(0); }

@@ -4,29 +4,24 @@
 //                                 mul    r5, r2, r5
 //                                 texld  r1, r5, sampler
 //
-// A row names operands of the matched instructions and scratch registers. What its instruction
-// reads for a name follows from the binding, the first of these that holds:
+// emitRow() has the steps. An example is the row emit(MC_OP_MAD, {4, 2, 3, -5}), which here stands
+// for `MUL t2.x, a.x, 3.7` and `SUB t3.x, t2.x, b.y`. a is in r1, b in r2, and t3.x in r4.y:
+//
+//     setDestination()        mad  r4.x, …                      the channels are still those of t3
+//     placeConstants()        mad  r4.x, …, c5.x, …
+//     _ztCG_EncodeSource()    mad  r4.x, r1.x, c5.x, -r2.y
+//     sendRow()               mad  r4.y, r1.x, c5.x, -r2.y      now they are those of the register
+//
+// What the instruction reads for a name in its row follows from the binding of the name, by the
+// first of these that holds:
 //
 //     scratch is set     that register: a scratch register, a producer's result, or the copy of a
 //                        source, which serves in its place from the moment that it is made
 //     sourceRow is set   the source of the matched instruction
 //     targetRow is set   the pattern's result, as an earlier row has left it
-//
-// emitRow() makes the instruction of a row, lets the pattern's fix-up set what is left, and sends
-// it out, in dual-16 code perhaps once a thread. Some operands need a move, in this order:
-//
-//     before all rows   a narrow integer that is not extended yet    extendNarrowSources()
-//     before its row    a source that the row overwrites, and that   saveOverwrittenSources()
-//                       a later one reads
-//                       a source that the row would misread          rereadSources()
-//     behind its row    a result that the row cannot saturate        saturateApart()
-//                       a result that the row would widen wrongly    widenApart()
-//
-// The first two bring the source to a register that stays for the rest of the pattern, as the
-// binding's scratch; the others only serve their row.
-#include "legacy/codegen/engine/misread.h"
-#include "legacy/codegen/engine/narrow.h"
+#include "legacy/codegen/engine/copies.h"
 #include "legacy/codegen/engine/operands.h"
+#include "legacy/codegen/engine/send.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -42,7 +37,7 @@ class Emission {
         : codegen_(codegen), match_(match), rows_(match.emitRows()) {}
 
     ztSTATUS run() {
-        TZC_TRY(extendNarrowSources());
+        TZC_TRY(extendNarrowSources(codegen_, match_));
         for (; !rows_.empty(); rows_ = rows_.subspan(1)) {
             codegen_->addressComponentsInUse = 0;
             TZC_TRY(emitRow());
@@ -53,64 +48,61 @@ class Emission {
 
   private:
     const ztCG_PATTERN_ROW& current() const { return rows_[0]; }
-    ztCG_DYING dying() const { return {match_.first, match_.first + match_.count}; }
-    // Whether it names what the last matched instruction writes. A store has such a name too, but
-    // writes no temp: the row only gets its mask.
-    bool isResult(int8_t reference) const {
-        return reference > 0 && reference < A &&
-               match_.operands[reference].targetRow == static_cast<int32_t>(match_.count - 1);
-    }
-    bool writesResult() const {
-        return isResult(current().dest) && sl::roleOf(match_.last()) == sl::Role::Written;
-    }
+    std::span<const ztCG_PATTERN_ROW> rowsBehind() const { return rows_.subspan(1); }
 
-    ztSTATUS setSource(TZC_MC_INST& inst, uint32_t slot, const sl::Source& source) const {
-        return codegen_->isDual16 ? _ztCG_SetSourceFromOperandDual16(codegen_, inst, slot, source)
-                                  : _ztCG_SetSourceFromOperand(codegen_, inst, slot, source);
-    }
+    ztSTATUS emitRow();
+    bool isResult(int8_t reference) const;
+    bool isLastToGiveResult() const;
 
-    ztSTATUS takeForPattern(uint32_t enable, ztCG_BINDING& binding);
     uint32_t _ztCG_GetReferenceMask(uint32_t reference) const;
     ztSTATUS _ztCG_FindReference(int8_t reference, ztCG_BINDING** binding);
-    ztSTATUS prepareCopy(ztCG_BINDING& binding, TZC_MC_INST* move);
-    ztSTATUS extendNarrowSources();
-    ztSTATUS saveOverwrittenSources();
-    bool mayReuseSources() const;
+
     ztSTATUS setDestination(Row& row);
+    ztSTATUS writeResult(Row& row);
+
     bool _ztCG_GetConstSource(uint32_t slot, uint32_t* bits) const;
     ztSTATUS placeConstants(Row& row);
     ztSTATUS _ztCG_EncodeSource(Row& row, uint32_t slot);
-    bool saturatesHere() const;
-    ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type);
-    ztSTATUS rereadSources(Row& row);
-    ztSTATUS emitInThreads(const Row& row);
-    // The operand is what the move reads; none for a scratch register.
-    ztSTATUS emitMove(const TZC_MC_INST& move, const sl::Source& operand) {
-        return emitInThreads({codegen_, &match_, move, {{}, {}, operand}, 0});
-    }
-    ztSTATUS send(Row& row);
-    ztSTATUS widenApart(Row& row);
-    ztSTATUS saturateApart(Row& row);
-    ztSTATUS finish(Row& row);
+    ztSTATUS readBinding(Row& row, uint32_t slot);
+
     void setType(Row& row) const;
-    ztSTATUS emitRow();
 
     ztCODEGEN* codegen_;
     Match& match_;
     std::span<const ztCG_PATTERN_ROW> rows_;  // from the current one on
 };
 
-// A scratch register that stays until the whole pattern is out.
-ztSTATUS Emission::takeForPattern(uint32_t enable, ztCG_BINDING& binding) {
-    ztCG_PLACE place;
-    TZC_TRY(takeScratch(codegen_,
-                        {.type = _ztCG_MaskToVectorType(enable),
-                         .mark = static_cast<int32_t>(match_.first),
-                         .isAligned = true},
-                        &place));
-    binding.enable = enable;
-    binding.scratch = place.reg;
-    return ztSTATUS_OK;
+ztSTATUS Emission::emitRow() {
+    const ztCG_PATTERN_ROW& pattern = current();
+    Row row = {.codegen = codegen_, .match = &match_, .inst = instruction(pattern.opcode)};
+    row.givesResult = isResult(pattern.dest) && sl::roleOf(match_.last()) == sl::Role::Written;
+    row.saturatesResult = row.givesResult && isLastToGiveResult() && match_.last().saturate &&
+                          sl::isFloat(row.format());
+    mcSet(row.inst, kCondition, machineCondition(row.first().target.condition));
+    mcSet(row.inst, kSaturate, row.saturatesResult);
+
+    if (row.givesResult) TZC_TRY(saveOverwrittenSources(codegen_, match_, rowsBehind()));
+    TZC_TRY(setDestination(row));
+    TZC_TRY(placeConstants(row));
+    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));
+    if (pattern.sampler)
+        TZC_TRY(setSampler(codegen_, row.inst, match_.sourceOf(match_.operands[pattern.sampler])));
+    setType(row);
+
+    const ztSTATUS status = pattern.fixup ? pattern.fixup(row) : ztSTATUS_OK;
+    if (status == kMerged) return ztSTATUS_OK;
+    return failed(status) ? status : sendRow(row);
+}
+
+// Whether it names what the last matched instruction writes. A store has such a name too, but
+// writes no temp: the row only gets its mask.
+bool Emission::isResult(int8_t reference) const {
+    return reference > 0 && reference < A &&
+           match_.operands[reference].targetRow == static_cast<int32_t>(match_.count - 1);
+}
+
+bool Emission::isLastToGiveResult() const {
+    return std::ranges::none_of(rowsBehind(), [&](auto& row) { return isResult(row.dest); });
 }
 
 // The channels of a scratch register, or of the result of a producer.
@@ -120,104 +112,58 @@ uint32_t Emission::_ztCG_GetReferenceMask(uint32_t reference) const {
     return width ? sl::firstComponents(width) : match_.last().target.enable;
 }
 
-// What no temp holds gets its register when it is first named.
+// The binding of a name. A scratch register is taken when a row first names it, and so is one for a
+// producer's result, which has no temp.
 ztSTATUS Emission::_ztCG_FindReference(int8_t signedReference, ztCG_BINDING** found) {
     const uint32_t reference = std::abs(signedReference);
     const bool isScratch = reference >= A;
     ztCG_BINDING& binding =
         isScratch ? match_.scratch[(reference - A) / kScratchWidths] : match_.operands[reference];
     *found = &binding;
-    if (binding.scratch < 0 && (isScratch || binding.readCount))
-        return takeForPattern(_ztCG_GetReferenceMask(reference), binding);
+    if (binding.scratch < 0 && (isScratch || binding.isProducersResult()))
+        return takeForPattern(codegen_, match_, _ztCG_GetReferenceMask(reference), binding);
     const bool isBound = binding.scratch >= 0 || binding.sourceRow >= 0 || binding.targetRow >= 0;
     return isBound ? ztSTATUS_OK : ztSTATUS_UNBOUND_REFERENCE;
-}
-
-// A move of the source into the scratch register that stands for it from now on. Its modifiers stay
-// with those who read it.
-ztSTATUS Emission::prepareCopy(ztCG_BINDING& binding, TZC_MC_INST* move) {
-    sl::Source source = match_.sourceOf(binding);
-    source.negate = source.absolute = 0;
-    *move = instruction(
-        MC_OP_MOV, codegen_->isDual16 ? _ztCG_TypeOfFormat(source.format) : uint32_t{MC_TYPE_F32});
-    TZC_TRY(setSource(*move, 2, source));
-    TZC_TRY(takeForPattern(sl::positionsRead(match_.code[binding.sourceRow]), binding));
-    setDest(*move, binding.scratch, binding.enable);
-    return ztSTATUS_OK;
-}
-
-ztSTATUS Emission::extendNarrowSources() {
-    if (!codegen_->extendedFormats.size()) return ztSTATUS_OK;
-    for (ztCG_BINDING& binding : match_.operands) {
-        if (binding.sourceRow < 0 ||
-            !needsExtension(codegen_, match_.code[binding.sourceRow], binding.sourceSlot))
-            continue;
-        TZC_MC_INST move;
-        codegen_->addressComponentsInUse = 0;
-        TZC_TRY(prepareCopy(binding, &move));
-        TZC_TRY(emitExtension(codegen_, move, match_.sourceOf(binding).format));
-    }
-    return ztSTATUS_OK;
-}
-
-// Copies what later rows would find overwritten by the result. They read the copies.
-ztSTATUS Emission::saveOverwrittenSources() {
-    const uint32_t result = runOf(codegen_->tree, sl::targetOf(match_.last()));
-    for (const ztCG_PATTERN_ROW& later : rows_.subspan(1)) {
-        for (const int8_t reference : later.sources) {
-            if (std::abs(reference) >= A) continue;
-            ztCG_BINDING& binding = match_.operands[std::abs(reference)];
-            if (binding.sourceRow < 0 || binding.scratch >= 0) continue;
-            const sl::Source source = match_.sourceOf(binding);
-            // What works on 64 bits does so word by word: a row reads the words that it writes, and
-            // no later one needs these.
-            if (!source.isTemp() || runOf(codegen_->tree, source) != result ||
-                sl::isLong(source.format))
-                continue;
-            TZC_MC_INST move;
-            TZC_TRY(prepareCopy(binding, &move));
-            TZC_TRY(emitMove(move, source));
-        }
-    }
-    return ztSTATUS_OK;
-}
-
-// Whether the result may take the register of a source that dies. Not if a later row reads the
-// source. And an instruction that goes out channel by channel would have to copy the source first.
-bool Emission::mayReuseSources() const {
-    if (rows_.size() > 1) return false;
-    const ztSL_INSTRUCTION& last = match_.last();
-    const uint32_t opcode = current().opcode;
-    const bool isInteger = opcode == MC_OP_I2F || !sl::isFloat(last.target.format);
-    const bool isProductOrQuotient = opcode >= MC_OP_IMULLO0 && opcode < MC_OP_BIT_INSERT1;
-    // Of integers, all operations go out like that on the earlier chips, and these on the later
-    // ones.
-    const bool splitsIntegers =
-        codegen_->hasIntTypeField2 ? isProductOrQuotient : codegen_->hasIntTypeField;
-    const bool maySplit = isScalarOperation(opcode) || (isInteger && splitsIntegers);
-    return !maySplit || std::has_single_bit(uint32_t{last.target.enable});
 }
 
 ztSTATUS Emission::setDestination(Row& row) {
     if (!current().dest) return ztSTATUS_OK;
     ztCG_BINDING* binding;
     TZC_TRY(_ztCG_FindReference(current().dest, &binding));
-    if (!isResult(current().dest)) {
-        if (binding->scratch < 0) return ztSTATUS_UNBOUND_REFERENCE;
-        setDest(row.inst, binding->scratch, binding->enable);
+    if (row.givesResult) return writeResult(row);
+    if (isResult(current().dest)) {  // of a store
+        mcSet(row.inst, kWriteMask, match_.last().target.enable);
         return ztSTATUS_OK;
     }
+    if (binding->scratch < 0) return ztSTATUS_UNBOUND_REFERENCE;
+    setDest(row.inst, binding->scratch, binding->enable);
+    return ztSTATUS_OK;
+}
+
+// Whether the instruction may go out channel by channel: one that gives a single result for all
+// channels, or one of integers, by the table in machine/emit.cpp.
+bool maySplit(const ztCODEGEN* codegen, uint32_t opcode, const ztSL_TARGET& result) {
+    if (std::has_single_bit(uint32_t{result.enable})) return false;
+    if (isScalarOperation(opcode)) return true;
+    const bool isInteger = opcode == MC_OP_I2F || !sl::isFloat(result.format);
+    if (!isInteger) return false;
+    const bool isProductOrQuotient = opcode >= MC_OP_IMULLO0 && opcode <= MC_OP_IMADHISAT1;
+    return codegen->hasIntTypeField2 ? isProductOrQuotient : codegen->hasIntTypeField;
+}
+
+ztSTATUS Emission::writeResult(Row& row) {
     const sl::Target target = sl::targetOf(match_.last());
-    if (!writesResult()) {
-        mcSet(row.inst, kWriteMask, target.enable);
-        return ztSTATUS_OK;
-    }
     if (codegen_->isDual16) return _ztCG_SetDestDual16(codegen_, row.inst, target, &row.shift);
-    return _ztCG_SetDest(codegen_, row.inst, target, mayReuseSources() ? dying() : ztCG_DYING{},
+    // The result may take the register of a source that dies, unless a later row still reads the
+    // source, or a later part of this instruction: that would take a copy.
+    const bool mayReuseSources =
+        rowsBehind().empty() && !maySplit(codegen_, current().opcode, match_.last().target);
+    const ztCG_DYING matched = {match_.first, match_.first + match_.count};
+    return _ztCG_SetDest(codegen_, row.inst, target, mayReuseSources ? matched : ztCG_DYING{},
                          &row.shift);
 }
 
-// Whether the slot reads a constant that needs a register.
+// Whether the slot reads a constant that must lie in a register, since it can be no immediate.
 bool Emission::_ztCG_GetConstSource(uint32_t slot, uint32_t* bits) const {
     const int8_t reference = current().sources[slot];
     if (std::abs(reference) >= A) return false;
@@ -261,146 +207,38 @@ ztSTATUS Emission::placeConstants(Row& row) {
 ztSTATUS Emission::_ztCG_EncodeSource(Row& row, uint32_t slot) {
     const int8_t reference = current().sources[slot];
     if (!reference) return ztSTATUS_OK;
-    ztCG_BINDING* binding = nullptr;
-    if (std::abs(reference) != K) TZC_TRY(_ztCG_FindReference(reference, &binding));
-    sl::Source& operand = row.operands[slot];
-    if (binding && binding->sourceRow >= 0) operand = match_.sourceOf(*binding);
-
-    if (!binding) {  // K: the fix-up puts its constant here, and keeps the sign
+    if (std::abs(reference) == K)  // the fix-up puts its constant here, and keeps the sign
         _ztCG_SetSource(row.inst, slot, registerSource(MC_SRC_UNIFORM, 0, ztSL_SWIZZLE_XXXX));
-    } else if (binding->scratch >= 0) {
-        TZC_MC_SRC source =
-            tempSource(binding->scratch, ztSL_ConvertEnable2Swizzle(binding->enable));
-        source.negate = operand.negate;
-        source.absolute = operand.absolute;
-        _ztCG_SetSource(row.inst, slot, source);
-    } else if (binding->sourceRow < 0) {  // what an earlier row has written to the result
-        const sl::Target target = sl::targetOf(match_.code[binding->targetRow]);
-        operand = target.read();
-        TZC_TRY(setSourceFromTarget(codegen_, row.inst, slot, target));
-    } else if (!operand.isConstant()) {
-        TZC_TRY(setSource(row.inst, slot, operand));
-    } else if (!hasSource(row.inst, slot)) {  // else placeConstants() has given it a register
-        _ztCG_SetImmediateSource(row.inst, slot, {operand.format, operand.bits()});
-    }
+    else
+        TZC_TRY(readBinding(row, slot));
     if (reference < 0) _ztCG_SetSourceNeg(row.inst, slot);
     return ztSTATUS_OK;
 }
 
-// The last row that writes the result saturates it, if it is a float.
-bool Emission::saturatesHere() const {
-    const ztSL_INSTRUCTION& last = match_.last();
-    return last.saturate && sl::isFloat(last.target.format) && writesResult() &&
-           std::ranges::none_of(rows_.subspan(1),
-                                [&](auto& later) { return isResult(later.dest); });
-}
+// By the table at the top.
+ztSTATUS Emission::readBinding(Row& row, uint32_t slot) {
+    ztCG_BINDING* binding;
+    TZC_TRY(_ztCG_FindReference(current().sources[slot], &binding));
+    sl::Source& operand = row.operands[slot];
+    if (binding->sourceRow >= 0) operand = match_.sourceOf(*binding);
 
-// The slot reads a scratch register instead, to which a move of the given type brings the source.
-ztSTATUS Emission::readThroughMove(Row& row, uint32_t slot, uint32_t type) {
-    const sl::Source& operand = row.operands[slot];
-    TZC_MC_SRC source = sourceIn(row.inst, slot);
-    const bool isNegatedAgain = source.negate != operand.negate;
-    source.negate = operand.negate;
-    uint32_t scratch;
-    TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
-    TZC_MC_INST move = helper(row.inst, MC_OP_MOV, type);
-    setDest(move, scratch, ztSL_ENABLE_XYZW);
-    _ztCG_SetSource(move, 2, source);
-    TZC_TRY(emitMove(move, operand));
-    _ztCG_SetSource(row.inst, slot, tempSource(scratch));
-    if (isNegatedAgain) _ztCG_SetSourceNeg(row.inst, slot);
-    return ztSTATUS_OK;
-}
-
-ztSTATUS Emission::rereadSources(Row& row) {
-    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
-        if (!readsRegister(row.inst, slot)) continue;
-        const sl::Source& operand = row.operands[slot];
-        // What a fix-up has placed is as the result.
-        const uint32_t type = operand.kind     ? _ztCG_TypeOfFormat(operand.format)
-                              : writesResult() ? _ztCG_TypeOfFormat(row.format())
-                                               : typeOf(row.inst);
-        const Misreading misreading = misreadingOf(row, slot, type);
-        if (misreading == Misreading::None) continue;
-        TZC_TRY(readThroughMove(row, slot, type));
-        // A small integer that the move has cut is a denormal half to an instruction of floats, and
-        // this keeps those.
-        if (misreading == Misreading::Width && codegen_->hasIsaExtensions)
-            mcSet(row.inst, kDenorm, 1);
+    if (binding->scratch >= 0) {
+        TZC_MC_SRC source =
+            tempSource(binding->scratch, ztSL_ConvertEnable2Swizzle(binding->enable));
+        source.negate = operand.negate;  // a copy is made without the modifiers
+        source.absolute = operand.absolute;
+        _ztCG_SetSource(row.inst, slot, source);
+        return ztSTATUS_OK;
     }
+    if (binding->sourceRow < 0) {
+        const sl::Target target = sl::targetOf(match_.code[binding->targetRow]);
+        operand = target.read();
+        return setSourceFromTarget(codegen_, row.inst, slot, target);
+    }
+    if (!operand.isConstant()) return setSourceFromOperand(codegen_, row.inst, slot, operand);
+    const bool hasRegister = hasSource(row.inst, slot);  // from placeConstants()
+    if (!hasRegister) _ztCG_SetImmediateSource(row.inst, slot, {operand.format, operand.bits()});
     return ztSTATUS_OK;
-}
-
-// In dual-16 code an operand of high precision has a register for each thread, and what names one
-// runs in one thread at a time. So do loads and stores. With a result in the pair r4 and r5:
-//
-//     add  r4, r1, r2       add.t0  r4, r1, r2
-//                           add.t1  r5, r1, r2
-ztSTATUS Emission::emitInThreads(const Row& row) {
-    if (!codegen_->isDual16) return _ztCG_EmitInstruction(codegen_, row.inst);
-    const auto isPair = [&](uint32_t slot) {
-        return row.operands[slot].kind && reads(row.inst, slot, MC_SRC_HIGH_TEMP);
-    };
-    // Also right for the moves that are added: one to a scratch register has no such mark.
-    const bool writesPair = mcGet(row.inst, kDestHighPrecision) && writesResult();
-    const uint32_t chosen = threadOf(row.inst);
-    if (chosen == MC_THREAD_BOTH && !isPair(0) && !isPair(1) && !isPair(2) && !writesPair &&
-        !mcIsAny(opcodeOf(row.inst), MC_OP_LOAD, MC_OP_STORE))
-        return _ztCG_EmitInstruction(codegen_, row.inst);
-
-    TZC_MC_INST inst = row.inst;
-    setThread(inst, MC_THREAD_0);
-    if (chosen != MC_THREAD_1) TZC_TRY(_ztCG_EmitInstruction(codegen_, inst));
-    if (chosen == MC_THREAD_0) return ztSTATUS_OK;
-    setThread(inst, MC_THREAD_1);
-    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
-        if (isPair(slot)) mcSet(inst, kMcSlots[slot].reg, mcGet(inst, kMcSlots[slot].reg) + 1);
-    if (writesPair) mcSet(inst, kDestRegLow, mcGet(inst, kDestRegLow) + 1);
-    return _ztCG_EmitInstruction(codegen_, inst);
-}
-
-ztSTATUS Emission::send(Row& row) {
-    TZC_TRY(rereadSources(row));
-    row.placeChannels();
-    return emitInThreads(row);
-}
-
-// A SELECT of floats would widen a short as a half for a result of high precision. So it leaves
-// the short in a scratch register, and a move of integers widens it.
-ztSTATUS Emission::widenApart(Row& row) {
-    TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
-    copyDest(move, row.inst);
-    uint32_t scratch;
-    TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
-    setDest(row.inst, scratch, maskOf(row.inst));
-    mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(send(row));
-    mcSet(move, kWriteMask, maskOf(row.inst));
-    mcSet(move, kSaturate, saturatesHere());
-    _ztCG_SetSource(move, 2, readDest(row.inst));
-    return emitMove(move, {});
-}
-
-ztSTATUS Emission::saturateApart(Row& row) {
-    mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(send(row));
-    TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
-    copyDest(move, row.inst);
-    mcSet(move, kSaturate, 1);
-    _ztCG_SetSource(move, 2, readDest(move));
-    return emitMove(move, sl::targetOf(row.last()).read());
-}
-
-ztSTATUS Emission::finish(Row& row) {
-    const uint32_t resultType = _ztCG_TypeOfFormat(row.format());
-    if (codegen_->isDual16 && mcGet(row.inst, kDestHighPrecision) && writesResult() &&
-        picksAnotherType(row.inst, resultType))
-        return widenApart(row);
-    // An instruction of one thread cannot saturate the result, nor can one of another type. But I2F
-    // saturates the float, though its type is that of its source.
-    const bool canSaturate = threadOf(row.inst) == MC_THREAD_BOTH &&
-                             (typeOf(row.inst) == resultType || opcodeOf(row.inst) == MC_OP_I2F);
-    return saturatesHere() && !canSaturate ? saturateApart(row) : send(row);
 }
 
 // The type is float until something sets it.
@@ -417,25 +255,6 @@ void Emission::setType(Row& row) const {
     // types.
     if (sl::hasFlag(row.last(), sl::kTextureLoad) || row.last().opcode == ztSL_CONV) return;
     if (row.format() == ztSL_FLOAT16) _ztCG_SetInstType(row.inst, resultType);
-}
-
-ztSTATUS Emission::emitRow() {
-    const ztCG_PATTERN_ROW& pattern = current();
-    Row row = {codegen_, &match_, instruction(pattern.opcode), {}, 0};
-    mcSet(row.inst, kCondition, machineCondition(row.first().target.condition));
-    mcSet(row.inst, kSaturate, saturatesHere());
-
-    if (writesResult()) TZC_TRY(saveOverwrittenSources());
-    TZC_TRY(setDestination(row));
-    TZC_TRY(placeConstants(row));
-    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) TZC_TRY(_ztCG_EncodeSource(row, slot));
-    if (pattern.sampler)
-        TZC_TRY(setSampler(codegen_, row.inst, match_.sourceOf(match_.operands[pattern.sampler])));
-    setType(row);
-
-    const ztSTATUS status = pattern.fixup ? pattern.fixup(row) : ztSTATUS_OK;
-    if (status == kMerged) return ztSTATUS_OK;
-    return failed(status) ? status : finish(row);
 }
 
 }  // namespace
