@@ -207,8 +207,8 @@ typedef struct ztUNIFORM {
     char name[];
 } ztUNIFORM;
 
-/* Outputs may be null, and arrayLength is 1 for what is no array. The first two differ in the order
- * of the parameters. A link refuses two uniforms of one name and different types in a shader. */
+/* Outputs may be null, and arrayLength is 1 for what is no array. The first two take it and the
+ * precision in opposite orders. A link refuses two uniforms of one name and different types. */
 TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                      uint32_t arrayLength, uint32_t precision, ztUNIFORM** uniform);
 TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,

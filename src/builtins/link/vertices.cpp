@@ -76,6 +76,30 @@ ztVARIABLE* findUsedId(const ztSHADER* shader, ztBUILTIN_ID id) {
     return nullptr;
 }
 
+// An id that the front end has declared as an input is read from the temp of a variable instead,
+// which is where all that follows looks for it.
+ztSTATUS moveIdToTemp(ztSHADER* shader, const ztATTRIBUTE* input, ztBUILTIN_ID id) {
+    ztVARIABLE* variable = findUsedId(shader, id);
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != input->index) continue;
+            if (!variable) TZC_TRY(_ztGetOrAddVertexIdVariable(shader, id, &variable));
+            source.kind = ztSL_KIND_TEMP;
+            source.index = variable->tempIndex;
+            sl::setSource(inst, which, source);
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS moveIdsToTemps(ztSHADER* shader) {
+    for (const ztATTRIBUTE* input : attributesOf(shader))
+        for (const ztBUILTIN_ID id : {ztBUILTIN_VERTEX_ID, ztBUILTIN_INSTANCE_ID})
+            if (sl::isBuiltin(input, id)) TZC_TRY(moveIdToTemp(shader, input, id));
+    return ztSTATUS_OK;
+}
+
 sl::Target idTarget(const ztVARIABLE* id) {
     return sl::target(id->tempIndex, ztSL_ENABLE_X, countFormat());
 }
@@ -200,6 +224,7 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
 }  // namespace
 
 ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
+    TZC_TRY(moveIdsToTemps(shader));
     const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);

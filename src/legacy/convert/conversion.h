@@ -105,6 +105,12 @@ inline NUR_Symbol* symbolIn(const Vector<NUR_Symbol*>& map, int64_t position) {
 TZC_ERR addName(NUR_Shader* nur, int32_t builtinId, const char* name, uint32_t* outNameId);
 TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* suffix,
                                   uint32_t number, uint32_t* outNameId);
+// Direct3D may call an input and an output of a stage alike, and in NUR only one of them can have
+// the name. So what is known outside by its location alone, an attribute or a colour, gets another
+// one, which lies in `room`.
+using IoNameRoom = char[24];
+const char* nameInNur(const ztSHADER* shader, const ztATTRIBUTE* input, IoNameRoom& room);
+const char* nameInNur(const ztSHADER* shader, const ztOUTPUT* output, IoNameRoom& room);
 // "scope::name"
 TZC_ERR _tzcConv_MakeScopedName(Conversion& c, const char* scope, const char* name,
                                 uint32_t* outNameId);

@@ -113,8 +113,14 @@ Value Operands::inUniform(const sl::Source& source) {
     } else if (uniform->parent != -1 && source.offset() >= sl::registerCountOf(uniform)) {
         // The offset leads to a later leaf of the structure.
         if (failed(ztSHADER_GetUniformIndexingRange(c_.shader, position, offset, nullptr, &position,
-                                                    &offset)))
-            return fail("uniform", source.number());
+                                                    &offset))) {
+            if (code_.check(TZC_OK))
+                code_.check(TZC_REFUSE(TZC_ERR_FAILURE,
+                                       "the offset %u from '%s' in the %s shader leads out of the "
+                                       "structures around it",
+                                       source.offset(), uniform->name, sl::stageName(c_.shader)));
+            return {};
+        }
     }
     NUR_Symbol* symbol = symbolIn(c_.uniforms, position);
     if (!symbol) return fail("uniform", source.number());

@@ -94,11 +94,14 @@ void noteBuiltinInput(NUR_Shader* nur, const NUR_Symbol* input) {
 
 TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blockId) {
     const ztATTRIBUTE* attribute = c.shader->attributes[position];
+    if (sl::isIdInTemp(c.shader, attribute)) return TZC_OK;
+    IoNameRoom room;
     uint32_t nameId, typeId;
     // An input whose type is none that exists is left out, and the conversion fails only if code
     // reads it. An output of such a type always fails.
     if (translateType(attribute->type, &typeId)) return TZC_OK;
-    TZC_TRY(addName(c.nur, sl::builtinIdOf(attribute), attribute->name, &nameId));
+    TZC_TRY(
+        addName(c.nur, sl::builtinIdOf(attribute), nameInNur(c.shader, attribute, room), &nameId));
     if (attribute->isArray || attribute->arrayLength > 1)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));
     const bool isPerPatch = attribute->flags & ztATTRIBUTE_FLAG_PER_PATCH;
@@ -131,8 +134,9 @@ TZC_ERR firstRegisterOf(Conversion& c, const ztOUTPUT* output, uint32_t* outFirs
 TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockId) {
     if (c.outputs[position]) return TZC_OK;
     const ztOUTPUT* output = c.shader->outputs[position];
+    IoNameRoom room;
     uint32_t nameId, typeId, first;
-    TZC_TRY(addName(c.nur, sl::builtinIdOf(output), output->name, &nameId));
+    TZC_TRY(addName(c.nur, sl::builtinIdOf(output), nameInNur(c.shader, output, room), &nameId));
     TZC_TRY(translateType(output->type, &typeId));
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY || output->arrayLength > 1;
     if (isArray) TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, 0, &typeId));
@@ -204,7 +208,30 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
     return TZC_OK;
 }
 
+template <class Record, class Other>
+bool hasTwin(const Record* record, Members<Other> others) {
+    return !sl::isBuiltin(record) && others.find([&](const Other* other) {
+        return !sl::isBuiltin(other) && sl::nameOf(other) == sl::nameOf(record);
+    });
+}
+
 }  // namespace
+
+const char* nameInNur(const ztSHADER* shader, const ztATTRIBUTE* input, IoNameRoom& room) {
+    if (shader->clientApiVersion != ztCLIENT_D3D || shader->type != ztSHADER_TYPE_VERTEX ||
+        !hasTwin(input, outputsOf(shader)))
+        return input->name;
+    std::snprintf(room, sizeof room, "#input%u", input->index);
+    return room;
+}
+
+const char* nameInNur(const ztSHADER* shader, const ztOUTPUT* output, IoNameRoom& room) {
+    if (shader->clientApiVersion != ztCLIENT_D3D || shader->type != ztSHADER_TYPE_FRAGMENT ||
+        !hasTwin(output, attributesOf(shader)))
+        return output->name;
+    std::snprintf(room, sizeof room, "#output%u", output->index);
+    return room;
+}
 
 TZC_ERR addName(NUR_Shader* nur, int32_t builtinId, const char* name, uint32_t* outNameId) {
     if (!failed(_tzcConv_GetBuiltinNameId(builtinId, outNameId))) return TZC_OK;

@@ -53,6 +53,10 @@ bool wrapsLikeOpenGl(const ztNP2_TEXTURE_ENTRY& entry) {
                                [](uint32_t wrap) { return wrap == 0x2901 || wrap == 0x8370; });
 }
 
+ztSTATUS refuseNull(const char* what) {
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a directive is given no %s", what);
+}
+
 }  // namespace
 
 ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayIndex,
@@ -63,7 +67,8 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
                                           uint32_t param13, uint32_t param14, uint32_t param15,
                                           uint32_t param16, uint32_t append, uint32_t flagB,
                                           uint32_t flagA, uint32_t shaderType, List list) {
-    if (!sampler || !format || !swizzle) return ztSTATUS_INVALID_ARGUMENT;
+    if (!sampler || !format || !swizzle)
+        return refuseNull(!sampler ? "sampler" : !format ? "format" : "swizzle");
     // The driver's own parameters are only kept for it, in another order than they are given.
     const ztINPUT_CONVERSION conversion = {
         .layers = layers ? layers : format->layers,
@@ -86,7 +91,7 @@ ztSTATUS ztCreateInputConversionDirective(ztUNIFORM* sampler, uint32_t arrayInde
 
 ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO* format,
                                            uint32_t layers, uint32_t append, List list) {
-    if (!format) return ztSTATUS_INVALID_ARGUMENT;
+    if (!format) return refuseNull("format");
     const ztOUTPUT_CONVERSION conversion = {layers ? layers : format->layers, *format, location};
     TZC_TRY(checkLayers(conversion.layers));
     return add(list, ztPATCH_OUTPUT_CONVERSION, conversion, append);
@@ -95,14 +100,14 @@ ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO
 ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, ztUNIFORM* sampler,
                                           uint32_t arrayIndex, uint32_t compareMode,
                                           uint32_t compareFunction, List list) {
-    if (!format) return ztSTATUS_INVALID_ARGUMENT;
+    if (!format) return refuseNull("format");
     return add(list, ztPATCH_DEPTH_COMPARISON,
                ztDEPTH_COMPARISON{*format, sampler, arrayIndex, compareMode, compareFunction});
 }
 
 ztSTATUS ztCreateColorFactoringDirective(int32_t location, int32_t count, const float* factors,
                                          uint32_t append, List list) {
-    if (count > 0 && !factors) return ztSTATUS_INVALID_ARGUMENT;
+    if (count > 0 && !factors) return refuseNull("factors");
     if (count < 0)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a colour is multiplied by %d factors", count);
     ztCOLOR_FACTORING factoring = {location, {1, 1, 1, 1}};
@@ -119,7 +124,7 @@ ztSTATUS ztCreateDepthBiasDirective(List list) {
 }
 
 ztSTATUS ztCreateNP2TextureDirective(int32_t count, const ztNP2_TEXTURE_ENTRY* entries, List list) {
-    if (count > 0 && !entries) return ztSTATUS_INVALID_ARGUMENT;
+    if (count > 0 && !entries) return refuseNull("entries");
     if (std::ranges::any_of(std::span(entries, std::max(count, 0)), wrapsLikeOpenGl))
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "a texture wraps by a number of OpenGL, which ztWRAP_REPEAT and "

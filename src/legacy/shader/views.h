@@ -240,6 +240,15 @@ inline bool hasTemps(const ztVARIABLE* variable) {
            (variable->category >= ztVARIABLE_IN_ARGUMENT &&
             variable->category <= ztVARIABLE_INOUT_ARGUMENT);
 }
+// An id that the front end has declared as an input, and that a variable brings in its place since
+// the start of the link.
+inline bool isIdInTemp(const ztSHADER* shader, const ztATTRIBUTE* attribute) {
+    return (isBuiltin(attribute, ztBUILTIN_VERTEX_ID) ||
+            isBuiltin(attribute, ztBUILTIN_INSTANCE_ID)) &&
+           variablesOf(shader).find([&](const ztVARIABLE* variable) {
+               return isBuiltin(variable, attribute->nameLength) && hasTemps(variable);
+           });
+}
 inline bool hasTypeId(const ztVARIABLE* variable) {
     return hasTemps(variable) || variable->category == ztVARIABLE_BLOCK_MEMBER;
 }

@@ -224,6 +224,25 @@ ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree) {
     return changed ? refresh(tree) : ztSTATUS_OK;
 }
 
+namespace {
+
+// Ends a sentence about a limit. That of a stage without components is none: nobody has set it, or
+// the chip lacks the stage.
+const char* whyNothingFits(const ztSHADER* shader) {
+    switch (shader->type) {
+        case ztSHADER_TYPE_TCS:
+        case ztSHADER_TYPE_TES:
+            if (!chipHas(TZC_HW_TESSELLATION)) return "; the chip has no TZC_HW_TESSELLATION";
+            break;
+        case ztSHADER_TYPE_GEOMETRY:
+            if (!chipHas(TZC_HW_GEOMETRY)) return "; the chip has no TZC_HW_GEOMETRY";
+            break;
+    }
+    return "; ztInitGLSLCaps sets the limits";
+}
+
+}  // namespace
+
 ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     if (!tree || skip) return ztSTATUS_OK;
     ztSHADER* shader = tree->shader;
@@ -245,11 +264,10 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     };
     for (const auto& [what, count, limit] : rows) {
         if (count <= limit) continue;
-        return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
-                          sl::stageName(shader),
-                          static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)), what,
-                          static_cast<uint32_t>(limit),
-                          limits.components ? "" : "; ztInitGLSLCaps sets the limits");
+        return TZC_REFUSE(
+            ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
+            sl::stageName(shader), static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)),
+            what, static_cast<uint32_t>(limit), limits.components ? "" : whyNothingFits(shader));
     }
     return ztSTATUS_OK;
 }

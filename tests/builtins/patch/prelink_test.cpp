@@ -190,16 +190,34 @@ TEST(Prelink, IdsAreCountedInFloatsWithoutIntegers) {
     EXPECT_EQ(run(shader.get(), input).outputs.at("id")[0].bits, std::bit_cast<uint32_t>(42.0f));
 }
 
+// A front end may declare them as variables or as inputs.
 TEST(Prelink, IdsReachTheMachineCode) {
-    const std::string vertex = R"(vertex
+    const std::string variables = R"(vertex
         variable int gl_VertexID = t5
         variable int gl_InstanceID = t6
         output float4 gl_Position = t1
         I2F t1.xz, i5.x
         I2F t1.yw, i6.x)";
-    for (const char* chip : {"small", "unified", "full"})
-        for (const uint32_t level : kLevels)
-            EXPECT_EQ(legacyLinksRight({vertex, kPlainFragments}, {chip, level}), "");
+    const std::string inputs = R"(vertex
+        attribute int gl_VertexID
+        attribute float4 a
+        attribute int gl_InstanceID
+        output float4 gl_Position = t1
+        I2F t1.xz, gl_VertexID.x
+        I2F t1.yw, gl_InstanceID.x
+        ADD t1, t1, a)";
+    for (const std::string& vertex : {variables, inputs})
+        for (const char* chip : {"small", "unified", "full"})
+            for (const uint32_t level : kLevels)
+                for (const auto& [isPipeline, isReloaded] :
+                     {std::pair(false, false), {true, false}, {false, true}})
+                    EXPECT_EQ(
+                        legacyLinksRight({vertex, kPlainFragments}, {.chip = chip,
+                                                                     .level = level,
+                                                                     .isPipeline = isPipeline,
+                                                                     .isReloaded = isReloaded}),
+                        "")
+                        << chip << level << isPipeline << isReloaded;
 }
 
 const std::string kCaptured = R"(vertex
@@ -216,8 +234,7 @@ const std::string kValues = R"(
     MOV t12.xyz, 1.0
     MOV t13.xyz, 2.0
     MOV t14.xyz, v
-    MOV i15.x, 77
-    )";
+    MOV i15.x, )";
 constexpr uint32_t kUntouched = 0xdddddddd;
 
 // How many varyings go to each buffer.
@@ -227,8 +244,9 @@ struct Buffers {
 constexpr Buffers kBuffers[] = {
     {ztFEEDBACK_INTERLEAVED, 4}, {ztFEEDBACK_INTERLEAVED, 2}, {ztFEEDBACK_SEPARATE, 1}};
 
-LegacyShaderPtr capturing(std::string text, const Buffers& buffers) {
-    text.insert(text.find("uniform float4 way") + 18, kValues);
+LegacyShaderPtr capturing(std::string text, const Buffers& buffers,
+                          const std::string& number = "77") {
+    text.insert(text.find("uniform float4 way") + 18, kValues + number + "\n");
     LegacyShaderPtr shader = parseLegacy(text);
     std::vector<const char*> names = {"number", "gl_Position", "pair", "matrix"};
     if (buffers.size == 2) names.insert(names.begin() + 2, "gl_NextBuffer");
@@ -299,12 +317,20 @@ TEST(Prelink, AChipThatStreamsOutCapturesInProgramsAndPipelines) {
         }
 }
 
+// Whether the code reads the vertex id or not, and however that is declared.
 TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
+    const std::string variable = "variable int gl_VertexID = t9",
+                      input = "attribute int gl_VertexID";
+    const std::pair<std::string, std::string> ids[] = {
+        {variable, "77"}, {variable, "i9.x"}, {input, "gl_VertexID.x"}};
     uint32_t turn = 0;
     for (const bool countsInstances : {false, true})
         for (const Buffers& buffers : kBuffers)
-            for (const std::string& text : shapesOfMain(kCaptured))
+            for (const std::string& shape : shapesOfMain(kCaptured))
                 for (const float way : {-1, 1}) {
+                    const auto& [id, number] = ids[turn / std::size(kLevels) % std::size(ids)];
+                    std::string text = shape;
+                    text.replace(text.find(variable), variable.size(), id);
                     useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, countsInstances}});
                     EvalInput input = {.values = {{"way", wordsOf({way})},
                                                   {"v", wordsOf({0.5f, 2, 3, 4})},
@@ -312,7 +338,10 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                                                   {"gl_InstanceID", {2}},
                                                   {"#sh_startVertex", {40}},
                                                   {"#sh_totalVtxCountPerInstance", {3}}}};
-                    const auto varyings = varyingsOf(run(capturing(text, buffers).get(), input));
+                    EvalInput seen = input;
+                    seen.values["gl_VertexID"] = {41};
+                    const auto varyings =
+                        varyingsOf(run(capturing(text, buffers, number).get(), seen));
                     const auto prepare = [&](const ztSHADER* shader, auto& expected) {
                         EvalInput all =
                             withBuffers(shader, input, countsInstances ? 7 : 1, varyings, expected);
@@ -320,7 +349,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                         return all;
                     };
 
-                    const LegacyShaderPtr shader = capturing(text, buffers);
+                    const LegacyShaderPtr shader = capturing(text, buffers, number);
                     ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
                     std::map<std::string, std::vector<uint32_t>> expected;
                     EvalInput all = prepare(shader.get(), expected);
@@ -331,7 +360,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
 
                     LegacyProgram program;
                     const uint32_t flags = useLevel(kLevels[turn++ % std::size(kLevels)]);
-                    program.add(capturing(text, buffers));
+                    program.add(capturing(text, buffers, number));
                     program.add(parseLegacy(kPlainFragments));
                     ASSERT_EQ(way < 0 ? program.link(flags) : program.linkAsPipeline(flags),
                               ztSTATUS_OK);

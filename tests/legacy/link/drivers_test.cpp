@@ -497,6 +497,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"attribute int gl_VertexID\n I2F t1, gl_VertexID.x", ""},
         {"output int gl_PointSize = t5\n MOV i5.x, 4\n MOV t1, a",
          "writes integers to its output 'gl_PointSize', which takes floats"},
+        {"F2I i2, a\n TEXLD t1, s, i2.xyyy", "TEXLD .* has a coordinate of integers"},
+        {"F2I i2, a\n TEXLD_U t1, s, i2.xyyy", ""},
         {"TEXLOD s, 3\n TEXLD t1, s, pair.xyyy", "TEXLOD .* gives an integer, and the coordinate"},
         {"TEXLOD s, 0\n TEXLD t1, s, pair.xyyy", ""},
         {"uniformblock u size(16) { float4 m offset(0) }\n MOV t1, a",

@@ -170,6 +170,49 @@ TEST(LegacyMistakes, PatchesOfTheDriverHaveALimitToo) {
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_INVALID_DATA, "takes patches of 77 vertices"), "");
 }
 
+// Code that asks how many vertices there are may read one that not all patches have.
+TEST(LegacyMistakes, AVertexMayBeMissingInThePatchesOfTheDriver) {
+    useChip("full");
+    const std::string reading = replaced(kControl, "v, i10.x", "v, 7");
+    const std::string asking = replaced(reading, "ATTR_LD",
+                                        "attribute int gl_PatchVerticesIn\n"
+                                        "JMP.L few, gl_PatchVerticesIn.x, 8\n ATTR_LD") +
+                               "\n few:";
+    for (const auto& [control, count, reason] :
+         {std::tuple(reading, 3, "names the vertex 7 of patches that have 3"),
+          {reading, 8, ""},
+          {asking, 3, ""}}) {
+        LegacyProgram program({kVertex, control, kEvaluation, kFragment});
+        ztSHADER* shader = program.shaders[ztHINTS_STAGE_TESS_CONTROL].get();
+        shader->tcsInputVerticesPatched = true;
+        shader->inputPatchVertices = count;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << control << count;
+    }
+}
+
+TEST(LegacyMistakes, AChipWithoutAStageIsNamed) {
+    for (const auto& [feature, name] : {std::pair(TZC_HW_TESSELLATION, "TZC_HW_TESSELLATION"),
+                                        {TZC_HW_GEOMETRY, "TZC_HW_GEOMETRY"}}) {
+        TZC_HW_CONFIG chip = useChip("full");
+        setChipFeature(chip, feature, false);
+        (void)ztInitGLSLCaps(ztGetGLSLCaps());
+        const std::string use = "uniform float4 scale\n MUL t1, t1, scale\n";
+        LegacyProgram program({kVertex});
+        if (feature == TZC_HW_GEOMETRY) {
+            program.add(
+                parseLegacy(replaced(kGeometry, "EMIT_VERTEX", (use + "EMIT_VERTEX").c_str())));
+        } else {
+            program.add(parseLegacy(kControl + "\n" + use));
+            program.add(parseLegacy(kEvaluation));
+        }
+        program.add(parseLegacy(kFragment));
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_LIMIT_EXCEEDED,
+                          std::string("the chip has no ") + name),
+                  "");
+    }
+    useChip("full");
+}
+
 TEST(LegacyMistakes, ThePatchesOfTheApplicationAreTheDriversToDescribe) {
     useChip("full");
     const std::string asking = replaced(kControl, "MOV t2.x, 1.0",
@@ -458,6 +501,37 @@ TEST(LegacyMistakes, AnArrayOfStructuresHasARecordWithDimensions) {
              "F2I i2.x, v.x\n MOV t1, uniform(3+i2.x)"});
         spoil(program.shaders[ztHINTS_STAGE_FRAGMENT].get());
         EXPECT_EQ(faultOf(program, kFlags, status, reason), "");
+    }
+}
+
+TEST(LegacyMistakes, ADirectiveSaysWhatItLacks) {
+    ztPATCH_DIRECTIVE* list = nullptr;
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztCreateNP2TextureDirective(1, nullptr, &list), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT, "given no entries"),
+              "");
+}
+
+TEST(LegacyMistakes, AChipWithIntegersHasBothFeatures) {
+    TZC_HW_CONFIG chip = useChip("full");
+    setChipFeature(chip, TZC_HW_TORVE0, false);
+    LegacyProgram program({kVertex});
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "TZC_HW_INTEGER, and not TZC_HW_TORVE0"), "");
+    useChip("full");
+}
+
+TEST(LegacyMistakes, AnOffsetStaysAmongItsStructures) {
+    useChip("full");
+    for (const uint32_t offset : {1, 2}) {
+        LegacyProgram program(
+            {"vertex\n uniform struct lights[2] { float4 place  float4 color }\n"
+             "output float4 gl_Position = t1\n MOV t1, uniform(5)"});
+        ztSL_INSTRUCTION& inst = program.shaders[0]->code[0];
+        tzc::sl::setSource(inst, 0, tzc::sl::sourceOf(inst, 0).atOffset(offset));
+        const bool fits = offset == 1;
+        EXPECT_EQ(faultOf(program, kFlags, fits ? ztSTATUS_OK : ztSTATUS_FAILED,
+                          fits ? "" : "the offset 2 from 'lights.1..place' .* leads out of"),
+                  "");
     }
 }
 

@@ -115,21 +115,23 @@ TEST(Roads, EveryVaryingArrives) {
     expectRight(39, false, randomVaryings);
 }
 
+// There the inputs and the outputs of a stage may have the same names.
 TEST(Roads, VaryingsOfDirect3DArrive) {
     const std::string head = " client(1) language(DX) version(4, 0)\n";
     const Texts texts = {"vertex" + head + R"(
         attribute float4 POSITION
+        attribute float4 COLOR0
         output float4 gl_Position = t1
         MOV t1, POSITION
         output float4 COLOR0 = t2
-        MUL t2, POSITION, 0.5
+        MUL t2, COLOR0, 0.5
         output float2 TEXCOORD0 flat = t3
         ADD t3.xy, POSITION.zw, 1.0
         )",
                          "fragment" + head + R"(
         attribute float2 TEXCOORD0 flat
         attribute float4 COLOR0
-        output float4 target location(0) = t1
+        output float4 COLOR0 location(0) = t1
         ADD t1, COLOR0, TEXCOORD0.xyxy
         )"};
     for (const Road& road : kRoads) {

@@ -119,8 +119,10 @@ uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_I
 void placeOutputs(BackWriter& writer, Layout& layout) {
     const NUR_Symbol* whole = nullptr;
     for (ztOUTPUT* output : outputsOf(writer.shader)) {
+        IoNameRoom room;
         if (!output->arrayIndex)
-            whole = findVariable(writer.nur, sl::builtinIdOf(output), output->name);
+            whole = findVariable(writer.nur, sl::builtinIdOf(output),
+                                 nameInNur(writer.shader, output, room));
         if (!whole || output->tempIndex == ztNO_TEMP) continue;
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
         const uint32_t reg = whole->firstVirReg + output->arrayIndex * type.rows;

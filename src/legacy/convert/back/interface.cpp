@@ -69,7 +69,10 @@ void mapAttributes(ztSHADER* shader, NUR_Shader* nur, bool disablesUnused) {
     shader->flags |= ztSHADER_FLAG_HW_REGISTERS;
     shader->hwRegisterCount = nur->hwRegCount;
     for (ztATTRIBUTE* attribute : attributesOf(shader)) {
-        const NUR_Symbol* input = findVariable(nur, sl::builtinIdOf(attribute), attribute->name);
+        if (sl::isIdInTemp(shader, attribute)) continue;
+        IoNameRoom room;
+        const NUR_Symbol* input =
+            findVariable(nur, sl::builtinIdOf(attribute), nameInNur(shader, attribute, room));
         if (!input) continue;
         attribute->inputIndex =
             input->hwRegister == NUR_HWREG_NONE ? -1 : int32_t(input->hwRegister);

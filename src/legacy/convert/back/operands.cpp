@@ -71,9 +71,10 @@ ztSTATUS BackWriter::prepare() {
     if (!chipHas(TZC_HW_INTEGER)) samplerFormat_ = ztSL_FLOAT;
     for (uint32_t position = 0; position < shader->attributeCount; ++position) {
         const ztATTRIBUTE* attribute = shader->attributes[position];
-        if (!attribute) continue;
+        if (!attribute || sl::isIdInTemp(shader, attribute)) continue;
+        IoNameRoom room;
         if (const NUR_Symbol* input =
-                findVariable(nur, sl::builtinIdOf(attribute), attribute->name))
+                findVariable(nur, sl::builtinIdOf(attribute), nameInNur(shader, attribute, room)))
             checkErr(attributes_.set(input, position));
     }
     if (nur->isRegsAllocated) return status;

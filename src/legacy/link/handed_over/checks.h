@@ -191,6 +191,8 @@ ztSTATUS checkLayout(const ztSHADER* shader);
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
 // For an input that is read: whether it says rightly whose it is.
 ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which, const ztATTRIBUTE* input);
+// For an ATTR_LD.
+void warnOfMissingVertex(HandedOver& handed, const Inst& load);
 // For an input that is read.
 void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input);
 // At the end, when it is known which temps are written.
@@ -222,6 +224,7 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst);
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument);
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler);
 void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& load);
+void warnOfWholeCoordinate(HandedOver& handed, const Inst& load, const Inst* modifier);
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps);
 void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);
 

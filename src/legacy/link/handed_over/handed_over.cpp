@@ -129,9 +129,18 @@ ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
     return checkArguments(shader);
 }
 
+// Code from NUR then takes integers for floats.
+void warnOfChip() {
+    if (chipHas(TZC_HW_INTEGER) && !chipHas(TZC_HW_TORVE0))
+        TZC_WARN(
+            "the chip's description has TZC_HW_INTEGER, and not TZC_HW_TORVE0, without which "
+            "all numbers are floats");
+}
+
 }  // namespace
 
 ztSTATUS checkHandedOver(const Stages& stages) {
+    warnOfChip();
     for (const ztSHADER* shader : present(stages))
         TZC_TRY(checkShader(shader, stages[kTessEvaluation]));
     warnWithoutPosition(stages);

@@ -201,6 +201,22 @@ void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input) {
                   counted, given);
 }
 
+// Code that asks for the size of the patch may know that there is such a vertex.
+void warnOfMissingVertex(HandedOver& handed, const Inst& load) {
+    const ztSHADER* shader = handed.shader;
+    const Source vertex = sl::sourceOf(load, 1);
+    if (shader->type != ztSHADER_TYPE_TCS || !shader->tcsInputVerticesPatched ||
+        !vertex.isConstant() || sl::isFloat(vertex.format) ||
+        vertex.bits() < shader->inputPatchVertices ||
+        attributesOf(shader).find([](const ztATTRIBUTE* input) {
+            return sl::isBuiltin(input, ztBUILTIN_PATCH_VERTICES_IN);
+        }))
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kNoVertex,
+                  "%s in the %s shader names the vertex %u of patches that have %u", nameOf(load),
+                  sl::stageName(shader), vertex.bits(), shader->inputPatchVertices);
+}
+
 // The tessellator reads as many levels as a patch has sides, and further ones for its inside.
 void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
     const ztSHADER *shader = handed.shader, *evaluation = handed.evaluation;

@@ -225,6 +225,7 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
     TZC_TRY(checkOwner(handed, inst, which, input));
+    if (inst.opcode == ztSL_ATTR_LD && !which) warnOfMissingVertex(handed, inst);
     warnOfPatchSize(handed, input);
     // A member of a block may stand in an array of blocks.
     if (source.isIndexed() && !input->isArray && sl::typeInfoOf(input).rows == 1 &&

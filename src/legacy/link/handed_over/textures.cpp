@@ -98,6 +98,7 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
     TZC_TRY(checkKind(inst, sampler));
     warnOfTexelNumbers(handed_, inst, sampler);
     if (modifier_) warnOfLevelNumbers(handed_, *modifier_, inst);
+    warnOfWholeCoordinate(handed_, inst, modifier_);
     const Source source = sl::sourceOf(inst, 1);
     if (source.isIndexed() || source.offset()) return ztSTATUS_OK;
     const Coordinate coordinate = {&inst, sampler, coordinatesFor(inst, sampler, modifier_)};

@@ -118,6 +118,22 @@ void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& lo
                   isFloat ? "a float" : "an integer", isFloat ? "integers" : "floats");
 }
 
+// Only TEXLD_U and some modifiers count texels. Any other load takes the bits for a place from 0.0
+// to 1.0.
+void warnOfWholeCoordinate(HandedOver& handed, const Inst& load, const Inst* modifier) {
+    const bool countsTexels =
+        load.opcode == ztSL_TEXLD_U ||
+        (modifier && (modifier->opcode == ztSL_TEXFETCH_MS || modifier->opcode == ztSL_TEXU ||
+                      modifier->opcode == ztSL_TEXU_LOD));
+    if (countsTexels || handed.shader->type == ztSHADER_TYPE_CL || !chipHas(TZC_HW_INTEGER) ||
+        numbersHeld(handed.shader, sl::sourceOf(load, 1), false) != Numbers::kIntegers)
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                  "%s in the %s shader has a coordinate of integers, and takes their bits for "
+                  "floats: TEXLD_U counts texels",
+                  nameOf(load), sl::stageName(handed.shader));
+}
+
 // ---------------------------------------------------------------- through a temp
 
 // The operands have the right formats, and the temp holds other numbers. Kernels read one register

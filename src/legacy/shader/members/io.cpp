@@ -289,7 +289,9 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
     }
     int32_t behindLast = 0;
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
-        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || attribute->inputIndex == -1) continue;
+        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || attribute->inputIndex == -1 ||
+            sl::isIdFromChip(attribute))
+            continue;
         const int32_t end =
             attribute->inputIndex + attribute->arrayLength * sl::typeInfoOf(attribute).rows;
         behindLast = std::max(behindLast, end);  // one may share the registers of an earlier one
