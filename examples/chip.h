@@ -8,7 +8,8 @@
 
 #include "tzc/tzc.h"
 
-/* docs/driver.md says what each word does, and what 0 does. */
+/* docs/driver.md says what each word does, what 0 does, and which features tessellation, geometry
+ * stages and images need. */
 static inline void describeChip(ztHW_CAPS* chip) {
     static const uint32_t kFeatures[] = {
         TZC_HW_TORVE0,

@@ -153,7 +153,7 @@ typedef struct TZC_LIB_LINK_TABLE {
     TZC_LIB_LINK_ENTRY* entries;
 } TZC_LIB_LINK_TABLE;
 
-/* compileFlags of a compile or link request. The first four name the highest level to reach. */
+/* compileFlags of a compile or link request. The first four name levels: a link needs them all. */
 enum {
     TZC_COMPILE_TO_HIGH = 0x1,
     TZC_COMPILE_TO_MIDDLE = 0x2,

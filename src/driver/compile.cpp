@@ -201,6 +201,14 @@ void tzc::warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_S
     }
 }
 
+TZC_ERR tzc::checkHasNoCode(const NUR_Shader* shader) {
+    if (!shader->isRegsAllocated) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the %s stage has got its code before: tzcCopyShader must copy it before its "
+                      "first compile or link",
+                      stageName(shader));
+}
+
 TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "for machine code compileFlags must have TZC_COMPILE_LEVELS and "

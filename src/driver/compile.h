@@ -27,6 +27,8 @@ TZC_ERR checkBinding(const TZC_PROG_VK_BINDING& binding);
 // Warns where a stage has two descriptors at one place.
 void warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_Shader* shader);
 
+// A shader is compiled to code only once. A copy of one that was has code too.
+TZC_ERR checkHasNoCode(const NUR_Shader* shader);
 // A profile without code would pass for a success.
 TZC_ERR refuseWithoutCode(uint32_t compileFlags);
 

@@ -318,6 +318,7 @@ void Pipeline::lowToMachine() {
 }
 
 void Pipeline::generateCode() {
+    if (!err_) err_ = checkHasNoCode(shader_);
     if (!err_ && !shader_->mainFunction)
         err_ = TZC_REFUSE(TZC_ERR_FAILURE, "the %s stage has no function that is called main",
                           stageName(shader_));

@@ -108,7 +108,8 @@ ProgramLinker::~ProgramLinker() {
 // Stages that are compiled apart, and compute stages, go the same way without a neighbour.
 TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     TZC_TRY(checkStages());
-    if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))
+    constexpr uint32_t kToCode = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+    if (pep && (request_->compileFlags & kToCode) != kToCode)
         return refuseWithoutCode(request_->compileFlags);
     TZC_TRY(tzcPM_InitializeProgramPassManager(&pm_, request_, &dumper_, &options_));
     context_ = {&pm_.memory.sharedPool.mm, hw_,
@@ -212,7 +213,7 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
 // compiled by itself has everything.
 TZC_ERR checkUnlinked(const NUR_Shader* shader) {
     const bool hasNeighbour = shader->state->previousKind || shader->state->nextKind;
-    if (!hasNeighbour || shader->level <= NUR_LEVEL_MIDDLE) return TZC_OK;
+    if (!hasNeighbour || shader->level <= NUR_LEVEL_MIDDLE) return checkHasNoCode(shader);
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "the %s stage was linked before, which changed it: for a second program "
                       "tzcCopyShader must copy it before the first link",

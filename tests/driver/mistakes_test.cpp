@@ -886,7 +886,7 @@ TEST(Mistakes, IdsOfAnotherShaderMayLeadToAMember) {
 }
 
 TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
-    for (const bool hasValue : {false, true}) {
+    for (const auto& [hasValue, isMarked] : {std::pair{true, false}, {false, true}, {true, true}}) {
         const ShaderPtr shader = readShader(R"(VK:fragment
             int uniform count;
             vec4 out layout(location=0) color;
@@ -896,15 +896,18 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
         request.param.shader = shader.get();
         NUR_Symbol* count = findSymbol(shader.get(), "count");
         const uint32_t value[32] = {3};
-        ASSERT_EQ(
-            NUR_Shader_AddConstant(shader.get(), NUR_TYPE_INT, value, &count->uniform->constId),
-            TZC_OK);
-        if (hasValue) NUR_Symbol_SetFlag(count, NUR_UNIFLAG_INITIALIZED);
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_AddConstant(shader.get(), NUR_TYPE_INT, value, &id), TZC_OK);
+        if (hasValue) count->uniform->constId = id;
+        if (isMarked) NUR_Symbol_SetFlag(count, NUR_UNIFLAG_INITIALIZED);
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        const ztSTATUS status = hasValue ? ztSTATUS_OK : ztSTATUS_INVALID_ARGUMENT;
+        const ztSTATUS status = !isMarked  ? ztSTATUS_INVALID_ARGUMENT
+                                : hasValue ? ztSTATUS_OK
+                                           : ztSTATUS_INVALID_DATA;
         EXPECT_EQ(faultOfReport(request.compile(status, &sep), status,
-                                "'count' .* has no value: .* NUR_UNIFLAG_INITIALIZED"),
+                                isMarked ? "'count' .*constId names no constant"
+                                         : "'count' .* has no value: .* NUR_UNIFLAG_INITIALIZED"),
                   "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
@@ -1020,6 +1023,8 @@ TEST(Mistakes, GiveWarnings) {
         function @main(void)() {
             TEXLD   c, depth, a
             TEXLD   c, plain.xxxx, a
+            TEXLD   c, plain, a.xx
+            MOV     c.x, 4
             TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
             MUL.lt  c, c, c
             CMOV.lt c, c.x, 0.0, a
@@ -1033,6 +1038,9 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* first component of 'plain' for all"));
+    EXPECT_THAT(doubts,
+                testing::ContainsRegex("TEXLD .* first component of 'a' for all of its pl"));
+    EXPECT_THAT(doubts, testing::ContainsRegex("MOV .* bits of the integer 4 for a float"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
     EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
@@ -1212,6 +1220,27 @@ TEST(Mistakes, WarnOfMembersBehindAnArrayWithoutALength) {
         const std::string console = request.compile();
         EXPECT_EQ(console.find("has no length, and 'second'") != console.npos, unsizedField == 0)
             << console;
+    }
+}
+
+TEST(Mistakes, WarnOfAnArrayOfNoElements) {
+    for (const bool isMarked : {false, true}) {
+        const ShaderPtr shader = readShader(R"(VK:compute
+            group_size 1 1 1
+            struct S { uint[2] first; uint[2] second; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            function @main(void)() { RET })");
+        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        NUR_Symbol* field = tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[1]);
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), NUR_TYPE_UINT, 0, 4, &field->typeId),
+                  TZC_OK);
+        if (isMarked) nurTypeSetUnsized(tzc::typeAt(shader.get(), field->typeId));
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        EXPECT_EQ(request.compile().find("'second' of 'b' in the compute stage has the length 0") ==
+                      std::string::npos,
+                  isMarked);
     }
 }
 

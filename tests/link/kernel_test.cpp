@@ -162,6 +162,17 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
     }
 }
 
+// A second allocation of registers would take those of the first for other ones.
+TEST(Kernel, IsCreatedOnce) {
+    Kernel kernel("full");
+    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+    TZC_KERNEL_EXECUTABLE_PROFILE second;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCreateKernel(&kernel.request, &second, nullptr), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has got its code before"));
+    EXPECT_EQ(second.countOfArguments, 0u);
+}
+
 TEST(Kernel, OfTheExampleScalesItsIds) {
     constexpr uint32_t kResults = 0x7000000;
     const std::vector<uint32_t> arguments[] = {{kResults}, {7}};

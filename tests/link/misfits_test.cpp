@@ -299,7 +299,7 @@ TEST(Misfits, AStageIsNotCompiledBeforeItsLink) {
               "");
 }
 
-// A link without the layout leaves no record of it either, and one stage may be linked again.
+// A link without the layout leaves no record of it either.
 TEST(Misfits, AStageIsNotLinkedWithoutItsLayoutBefore) {
     const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
                                          1 << TZC_PEP_STAGE_VERTEX};
@@ -320,6 +320,47 @@ TEST(Misfits, AStageIsNotLinkedWithoutItsLayoutBefore) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
                             "the vertex stage has got its code before"),
               "");
+}
+
+// Its operands name registers of the chip then, also in a copy.
+TEST(Misfits, AShaderGetsItsCodeOnce) {
+    for (const bool isLinked : {false, true}) {
+        for (const bool isCopied : {false, true}) {
+            LinkRequest request(useChip("full"),
+                                {stageText("VK:compute\ngroup_size 1 1 1", "", "")});
+            ASSERT_EQ(request.link(), ztSTATUS_OK);
+            NUR_Shader *&shader = request.param.shaders[TZC_PEP_STAGE_COMPUTE], *first = shader;
+            if (isCopied) {
+                ASSERT_EQ(tzcCopyShader(&shader, first), ztSTATUS_OK);
+            }
+            TZC_COMPILE_PARAM alone = {.clientApi = NUR_CLIENT_VK,
+                                       .systemContext = &request.context,
+                                       .compileFlags = request.param.compileFlags,
+                                       .shader = shader};
+            hepTestCaptureConsole();
+            EXPECT_EQ(isLinked ? request.link() : tzcCompileShader(&alone, nullptr),
+                      ztSTATUS_INVALID_ARGUMENT);
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                    "the compute stage has got its code before"),
+                      "");
+            if (isCopied) (void)tzcDestroyShader(shader);
+            shader = first;
+        }
+    }
+}
+
+// A link goes through all levels.
+TEST(Misfits, ALinkNeedsEachLevel) {
+    for (const uint32_t level :
+         {TZC_COMPILE_TO_HIGH, TZC_COMPILE_TO_MIDDLE, TZC_COMPILE_TO_LOW, TZC_COMPILE_TO_MACHINE}) {
+        LinkRequest request(useChip("full"), {vertexText(), fragmentText()});
+        request.param.compileFlags &= ~level;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_INVALID_ARGUMENT);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                "compileFlags must have TZC_COMPILE_LEVELS"),
+                  "");
+    }
 }
 
 // With and without a layout of the driver's, and whichever stage it is.
@@ -864,6 +905,13 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          ztSTATUS_INVALID_DATA, "'gl_TessLevelOuter' .* type vec4, and must be an array of floats"},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec4 in gl_TessCoord;",
          ztSTATUS_INVALID_DATA, "'gl_TessCoord' .* type vec4, and must be vec3"},
+        {kGeometry, "tint;\nfunction @main(void)() {",
+         "tint; int in gl_Layer;\nfunction @main(void)() {\nMOV gl_Layer, 1", ztSTATUS_INVALID_DATA,
+         "MOV .* an output that has NUR_STORAGE_IN, 'gl_Layer'"},
+        {kEvaluation, "vec4 global t;", "vec4 global t; vec3 patch in gl_TessCoord;",
+         ztSTATUS_INVALID_DATA, "'gl_TessCoord' .*PATCH_IN, and must have NUR_STORAGE_IN"},
+        {kEvaluation, "vec4 global t;", "vec4 global t; int patch in gl_PatchVerticesIn;",
+         ztSTATUS_INVALID_DATA, "'gl_PatchVerticesIn' .* must have NUR_STORAGE_IN"},
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
          "\nfloat in per_vertex gl_in.gl_PointSize;\nfunction @main(void)() {\n"
          "ATTR_LD t, corner, 1, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
@@ -1115,6 +1163,20 @@ TEST(Misfits, TessellationThatIsCompiledApart) {
 
 // Without a neighbour, the stage has a fixed place for each.
 TEST(Misfits, MoreDistancesThanStagesCompiledApartHaveRoomFor) {
+    for (const char* clipped : {"4", "5"}) {
+        const ztSTATUS status = *clipped == '4' ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
+        LinkRequest request(
+            useChip("full"),
+            {vertexText("float[4] out gl_CullDistance; float[" + std::string(clipped) +
+                            "] out gl_ClipDistance;",
+                        "MOV gl_ClipDistance[0], 1.0\nMOV gl_CullDistance[0], 1.0")});
+        request.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                "9 clip and cull distances together, and may have 8"),
+                  "");
+    }
     for (const char* count : {"8", "9"}) {
         const ztSTATUS status = *count == '8' ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
         LinkRequest request(useChip("full"),

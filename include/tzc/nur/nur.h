@@ -72,7 +72,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80, /* an output is an array of high precision */
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* has a barrier: all of a work group runs at a time */
     NUR_SHADERFLAG_SSA = 0x800,              /* the library's own, with PHI */
-    NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,   /* has SPV_PHI; whoever gives one its values sets it */
+    NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,   /* has SPV_PHI; set with the room for its values */
     NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000, /* a geometry shader begins new ones */
     NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */

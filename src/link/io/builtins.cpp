@@ -170,7 +170,8 @@ TZC_ERR separateUsed(const NUR_Shader* shader, uint32_t storageClass, const NUR_
 
 TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotCount) {
     // What is drawn without a layer goes to the first.
-    if (!findOutput(producer, NUR_NAME_GL_LAYER)) readAsNumber(consumer, NUR_NAME_GL_LAYER, 0);
+    if (consumer->kind == NUR_SHADER_FRAGMENT && !findOutput(producer, NUR_NAME_GL_LAYER))
+        readAsNumber(consumer, NUR_NAME_GL_LAYER, 0);
     if (producer->level != NUR_LEVEL_HIGH || consumer->level != NUR_LEVEL_HIGH) return TZC_OK;
     TZC_TRY(forEachIo(consumer, NUR_STORAGE_IN, [&](NUR_Symbol* variable) {
         if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;

@@ -16,8 +16,8 @@ bool isCullDistance(uint32_t nameId) {
 }
 
 // The stages may declare arrays of different lengths. So clip distances count from the first place
-// on, and cull distances back from the last.
-TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
+// on, and cull distances back from the last. `total` counts those on one side of the stage.
+TZC_ERR locate(NUR_Symbol* distances, const char* producer, uint32_t* total) {
     constexpr uint32_t kMaxDistances = 2 * NUR_CHANNEL_COUNT;
     NUR_Shader* shader = shaderOf(distances);
     if (outerLengthOf(distances) > kMaxDistances) {
@@ -28,6 +28,13 @@ TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
                           "compiled apart",
                           nameOf(distances), stageName(shader), outerLengthOf(distances),
                           kMaxDistances);
+    }
+    *total += outerLengthOf(distances);
+    if (*total > kMaxDistances && shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM) {
+        return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,
+                          "the %s stage has %u clip and cull distances together, and may have %u "
+                          "where stages are compiled apart",
+                          stageName(shader), *total, kMaxDistances);
     }
     TZC_TRY(separateDistances(distances, producer));
     uint32_t count = 0;
@@ -43,13 +50,13 @@ TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
 }
 
 // Gives a location to the variable, or to each member of the block, that holds distances.
-TZC_ERR locateIn(NUR_Symbol* io, const char* producer) {
+TZC_ERR locateIn(NUR_Symbol* io, const char* producer, uint32_t* total) {
     const NUR_Shader* shader = shaderOf(io);
-    if (isDistance(io->nameId)) return locate(io, producer);
+    if (isDistance(io->nameId)) return locate(io, producer, total);
     if (!holdsStructs(shader, io->typeId)) return TZC_OK;
     for (const uint32_t id : fieldsOf(typeInsideArrays(shader, io->typeId))) {
         NUR_Symbol* member = symbolAt(shader, id);
-        if (isDistance(member->nameId)) TZC_TRY(locate(member, producer));
+        if (isDistance(member->nameId)) TZC_TRY(locate(member, producer, total));
     }
     return TZC_OK;
 }
@@ -110,17 +117,20 @@ TZC_ERR giveOwnBlockType(NUR_Symbol* input) {
 }
 
 TZC_ERR locateWrittenDistances(NUR_Shader* shader) {
-    return forEachIo(shader, NUR_STORAGE_OUT,
-                     [&](NUR_Symbol* output) { return locateIn(output, stageName(shader)); });
+    uint32_t total = 0;
+    return forEachIo(shader, NUR_STORAGE_OUT, [&](NUR_Symbol* output) {
+        return locateIn(output, stageName(shader), &total);
+    });
 }
 
 // Stages that are compiled apart meet by location. So it does no harm that the names of the members
 // differ on the two sides: an input does not know which stage wrote it.
 TZC_ERR locateDistances(NUR_Shader* shader) {
     if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
-    TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [](NUR_Symbol* input) {
+    uint32_t total = 0;
+    TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [&](NUR_Symbol* input) {
         TZC_TRY(giveOwnBlockType(input));
-        return locateIn(input, "previous");
+        return locateIn(input, "previous", &total);
     }));
     return locateWrittenDistances(shader);
 }

@@ -63,6 +63,11 @@ TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);
+// Whether the bits of the integer are hardly those of a float that anybody means: one without all
+// its digits, but not 0.
+constexpr bool isNoUsualFloat(uint32_t bits) {
+    return bits && bits < 0x800000;
+}
 // Whether indices are whole numbers. A constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
 // An LDARR or STARR of a matrix, an array or a struct becomes a MOV, which is taken apart later. So

@@ -54,13 +54,12 @@ bool mayLackArgument(uint32_t function, size_t argument) {
 
 // An integer constant may hold the bits of floats. But those of a small number are nearly 0.
 void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Const* constant) {
-    constexpr uint32_t kLeastFloat = 0x800000;  // with all its digits
     const NUR_BuiltinTypeInfo& given = typeInfo(constant->typeId);
     const bool isInteger =
         given.componentTypeId == NUR_TYPE_INT || given.componentTypeId == NUR_TYPE_UINT;
     if (!isInteger || typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
     for (const uint32_t word : std::span(constant->value.u32, given.componentCount)) {
-        if (!word || word >= kLeastFloat) continue;
+        if (!isNoUsualFloat(word)) continue;
         return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                                     "%s in the %s stage takes the bits of the integer %u for a "
                                     "float",

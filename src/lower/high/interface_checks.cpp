@@ -52,9 +52,16 @@ bool isPositionOrPointSize(uint32_t nameId) {
 }
 
 // Only tessellation has patches: its control stage writes what each has, and the next one reads it.
+// The chip itself gives the other built-in inputs, in registers, and the patch's id in both ways.
 TZC_ERR checkPatch(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isOutput = io->storageClass == NUR_STORAGE_PATCH_OUT;
+    if (io->nameId == NUR_NAME_GL_TESS_COORD || io->nameId == NUR_NAME_GL_PATCH_VERTICES_IN) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has the storage class NUR_STORAGE_PATCH_IN, and "
+                          "must have NUR_STORAGE_IN",
+                          nameOf(io), stageName(shader));
+    }
     if (shader->kind == (isOutput ? NUR_SHADER_TC : NUR_SHADER_TE) ||
         shader->kind == NUR_SHADER_LIBRARY)
         return TZC_OK;

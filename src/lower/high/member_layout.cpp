@@ -150,9 +150,13 @@ void tzc::warnOfOverlap(const NUR_Symbol* block) {
         const NUR_Symbol* member = symbolAt(shader, id);
         warnOfShortStride(member, block);
         warnOfUnalignedMember(member, block);
-        if (block->kind == NUR_SYM_UBO &&
-            typeAt(shader, member->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY)
+        const NUR_Type* array = typeAt(shader, member->typeId);
+        const bool isUnsized = array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY;
+        if (block->kind == NUR_SYM_UBO && isUnsized)
             warnOfMember(member, block, "no length, which only a storage block's may lack");
+        if (array->kind == NUR_TYPEKIND_ARRAY && !isUnsized && !array->arrayLength)
+            warnOfMember(member, block,
+                         "the length 0: nurTypeSetUnsized marks one without a length");
     }
     for (size_t i = 1; i < ids.size(); ++i) {
         if (warnOfSharedBytes(symbolAt(shader, ids[i - 1]), symbolAt(shader, ids[i]), block))

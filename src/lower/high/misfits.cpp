@@ -3,6 +3,7 @@
 // refuses them first. checkTypes() at the end is where to begin.
 #include "lower/high/misfits.h"
 
+#include "lower/high/builtin_io.h"
 #include "lower/operands.h"
 #include "nur/code/data_types.h"
 #include "nur/constant/fold.h"
@@ -69,6 +70,8 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
         (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_PATCH_IN);
     const bool isGiven =
         symbol->kind == NUR_SYM_UNIFORM || textureIn(inst->dest) || blockIn(inst->dest);
+    if (isInput && !(builtinIo(symbol->nameId).readers & 1u << shaderOf(symbol)->kind))
+        return refuseSymbol(inst, "writes to an output that has NUR_STORAGE_IN,", symbol);
     if (isInput || isGiven) return refuseSymbol(inst, "writes to", symbol);
     const uint32_t written = inst->dest->swizzle;
     if (written == NUR_ENABLE_X) return TZC_OK;

@@ -108,6 +108,17 @@ TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result)
     return refuseTypes(inst, *type, builtinType(makesFloats ? NUR_TYPE_INT : NUR_TYPE_FLOAT));
 }
 
+// A copy keeps the bits, and those of a small integer are nearly 0 as a float.
+void warnOfTinyFloat(const NUR_Inst* inst, const NUR_Operand* source,
+                     const NUR_BuiltinTypeInfo& type) {
+    if (source->kind != NUR_OPND_IMMEDIATE || holdsFloats(&type) ||
+        !isNoUsualFloat(source->immediate))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage takes the bits of the integer %u for a float",
+                         nameOf(inst), stageName(functionOf(inst)->shader), source->immediate);
+}
+
 // Code that never runs may have such numbers, so that is no error.
 void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     if (inst->srcCount < 2 || inst->src[1]->kind != NUR_OPND_IMMEDIATE || holdsFloats(&result))
@@ -279,6 +290,7 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
     const bool isOfKind = (numbers == Numbers::kAny && !isTruth) || areAlike(result, *type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !fitsShape(result, *type)))
         return refuseTypes(inst, result, *type);
+    if (inst->opcode == NUR_OP_MOV && holdsFloats(&result)) warnOfTinyFloat(inst, source, *type);
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "nur/symbol/known_words.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
@@ -42,6 +43,7 @@ void initUniform(NUR_Uniform* uniform, const NUR_Symbol* symbol) {
     uniform->hwReg = -1;
     uniform->hwRegHigh = -1;
     uniform->linkedSymbol = NUR_NONE;
+    if (isBuiltinType(symbol->typeId)) uniform->constId = NUR_NONE;  // an array has a list
     switch (symbol->kind) {
         case NUR_SYM_SAMPLER:
         case NUR_SYM_SAMPLER_T:
