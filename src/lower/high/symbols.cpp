@@ -61,8 +61,7 @@ TZC_ERR checkConstant(const NUR_Symbol* uniform, uint32_t typeId, uint32_t const
                       nameOf(uniform), stageName(shader), type.name, given.name);
 }
 
-// A front end may have marked a uniform as one with a value, and given it none. Its constId is 0
-// then, which is the first constant, if there is one.
+// A front end may have marked a uniform as one with a value, and given it none.
 TZC_ERR checkValue(const NUR_Symbol* uniform) {
     if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
     const NUR_Shader* shader = shaderOf(uniform);
