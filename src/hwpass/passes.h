@@ -13,8 +13,8 @@ TZC_DECLARE_PASS(TZC_REMOVENOP);
 // Marks the inputs and outputs that no instruction names, which then get no register and no place
 // between the stages.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
-// Adds the offsets of texture reads, which count texels, to their coordinates: the chip has no
-// operand for them.
+// The chip has no operand for the offset of a texture read, which counts texels: textureOffset(s,
+// uv, offset) becomes texture(s, uv + offset / size).
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 // Atomics on the memory of a work group become calls of library functions in which the invocations
 // take turns: on some chips atomics at different addresses disturb each other.
@@ -35,12 +35,14 @@ TZC_DECLARE_PASS(TZC_TABLES);
 // Notes for the driver what the shader's instructions do: whether any touch memory, sample textures
 // or drop pixels.
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
-// Settles what the optimisations rely on: one exit for each function, a precision for each value
-// that has none, and scalar numbers as immediates, which stand in the instruction itself. Refuses
-// recursion, and makes floats of integers on chips without them. Then finds the calls that TZC_IL
-// must still replace: of functions that get a texture from their caller, as legacy shaders and
-// libraries may have brought some, and all of them where TZC_CUTWGSIZE may have work, which can
-// handle no calls.
+// Settles what the optimisations rely on:
+// - Each function has one exit, and none calls itself: recursion is refused.
+// - Each value has a precision.
+// - Scalar numbers are immediates, which stand in the instruction itself.
+// - On chips without integers, floats stand for them.
+// - The calls are marked that TZC_IL must still replace: of functions that get a texture from their
+//   caller, as legacy shaders and libraries may have brought some, and all of them where
+//   TZC_CUTWGSIZE may have work, which can handle no calls.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared: an address
 // that is computed from mediump integers, for example.
@@ -51,12 +53,15 @@ TZC_DECLARE_PASS(TZC_ADJPRECISION);
 TZC_DECLARE_PASS(TZC_OOBCHECK);
 // Brings the size of points into the chip's range.
 TZC_DECLARE_PASS(TZC_POINTSIZE);
-// Fits compute shaders to the chip. The memory that each thread or each work group of a kernel has
-// for itself exists only for as many as run at a time. With room for 8 groups, group 13 gets the
-// part of group 5: the driver sees to it that this one has ended by then. Some chips deliver the
-// address of the part themselves. The id of the work group gets an offset where several GPUs share
-// a kernel. A shader that asks for its subgroup finds one of a single invocation. All shaders get
-// the uniform that tells where their spill memory is: there lies what finds no register.
+// Fits compute shaders to the chip:
+// - The memory that each thread or each work group of a kernel has for itself exists only for as
+//   many as run at a time. So the code computes its part from its number: with room for 8 groups,
+//   group 13 gets the part of group 5. The driver sees to it that group 5 has ended by then. Some
+//   chips deliver the address of the part themselves.
+// - The id of the work group gets an offset where several GPUs share a kernel.
+// - A shader that asks for its subgroup finds one of a single invocation.
+// - All shaders, not only these, get the uniform that tells where their spill memory is: there lies
+//   what finds no register.
 TZC_DECLARE_PASS(TZC_MCPREPROC);
 // Fits built-in variables of fragment shaders to the chip. gl_PointCoord.y is turned round where an
 // API counts it from the other edge. gl_SampleMask goes into the lowest four bits of its register,
@@ -91,16 +96,18 @@ TZC_DECLARE_PASS(TZC_INTFRONTFACING);
 // when the register is moved to itself: such a move is put in front of the read, and stays in the
 // code.
 TZC_DECLARE_PASS(TZC_DYNIDXFIX);
-// Fits what is left to the chip before code is generated. A modifier that the chip lacks, such as
-// the absolute value of an integer, becomes an instruction. Front ends put casts around a vision
-// instruction, which only say that the same bits are of another type: the instruction then names
-// that type itself, and the casts go. In dual-16 mode a mediump float is a half float in its
-// register. An instruction that reads its bits as an integer, for floatBitsToInt(), would see
-// 0x3C00 for 1.0, and not 0x3F800000: a move first brings the float to the width that the
-// instruction reads.
+// Fits what is left to the chip before code is generated:
+// - A modifier that the chip lacks, such as the absolute value of an integer, becomes an
+//   instruction.
+// - Front ends put casts around a vision instruction, which only say that the same bits are of
+//   another type: the instruction then names that type itself, and the casts go.
+// - In dual-16 mode a mediump float is a half float in its register. An instruction that reads its
+//   bits as an integer, for floatBitsToInt(), would see 0x3C00 for 1.0, and not 0x3F800000: a move
+//   first brings the float to the width that the instruction reads.
 TZC_DECLARE_PASS(TZC_FCP);
 // Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
-// mode). A jump that compares cannot: the comparison becomes an instruction of its own, which can.
+// mode). A jump runs once for both. If it compares values of 32 bits, the comparison becomes an
+// instruction of its own, which runs for each thread, and the jump tests the two results.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
 // name are placed from x on. One of them, VX_ATOMICADD, counts in the memory of the work group.
@@ -117,10 +124,13 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // barriers is written once for each of these. Only what outlives a barrier takes registers for
 // every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
-// Makes the last changes before encoding. What runs for one thread at a time is written once for
-// each. Where a chip has no move of half floats, it moves a short with the same bits. In dual-16
-// mode a float of medium precision is a half float in its register: a conversion of it to an int is
-// told so here. Some chips must know in advance that the next instruction is the target of a jump:
-// the one before it gets a mark. Notes for the driver how each texture and image is used: sampled,
-// loaded, stored, or asked for its size.
+// Makes the last changes before encoding:
+// - What runs for one thread at a time is written once for each.
+// - Where a chip has no move of half floats, it moves a short with the same bits.
+// - In dual-16 mode a float of medium precision is a half float in its register: a conversion of it
+//   to an int is told so here.
+// - Some chips must know in advance that the next instruction is the target of a jump: the one
+//   before it gets a mark.
+// - The driver is told how each texture and image is used: sampled, loaded, stored, or asked for
+//   its size.
 TZC_DECLARE_PASS(TZC_CGCLEANUP);

@@ -21,7 +21,8 @@ TZC_DECLARE_PASS(TZC_HLEXPAND);
 // vertices of a primitive have, such as gl_in[2].gl_Position (ATTR_LD, ATTR_ST).
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level. What only some chips have is written as what all have: a / b becomes a *
-// (1 / b), and a vector operation one for each channel where the chip does one at a time.
+// (1 / b). Where the chip computes only one channel at a time, as with 1 / b, a vector operation
+// becomes one for each.
 TZC_DECLARE_PASS(TZC_LOWERM2L);
 // Writes a division of integers as other instructions, on chips without one for it.
 TZC_DECLARE_PASS(TZC_LOWERM2LDIVMOD);

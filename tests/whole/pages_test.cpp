@@ -1,6 +1,7 @@
 // docs/settings.md, docs/passes.md, docs/listing.md, docs/lowering.md and docs/representation.md
 // list what the code knows, and docs/driver.md each status.
 #include <gtest/gtest.h>
+#include <algorithm>
 
 #include <cstdlib>
 #include <fstream>
@@ -74,7 +75,7 @@ std::string expandedFunctions() {
     return names + "\n";
 }
 
-// The comment above each declaration, as one line.
+// The comment above each declaration, as one line. What begins with a dash is an item of a list.
 std::map<std::string, std::string> declaredPasses() {
     static const std::regex declaration(R"(TZC_DECLARE_(?:PROGRAM_)?PASS\((TZC_\w+)\);)");
     std::map<std::string, std::string> passes;
@@ -84,8 +85,13 @@ std::map<std::string, std::string> declaredPasses() {
         std::string comment;
         std::smatch pass;
         for (std::string line; std::getline(file, line);) {
+            if (line.starts_with("// - ")) {
+                comment += "<br>• " + line.substr(5);
+                continue;
+            }
             if (line.starts_with("//")) {
-                comment += line.substr(comment.empty() ? 3 : 2);
+                const size_t text = std::min(line.find_first_not_of(' ', 2), line.size());
+                comment += (comment.empty() ? "" : " ") + line.substr(text);
                 continue;
             }
             if (line.starts_with("TZC_DECLARE_") && std::regex_match(line, pass, declaration))
