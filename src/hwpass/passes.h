@@ -37,7 +37,7 @@ TZC_DECLARE_PASS(TZC_TABLES);
 TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // Settles what the optimisations rely on:
 // - Each function has one exit, and none calls itself: recursion is refused.
-// - Each value has a precision.
+// - A value without a precision gets the one of what it is computed from.
 // - Scalar numbers are immediates, which stand in the instruction itself.
 // - On chips without integers, floats stand for them.
 // - The calls are marked that TZC_IL must still replace: of functions that get a texture from their
@@ -105,9 +105,10 @@ TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 //   bits as an integer, for floatBitsToInt(), would see 0x3C00 for 1.0, and not 0x3F800000: a move
 //   first brings the float to the width that the instruction reads.
 TZC_DECLARE_PASS(TZC_FCP);
-// Marks what must run once for each thread, where a fragment shader runs two at a time (dual-16
-// mode). A jump runs once for both. If it compares values of 32 bits, the comparison becomes an
-// instruction of its own, which runs for each thread, and the jump tests the two results.
+// In dual-16 mode, marks what must run once for each of the two threads. A jump cannot: one stands
+// for both, and where their results differ, the chip lets each thread go its own way. If a jump
+// compares values of 32 bits, the comparison becomes an instruction of its own, which runs for each
+// thread, and the jump tests what this has found.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
 // name are placed from x on. One of them, VX_ATOMICADD, counts in the memory of the work group.

@@ -1,8 +1,8 @@
 // docs/settings.md, docs/passes.md, docs/listing.md, docs/lowering.md and docs/representation.md
 // list what the code knows, and docs/driver.md each status.
 #include <gtest/gtest.h>
-#include <algorithm>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <map>

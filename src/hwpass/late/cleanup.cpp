@@ -160,7 +160,7 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
 }
 
 TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
-    // No jump comes here: the two threads go the same way. Where one compared values of 32 bits,
+    // No jump comes here: one stands for both threads. Where it compared values of 32 bits,
     // TZC_CGPREPROC has made the comparison an instruction of its own.
     NUR_Inst* second;
     TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst,
