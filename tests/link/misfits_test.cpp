@@ -337,6 +337,9 @@ TEST(Misfits, AShaderGetsItsCodeOnce) {
                                        .systemContext = &request.context,
                                        .compileFlags = request.param.compileFlags,
                                        .shader = shader};
+            // A link fills both records anew.
+            (void)tzcFinalizeHwPipelineShadersStates(&request.context, &request.states);
+            (void)tzcFinalizePEP(&request.pep);
             hepTestCaptureConsole();
             EXPECT_EQ(isLinked ? request.link() : tzcCompileShader(&alone, nullptr),
                       ztSTATUS_INVALID_ARGUMENT);
