@@ -24,7 +24,7 @@ inline bool isListed(PatchIds set, uint32_t patchId) {
 inline PatchIds kNoFirstSchedulerApps;      /* no scheduling before registers are allocated */
 inline PatchIds kForceAtomicPatchApps;      /* runs hwpass/atomics_patch.cpp, */
 inline PatchIds kNoAtomicPatchApps;         /* unless this switches it off */
-inline PatchIds kSmallPropagationLimitApps; /* copies are propagated in short functions */
+inline PatchIds kSmallPropagationLimitApps; /* copies: in shorter functions only */
 inline PatchIds kPreciseTrigApps;           /* large angles are reduced before a sine */
 inline PatchIds kNoDual16SinCosApps;        /* no dual-16 mode for shaders with sines */
 

@@ -1038,8 +1038,7 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* first component of 'plain' for all"));
-    EXPECT_THAT(doubts,
-                testing::ContainsRegex("TEXLD .* first component of 'a' for all of its pl"));
+    EXPECT_THAT(doubts, testing::Not(testing::HasSubstr("'a' for all")));  // as for a ramp
     EXPECT_THAT(doubts, testing::ContainsRegex("MOV .* bits of the integer 4 for a float"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
     EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
@@ -1155,7 +1154,7 @@ TEST(Mistakes, WarnOfMatricesThatOverlap) {
 
 // One id in place of the list is taken for an address.
 TEST(Mistakes, AnArrayOfConstantsNeedsAListOfThem) {
-    for (const uint32_t id : {0, 3}) {
+    for (const uint32_t id : {0u, 3u, uint32_t{NUR_NONE}}) {
         const ShaderPtr shader = readShader(R"(VK:fragment
             vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
             vec4 out layout(location=0) color;

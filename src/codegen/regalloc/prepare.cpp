@@ -2,9 +2,8 @@
 // own, and a move to or from it:
 //  - the halves of a pair, two sources that are one value of 256 bits (pairedSourceOf). They must
 //    lie side by side, as no part of an array can, nor half of another pair;
-//  - a result that cannot leave its channel (staysInItsChannels), in an output that the chip takes
-//  from
-//    another one, such as gl_FragDepth;
+//  - a result that cannot leave its channel (staysInItsChannels), in an output that the chip
+//    takes from another one, such as gl_FragDepth;
 //  - the result of an ATOMCMPXCHG that also fills the channel beside it, where that is in use;
 //  - the index i of u[i + 20], a uniform: beside a register, an operand has room up to + 3.
 // Samplers and images in registers are a matter of their own: see opaque.cpp, where isClose() also

@@ -42,8 +42,8 @@ SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operan
         channel = NUR_CHANNEL_X;
         const NUR_Operand* index = copy->src[1];
         if (copy->opcode == NUR_OP_LDARR && source->symbol->id == baseSampler) {
-            // The base sampler stands for all samplers, and its index for one of them: that leads
-            // on.
+            // The base sampler stands for all samplers. Its index, for one of them, leads on:
+            //
             //     GET_SAMPLER_IDX  i, maps, 2
             //     LDARR            s, base, i         s is maps[2]
             source = index;

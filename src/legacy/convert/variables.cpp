@@ -247,9 +247,8 @@ TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function*
 
 // A structure becomes the first of these that is possible:
 //  - one symbol, if none of its registers has an owner and its members lie as its type says;
-//  - for an array, an array of float4, through which an index can run; nothing if the first
-//  register
-//    has an owner;
+//  - for an array, an array of float4, through which an index can run; nothing if the
+//    first register has an owner;
 //  - what its members become, each by itself.
 TZC_ERR convertStruct(Conversion& c, Declaration& declared) {
     const ztVARIABLE* variable = declared.variable;

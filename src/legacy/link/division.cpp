@@ -1,15 +1,13 @@
 // Integer division for the legacy generator: a / b is the high word of a * r, where r is 2^32 / b.
 //
-// 1. A guess at r comes from the reciprocal of b as a float. The chip's I2F and RCP may each be off
-// by
-//    a unit in the last place. So the divisor is first rounded up by four: these are at least 2^-22
-//    of it, and make sure that the guess is not too large. It lacks less than 2^-20 of r.
-// 2. One Newton step squares that: less than 2^-40 of r is missing then, which is no whole number,
-// as
-//    r is below 2^32.
-// 3. What truncation has cost is made good by one, if that does not lead too far: in r, and again
-// in
-//    the quotient, where the remainder tells.
+// 1. A guess at r comes from the reciprocal of b as a float. The chip's I2F and RCP may each be
+//    off by a unit in the last place. So the divisor is first rounded up by four: these are at
+//    least 2^-22 of it, and make sure that the guess is not too large. It lacks less than 2^-20
+//    of r.
+// 2. One Newton step squares that: less than 2^-40 of r is missing then, which is no whole
+//    number, as r is below 2^32.
+// 3. What truncation has cost is made good by one, if that does not lead too far: in r, and
+//    again in the quotient, where the remainder tells.
 #include "config/chip.h"
 #include "legacy/link/steps.h"
 #include "legacy/shader/emitter.h"

@@ -156,18 +156,6 @@ void warnOfForgottenSwizzle(const NUR_Inst* inst) {
                          nameOf(texture->symbol));
 }
 
-// So does a place to read, which is then the same in each dimension.
-void warnOfForgottenSwizzle(const NUR_Inst* inst, const NUR_Operand* place, uint32_t needed) {
-    if (needed < 2 || place->swizzle != NUR_SWIZZLE_XXXX || place->kind != NUR_OPND_SYMBOL ||
-        componentsOf(place) < 2)
-        return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes the first component of '%s' for all of its "
-                         "place, as its swizzle is xxxx",
-                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                         nameOf(place->symbol));
-}
-
 TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
     return TZC_REFUSE(
         TZC_ERR_INVALID_DATA, "%s in the %s stage is not for a %s, whose texels TEXLD_U reads",
@@ -224,7 +212,6 @@ TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
-    warnOfForgottenSwizzle(inst, inst->src[1], needed);
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
     TZC_TRY(checkIsChosen(inst, sampler, *coordinate));

@@ -290,7 +290,8 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
     const bool isOfKind = (numbers == Numbers::kAny && !isTruth) || areAlike(result, *type);
     if (!isOfKind || (inst->opcode != NUR_OP_MUL && !fitsShape(result, *type)))
         return refuseTypes(inst, result, *type);
-    if (inst->opcode == NUR_OP_MOV && holdsFloats(&result)) warnOfTinyFloat(inst, source, *type);
+    if (inst->opcode == NUR_OP_MOV && result.componentTypeId == NUR_TYPE_FLOAT)
+        warnOfTinyFloat(inst, source, *type);
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);

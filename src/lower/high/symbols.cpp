@@ -71,7 +71,8 @@ TZC_ERR checkValue(const NUR_Symbol* uniform) {
     if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
     constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
     const uint32_t* ids = uniform->uniform->constIds;
-    if (reinterpret_cast<uintptr_t>(ids) < kLowestAddress) {
+    if (reinterpret_cast<uintptr_t>(ids) < kLowestAddress ||
+        uniform->uniform->constPayload == NUR_NONE) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'%s' of the %s stage is an array with NUR_UNIFLAG_INITIALIZED, and has "
                           "no list of constants in its uniform->constIds",

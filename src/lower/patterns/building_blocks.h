@@ -212,6 +212,7 @@ inline constexpr auto readIntX = inTurn<readX, setType<NUR_TYPE_INT>>;
 inline constexpr auto readIntZ = inTurn<readZ, setType<NUR_TYPE_INT>>;
 inline constexpr auto writeIntX = inTurn<writeX, setType<NUR_TYPE_INT>>;
 inline constexpr auto writeIntZ = inTurn<writeZ, setType<NUR_TYPE_INT>>;
+inline constexpr auto writeIntXYZ = inTurn<setEnable<NUR_ENABLE_XYZ>, setType<NUR_TYPE_INT_X3>>;
 
 inline void typeLikeDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = inst->dest->typeId;

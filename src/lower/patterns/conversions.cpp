@@ -8,7 +8,6 @@ using namespace notation;
 
 namespace {
 
-constexpr auto isHalf = hasComponent<NUR_TYPE_HALF>;
 constexpr auto isPackedHalfBesideInt =
     anyOf<allOf<destIs<isPacked, isHalf>, unless<sourceIs<0, isFloat>>>,
           allOf<sourceIs<0, isPacked, isHalf>, unless<destIs<isFloat>>>>;
@@ -31,10 +30,6 @@ void widenSmallInt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand
     if (isSmallInt(operand) && !isPacked(operand) && extendsSmallInts(context, inst)) {
         _tzcLOWER_SetComponentType(operand, wordOf(operand));
     }
-}
-
-void clearSaturation(PatternContext*, NUR_Inst*, NUR_Operand* dest) {
-    dest->modifier = NUR_DSTMOD_NONE;
 }
 
 // clang-format off

@@ -12,8 +12,13 @@ namespace tzc {
 
 // ---- what is converted into what
 
+inline constexpr auto isHalf = hasComponent<NUR_TYPE_HALF>;
+
 inline bool isSaturating(const NUR_Operand* dest) {
     return dest->modifier != NUR_DSTMOD_NONE;
+}
+inline void clearSaturation(PatternContext*, NUR_Inst*, NUR_Operand* dest) {
+    dest->modifier = NUR_DSTMOD_NONE;
 }
 // RTP rounds up, and RTN down.
 template <NUR_Rounding rounding>

@@ -9,7 +9,6 @@ using namespace notation;
 
 namespace {
 
-constexpr auto isHalf = hasComponent<NUR_TYPE_HALF>;
 constexpr auto isFloat32 = hasComponent<NUR_TYPE_FLOAT>;
 constexpr auto isLeftToLegacy =
     anyOf<unless<hasFullLinker>, destIs<isPacked>, sourceIs<0, isPacked>>;
@@ -29,10 +28,6 @@ void takeSaturation(PatternContext* context, NUR_Inst*, NUR_Operand* dest) {
 void takeSourceModifiers(PatternContext* context, NUR_Inst*, NUR_Operand* source) {
     source->modifier = context->matched->src[0]->modifier;
     source->modifierOrder = context->matched->src[0]->modifierOrder;
-}
-
-void clearSaturation(PatternContext*, NUR_Inst*, NUR_Operand* dest) {
-    dest->modifier = NUR_DSTMOD_NONE;
 }
 
 // ---- the bits of halves and floats

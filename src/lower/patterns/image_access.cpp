@@ -27,8 +27,6 @@ void readAsRow(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = vectorType(componentOf(context->matched->src[1]), 2);
 }
 
-constexpr auto writeIntXYZ = inTurn<setEnable<NUR_ENABLE_XYZ>, setType<NUR_TYPE_INT_X3>>;
-
 // clang-format off
 // An image of one dimension is the row y = 0 of one with two.
 constexpr TZC_PATTERN kRead[] = {

@@ -30,7 +30,6 @@ uint32_t coordinateCount(const NUR_Inst* load) {
 }
 
 constexpr auto writeIntXY = inTurn<setType<NUR_TYPE_INT_X2>, writeXY>;
-constexpr auto writeIntXYZ = inTurn<setEnable<NUR_ENABLE_XYZ>, setType<NUR_TYPE_INT_X3>>;
 void writeIntCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* dest) {
     (isLoadFromSlices(context->matched->opcode) ? writeIntXYZ : writeIntXY)(context, inst, dest);
 }

@@ -976,6 +976,19 @@ TEST(LegacyMistakes, StructuresInABlockLieApart) {
     }
 }
 
+TEST(LegacyMistakes, SharedVariablesNeedNoOffset) {
+    useChip("full");
+    for (const auto& [members, reason] :
+         {std::pair{"uint4 a uint4 b", ""}, {"uint4 a offset(0) uint4 b offset(4)", "overlap"}}) {
+        LegacyProgram program(
+            {std::string("compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m "
+                         "offset(0) }\n storageblock Mine size(32) shared { ") +
+             members + " }\n LOAD_L u2, Mine, 0u\n STORE u2, S, 0u"});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << members;
+    }
+}
+
 // A graphics shader that was saved has lost the places in its storage blocks.
 TEST(LegacyMistakes, ALoadedShaderIsNotBlamedForWhatNoFileHas) {
     useChip("full");

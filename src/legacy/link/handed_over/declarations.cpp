@@ -126,8 +126,10 @@ ztSTATUS checkInitializer(const ztSHADER* shader, const ztUNIFORM* uniform) {
 ztSTATUS checkStructures(const ztSHADER* shader) {
     const ztUNIFORM *empty = nullptr, *parent = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
-        // The first element of an array stands for all.
-        if (sl::isStruct(uniform) && uniform->prevSibling == -1) warnOfTwinMembers(shader, uniform);
+        // The first element of an array stands for all. The record of the array has the elements,
+        // which are no members.
+        if (sl::isStruct(uniform) && uniform->prevSibling == -1 && uniform->arrayDimCount <= 0)
+            warnOfTwinMembers(shader, uniform);
         if (uniform->category == ztUNIFORM_STRUCT && uniform->firstChild == -1) empty = uniform;
         if (uniform->category == ztUNIFORM_NORMAL && uniform->firstChild != -1 &&
             isOfNumbers(uniform))

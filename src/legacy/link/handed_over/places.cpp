@@ -172,10 +172,13 @@ int64_t endOfVector(const ztUNIFORM* member) {
 const char* faultOfPlaces(const ztSHADER* shader, const ztUNIFORM_BLOCK* block) {
     return faultOfMembers(block, uniformsOf(shader));
 }
-// A graphics shader that was saved has lost them: all are 0.
+// A graphics shader that was saved has lost them: all are 0. Shared variables need none, and then
+// keep the -1 with which they begin.
 const char* faultOfPlaces(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
+    const int32_t none = isShared(block) ? -1 : 0;
+    const auto isGiven = [none](int32_t place) { return place && place != none; };
     for (const ztVARIABLE* member : Siblings(variablesOf(shader), block->description.firstMember))
-        if (member->memoryOffset || member->arrayStride)
+        if (isGiven(member->memoryOffset) || isGiven(member->arrayStride))
             return faultOfMembers(block, variablesOf(shader));
     return nullptr;
 }

@@ -14,9 +14,8 @@
 // reads. computerOf(2) tells that 1 does so by now. Once the walk is over, follow() corrects the
 // data flow, fold by fold:
 //
-//     fold(2)    1 has written u, and not 2. What 1 reads is left to the next fold, since 1 is a
-//     NOP
-//                by now
+//     fold(2)    1 has written u, and not 2. What 1 reads is left to the next fold, since 1 is
+//                a NOP by now
 //     fold(3)    3 reads a and b, as 1 did
 #include "legacy/opt/passes/moves.h"
 #include "legacy/opt/passes/passes.h"
