@@ -1,6 +1,6 @@
 // What is read before anything has written it, or is never written: temps, the outputs and
-// variables that lie in them, and the arguments of functions. The first half notes it, as TempNotes
-// explains, and the second half tells of it.
+// variables that lie in them, and the arguments of functions. The notes come first, which the
+// header explains with examples, and then the warnings.
 //
 // The notes also say which kinds of numbers a temp holds, of which unconverted.cpp makes its
 // warnings. Whether a function does with its arguments what it declares is told by arguments.cpp.
@@ -8,7 +8,7 @@
 
 namespace tzc::tree {
 
-// ---------------------------------------------------------------- the notes
+// ---------------------------------------------------------------- the walk over the code
 
 namespace {
 
@@ -31,18 +31,6 @@ uint32_t componentsTaken(const Inst& inst, const sl::TempUse& use) {
                         inst.opcode == ztSL_IMAGE_ADDR;
     if (!isFlat) return use.components;
     return sl::componentsRead(inst.source[1].swizzle, ztSL_ENABLE_XY);
-}
-
-// A level has the numbers of the coordinate behind it, whatever its own format says.
-Numbers numbersWantedAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
-    const bool isLevel = inst.opcode == ztSL_TEXLOD || inst.opcode == ztSL_TEXBIAS;
-    const Inst* load = &inst + 1;
-    if (isLevel && place == sl::Place::Source1 && load != code.data() + code.size() &&
-        sl::hasFlag(*load, sl::kTextureLoad))
-        return numbersWanted(*load, 1);
-    const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
-    if (!isSource) return storesLowBits(inst) ? Numbers::kIntegers : Numbers::kAny;
-    return numbersWanted(inst, place == sl::Place::Source1);
 }
 
 // A bit for the kind of numbers that it writes; none for a zero, which is one of all.
@@ -79,60 +67,6 @@ void Temps::note(const Inst& inst) {
         leapEnd_ = index + 1;
 }
 
-// A copy may be in vain, such as that of a variable that a function will only write, and an ATTR_ST
-// names an output of its vertex. So neither counts as an early read.
-void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
-    const uint32_t components = componentsTaken(inst, use);
-    const Numbers wanted = numbersWantedAt(codeOf(shader_), inst, use.place);
-    if (!use.isWritten() && inst.opcode != ztSL_MOV) noteEarlyRead(inst, components, notes);
-    if (isInKernel_) notes.inKernel |= neededBy(inst, use);
-    notes.read |= components;
-    notes.readAs |= bitOf(wanted);
-    for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
-        if (areOpposite(held, wanted) && notes.lastAs == bitOf(held) &&
-            isSureToHold(notes, components, indexOf(shader_, inst)))
-            notes.mistakenAs |= bitOf(held);
-}
-
-void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, uint8_t kind, TempNotes& notes) {
-    const uint32_t index = indexOf(shader_, inst);
-    if (index >= notes.end) notes.elsewhere |= use.components;
-    // Packed values are read as others are, too.
-    notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
-    notes.writtenAs |= kind;
-    notes.lastMask = use.components;
-    notes.lastAs = use.isIndexed ? 0 : kind;
-    notes.lastEnd = index + 1;
-}
-
-// Whether the last write of the temp gave it these components, as instruction `index` reads them.
-bool Temps::isSureToHold(const TempNotes& notes, uint32_t components, uint32_t index) const {
-    return notes.lastEnd > leapEnd_ && !(components & ~notes.lastMask) &&
-           !routinesOf(shader_).find([&](const ztFUNCTION* routine) {
-               const auto isBetween = [&](uint32_t border) {
-                   return border >= notes.lastEnd && border <= index;
-               };
-               return isBetween(routine->codeStart) || isBetween(sl::codeEndOf(routine));
-           });
-}
-
-// A function reads what its caller gives it. An inout argument may be there for its result alone.
-void Temps::noteCall(const Inst& call) {
-    const ztFUNCTION* callee = calleeOf(shader_, call);
-    if (!callee) return;
-    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
-        if (argument.temp >= notes_.size()) continue;
-        TempNotes& notes = notes_[argument.temp];
-        notes.isResult |= argument.qualifier != ztARGUMENT_IN;
-        if (argument.qualifier != ztARGUMENT_IN) continue;
-        // Where the function stands in front of its caller, its own read was noted first. The call
-        // takes the place of that, since it runs before.
-        if (argument.enable & ~notes.written && notes.end <= indexOf(shader_, call))
-            notes.early = 0;
-        noteEarlyRead(call, argument.enable, notes);
-    }
-}
-
 // The temps that an index behind this one can reach. Without an array it would reach whatever lies
 // behind, and there are none.
 sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
@@ -151,15 +85,39 @@ sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
     return lastArray_;
 }
 
-void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const {
-    const uint32_t early = components & ~notes.written;
-    if (!early || notes.early) return;
-    notes.early = early;
-    notes.end = endOfStretch(indexOf(shader_, inst));
+void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
+    const uint32_t components = componentsTaken(inst, use);
+    // A copy may be in vain, such as that of a variable that a function will only write, and an
+    // ATTR_ST names an output of its vertex. So neither counts as an early read.
+    if (!use.isWritten() && inst.opcode != ztSL_MOV) noteEarlyRead(inst, components, notes);
+    if (isInKernel_) notes.inKernel |= neededBy(inst, use);
+    notes.read |= components;
+    noteNumbersRead(inst, use.place, components, notes.numbers);
 }
 
-// Nothing between the instruction and that place runs before the instruction has. Most often that
-// is the end of its function, even in a loop. But the loop may first pass the instruction by:
+void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, uint8_t kind, TempNotes& notes) {
+    const uint32_t index = indexOf(shader_, inst);
+    if (index >= notes.early.end) notes.early.elsewhere |= use.components;
+    // Packed values are read as others are, too.
+    notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
+    notes.numbers.writtenAs |= kind;
+    const uint8_t sureKind = use.isIndexed ? 0 : kind;  // an index may lead to another temp
+    notes.numbers.lastWrite = {use.components, sureKind, index + 1};
+}
+
+// ---------------------------------------------------------------- what is read too early
+
+// Only the first such read counts.
+void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const {
+    const uint8_t unwritten = components & ~notes.written;
+    if (!unwritten || notes.early.components) return;
+    notes.early.components = unwritten;
+    notes.early.end = endOfStretch(indexOf(shader_, inst));
+}
+
+// Where the stretch of an instruction ends: nothing from the instruction up to there can run before
+// it has. Most often that is the end of its function, even in a loop. But the loop may first pass
+// the instruction by:
 //
 //     again:  JMP.Z on, t3.x
 //             ADD t1, t1, t2      its stretch ends at `on`:
@@ -179,7 +137,7 @@ uint32_t Temps::endOfStretch(uint32_t index) const {
             end = std::min(end, routine->codeStart);
         }
     }
-    if (end <= index) return 0;  // the entry part of a kernel
+    if (end <= index) return 0;  // in the entry part of a kernel, behind its body
     uint32_t entry = end;        // of those that pass the instruction by
     for (const Inst& inst : code.subspan(start, index - start))
         if (sl::isJump(inst) && inst.target.index > index)
@@ -188,6 +146,24 @@ uint32_t Temps::endOfStretch(uint32_t index) const {
     for (const Inst& inst : code.subspan(entry, end - entry))
         if (sl::isJump(inst) && inst.target.index <= index) return entry;
     return end;
+}
+
+// A function reads what its caller gives it. An inout argument may be there for its result alone,
+// so it counts as no read.
+void Temps::noteCall(const Inst& call) {
+    const ztFUNCTION* callee = calleeOf(shader_, call);
+    if (!callee) return;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
+        if (argument.temp >= notes_.size()) continue;
+        TempNotes& notes = notes_[argument.temp];
+        notes.isResult |= argument.qualifier != ztARGUMENT_IN;
+        if (argument.qualifier != ztARGUMENT_IN) continue;
+        // A read that was noted in front of the caller may be the function's own. The call takes
+        // its place, as EarlyRead shows.
+        const bool isUnwritten = argument.enable & ~notes.written;
+        if (isUnwritten && notes.early.end <= indexOf(shader_, call)) notes.early.components = 0;
+        noteEarlyRead(call, argument.enable, notes);
+    }
 }
 
 // Of variables the driver fills those that are built in.
@@ -199,28 +175,66 @@ void Temps::noteOtherWriters() {
         if (!sl::isBuiltin(variable)) continue;
         const sl::TempRange temps = sl::tempRangeOf(variable);
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
-            notes_[temp].written = notes_[temp].elsewhere = ztSL_ENABLE_XYZW;
-            notes_[temp].writtenAs |= bitOf(Numbers::kAny);
+            notes_[temp].written = notes_[temp].early.elsewhere = ztSL_ENABLE_XYZW;
+            notes_[temp].numbers.writtenAs |= bitOf(Numbers::kAny);
         }
     }
 }
 
 // The caller may be missing, or the code of the function, so what an argument declares counts as
-// written there. But an input that its caller writes too late stays so. Of one that no caller
+// written elsewhere. Only an input that its caller writes too late stays so. Of one that no caller
 // writes, warnOfUnwrittenArgument() tells.
 void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument) {
     TempNotes& notes = notes_[argument.temp];
     const uint8_t declared = argument.enable ? argument.enable : +ztSL_ENABLE_XYZW;
-    const uint8_t missing = declared & ~notes.written;
-    const bool isLate =
-        argument.qualifier == ztARGUMENT_IN && notes.writtenTooLate() && isCalled(shader_, routine);
-    notes.elsewhere |= isLate ? missing : declared;
+    uint8_t late = notes.writtenTooLate();
+    if (late && (argument.qualifier != ztARGUMENT_IN || !isCalled(shader_, routine))) late = 0;
+    notes.early.elsewhere |= declared & ~late;
     notes.written |= declared;
     // A function may well take the bits of a float, as one that makes a hash.
-    notes.writtenAs |= bitOf(Numbers::kAny);
+    notes.numbers.writtenAs |= bitOf(Numbers::kAny);
 }
 
-// ---------------------------------------------------------------- what they tell
+// ---------------------------------------------------------------- which numbers it holds
+
+namespace {
+
+// A level has the numbers of the coordinate behind it, whatever its own format says.
+Numbers numbersWantedAt(std::span<const Inst> code, const Inst& inst, sl::Place place) {
+    const bool isLevel = inst.opcode == ztSL_TEXLOD || inst.opcode == ztSL_TEXBIAS;
+    const Inst* load = &inst + 1;
+    if (isLevel && place == sl::Place::Source1 && load != code.data() + code.size() &&
+        sl::hasFlag(*load, sl::kTextureLoad))
+        return numbersWanted(*load, 1);
+    const bool isSource = place == sl::Place::Source0 || place == sl::Place::Source1;
+    if (!isSource) return storesLowBits(inst) ? Numbers::kIntegers : Numbers::kAny;
+    return numbersWanted(inst, place == sl::Place::Source1);
+}
+
+}  // namespace
+
+void Temps::noteNumbersRead(const Inst& inst, sl::Place place, uint32_t components,
+                            NumberNotes& numbers) const {
+    const Numbers wanted = numbersWantedAt(codeOf(shader_), inst, place);
+    numbers.readAs |= bitOf(wanted);
+    const bool isOfLastWrite = !(components & ~numbers.lastWrite.components);
+    for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
+        if (areOpposite(held, wanted) && numbers.lastWrite.writtenAs == bitOf(held) &&
+            isOfLastWrite && isLastWriteIntact(numbers, indexOf(shader_, inst)))
+            numbers.mistakenAs |= bitOf(held);
+}
+
+// Whether instruction `index` surely finds what the last write left: no jump, CALL or RET stands
+// between the two, and no function begins or ends there.
+bool Temps::isLastWriteIntact(const NumberNotes& numbers, uint32_t index) const {
+    const uint32_t start = numbers.lastWrite.end;
+    const auto isBetween = [&](uint32_t border) { return border >= start && border <= index; };
+    return start > leapEnd_ && !routinesOf(shader_).find([&](const ztFUNCTION* routine) {
+        return isBetween(routine->codeStart) || isBetween(sl::codeEndOf(routine));
+    });
+}
+
+// ---------------------------------------------------------------- the warnings
 
 // What must be written depends on the output:
 //

@@ -6,35 +6,60 @@
 
 namespace tzc::tree {
 
-// The notes on one temp. Masks are of components, and `...As` has a bit for each kind of numbers.
+// The first instruction that reads a temp before any has written it. That alone is no fault: in a
+// loop, a write that stands behind it may run first. So the read also notes its stretch, the code
+// from there up to `end`, none of which can run before the read has. When all writers stand in the
+// stretch, they come too late:
 //
-// To read a temp before it is written is odd, but in a loop the write may run first all the same.
-// So the first read notes `end`, up to which nothing can run before it. If all writers stand
-// between the two, the read came too early:
+//     0  ADD  t2, t1, 1      reads t1 too early: its stretch goes up to 2
+//     1  MOV  t1, 0          the only writer
 //
-//     ADD  t2, t1, 1      the first read of t1
-//     MOV  t1, 0          its only writer
+// A CALL reads the function's arguments. The function may stand in front of its caller, so that its
+// own read of the argument is noted first. The CALL then takes the place of that read, since it
+// runs before. With t1.x as the argument of f, these are the notes after each instruction:
 //
-// A temp may hold floats here and integers there. What it holds at a read is sure where nothing
-// leads away between the two:
+//                                components   end   elsewhere
+//     f:     0  ADD  t2, t1, 1       x         2
+//            1  RET                  x         2
+//     main:  2  CALL f               x         4                takes the place of the ADD
+//            3  MOV  t1, 0           x         4                in the stretch: too late
 //
-//     MUL  t1, t2, t3     the last write: of floats
-//     ADD  t4.int, t1, 1  takes them for integers
+// In the right order the CALL finds the argument written, and changes nothing:
+//
+//     main:  2  MOV  t1, 0           x         2        x       behind the stretch of the ADD
+//            3  CALL f               x         2        x
+struct EarlyRead {
+    uint8_t components;  // that it reads, and nothing has written yet; 0 for no such read
+    uint8_t elsewhere;   // components that have a writer outside of its stretch
+    uint32_t end;        // of the stretch; 0 when nobody can say
+};
+
+// Which kinds of numbers a temp gets and gives: masks with a bit for each kind, as of bitOf(). It
+// may hold floats here and integers there. What it holds at a read is sure when nothing leads away
+// between the last write and the read:
+//
+//     MUL  t1, t2, t3        the last write: of floats
+//     ADD  t4.int, t1, 1     takes them for integers
+struct NumberNotes {
+    uint8_t writtenAs, readAs;
+    uint8_t mistakenAs;  // what it was sure to hold when a read took it for the other kind
+    struct {
+        uint8_t components;
+        uint8_t writtenAs;
+        uint32_t end;  // the instruction behind it
+    } lastWrite;
+};
+
+// The notes on one temp. Masks are of components.
 struct TempNotes {
     uint8_t written, read;
-    uint8_t writtenAs, readAs;
-    uint8_t early;       // whose first reader runs before the writers up to `end`
-    uint8_t elsewhere;   // that have other writers
-    uint8_t inKernel;    // that the body of the chosen kernel cannot do without
-    uint8_t lastMask;    // of the last write
-    uint8_t lastAs;      // of the last write
-    uint8_t mistakenAs;  // what the temp held when it was taken for the other kind
-    bool isResult;       // of a call
-    uint32_t end;
-    uint32_t lastEnd;  // behind the last write
+    uint8_t inKernel;  // that the body of the chosen kernel cannot do without
+    bool isResult;     // of a call
+    EarlyRead early;
+    NumberNotes numbers;
 
     // Components whose writers all come behind their first reader.
-    uint8_t writtenTooLate() const { return early & written & ~elsewhere; }
+    uint8_t writtenTooLate() const { return early.components & written & ~early.elsewhere; }
 };
 
 class Temps {
@@ -60,14 +85,18 @@ class Temps {
     std::span<const TempNotes> notes() const { return {notes_.begin(), notes_.size()}; }
 
   private:
+    sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
     void noteWrite(const Inst& inst, const sl::TempUse& use, uint8_t kind, TempNotes& notes);
-    void noteCall(const Inst& call);
+
     void noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const;
-    bool isSureToHold(const TempNotes& notes, uint32_t components, uint32_t index) const;
     uint32_t endOfStretch(uint32_t index) const;
-    sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
+    void noteCall(const Inst& call);
     void noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument);
+
+    void noteNumbersRead(const Inst& inst, sl::Place place, uint32_t components,
+                         NumberNotes& numbers) const;
+    bool isLastWriteIntact(const NumberNotes& numbers, uint32_t index) const;
 
     HandedOver& handed_;
     const ztSHADER* shader_;

@@ -16,7 +16,7 @@ Numbers otherThan(Numbers numbers) {
 
 // The numbers in the temp that code takes for the other kind: because it never gets others, or has
 // just got them.
-Numbers mistakenIn(const TempNotes& notes) {
+Numbers mistakenIn(const NumberNotes& notes) {
     for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
         if (notes.mistakenAs & bitOf(held) ||
             (notes.writtenAs == bitOf(held) && notes.readAs & bitOf(otherThan(held))))
@@ -141,7 +141,7 @@ void warnOfWholeCoordinate(HandedOver& handed, const Inst& load, const Inst* mod
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps) {
     if (!chipHas(TZC_HW_INTEGER) || handed.shader->type == ztSHADER_TYPE_CL) return;
     for (const TempNotes& notes : temps) {
-        const Numbers held = mistakenIn(notes);
+        const Numbers held = mistakenIn(notes.numbers);
         if (held == Numbers::kAny) continue;
         const bool isFloat = held == Numbers::kFloats;
         TZC_WARN_ONCE(handed, Doubt::kNumbers,
@@ -160,7 +160,7 @@ void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps) {
         const Numbers builtin = numbersOfBuiltin(sl::builtinIdOf(output));
         const Numbers taken = builtin == Numbers::kAny ? declared : builtin;
         if (taken == Numbers::kAny || output->tempIndex >= temps.size() ||
-            !(temps[output->tempIndex].writtenAs & bitOf(otherThan(taken))))
+            !(temps[output->tempIndex].numbers.writtenAs & bitOf(otherThan(taken))))
             continue;
         const bool isFloat = taken == Numbers::kFloats;
         TZC_WARN_ONCE(handed, Doubt::kNumbers,

@@ -12,10 +12,15 @@
 
 namespace tzc::sl::opt {
 
+enum : bool {
+    kRead,
+    kWrite
+};
+
 struct Access {
     uint32_t cell;
     uint8_t components;
-    bool isWrite;
+    bool isWrite;  // kRead or kWrite
     bool isImplicit = true;
     Place place = Place::Target;
     bool keepsOld = false;  // a write that may leave some of what was there
@@ -32,7 +37,7 @@ class Accesses {
     explicit Accesses(ztOPTIMIZER* optimizer)
         : optimizer_(optimizer), temps_(optimizer->tempArray) {}
 
-    // To be called for a code before forEach().
+    // To be called for a code before forEachRead() and forEachWrite().
     ztSTATUS listImplicit(const ztOPT_CODE* code) {
         const ztSL_INSTRUCTION& inst = code->instruction;
         implicit_.truncate(0);
@@ -44,13 +49,22 @@ class Accesses {
         if (isEmit(inst)) return ztOpt_MarkEmitUsers();
         // The invocations of a patch see each other's outputs.
         if (inst.opcode == ztSL_BARRIER && optimizer_->shader->type == ztSHADER_TYPE_TCS) {
-            TZC_TRY(addOutputs(false));
-            return addOutputs(true);
+            TZC_TRY(addOutputs(kRead));
+            return addOutputs(kWrite);
         }
         return ztSTATUS_OK;
     }
 
-    // The code's reads, or its writes.
+    template <class Visit>
+    ztSTATUS forEachRead(const ztOPT_CODE* code, Visit visit) const {
+        return forEach<kRead>(code, visit);
+    }
+    template <class Visit>
+    ztSTATUS forEachWrite(const ztOPT_CODE* code, Visit visit) const {
+        return forEach<kWrite>(code, visit);
+    }
+
+  private:
     template <bool kWrites, class Visit>
     ztSTATUS forEach(const ztOPT_CODE* code, Visit visit) const {
         for (const TempUse& use : usesOf(optimizer_, code)) {
@@ -64,7 +78,6 @@ class Accesses {
         return ztSTATUS_OK;
     }
 
-  private:
     ztSTATUS addOutputs(bool isWrite) {
         for (const uint32_t cell : optimizer_->outputCells)
             TZC_TRY(implicit_.push({cell, ztSL_ENABLE_XYZW, isWrite}));
@@ -72,35 +85,43 @@ class Accesses {
     }
 
     // An emit reads all outputs. The summary of its function hands this on to the calls.
-    ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
+    ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(kRead); }
 
-    // Those of all qualifiers (in, out and both) but one.
-    ztSTATUS addArguments(const ztOPT_FUNCTION* function, uint32_t leftOut, bool isWrite) {
+    // What the function takes from its caller is read: its arguments that are in or inout.
+    ztSTATUS addInputs(const ztOPT_FUNCTION* function) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
-            if (argument.qualifier != leftOut && argument.enable)
-                TZC_TRY(implicit_.push({temps_[argument.temp].cell, argument.enable, isWrite}));
+            if (argument.qualifier != ztARGUMENT_OUT) TZC_TRY(addArgument(argument, kRead));
         return ztSTATUS_OK;
+    }
+    // What it gives back, out or inout, is written by a CALL and read by a RET.
+    ztSTATUS addResults(const ztOPT_FUNCTION* function, bool isWrite) {
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
+            if (argument.qualifier != ztARGUMENT_IN) TZC_TRY(addArgument(argument, isWrite));
+        return ztSTATUS_OK;
+    }
+    ztSTATUS addArgument(const ztFUNCTION_ARGUMENT& argument, bool isWrite) {
+        if (!argument.enable) return ztSTATUS_OK;
+        return implicit_.push({temps_[argument.temp].cell, argument.enable, isWrite});
     }
 
     ztSTATUS addCall(const ztOPT_CODE* call) {
         const ztOPT_FUNCTION* callee = call->callee;
-        TZC_TRY(addArguments(callee, ztARGUMENT_OUT, false));
-        TZC_TRY(addArguments(callee, ztARGUMENT_IN, true));
+        TZC_TRY(addInputs(callee));
+        TZC_TRY(addResults(callee, kWrite));
         for (const auto& [cell, written, read] : usageOf(optimizer_, callee)) {
             if (temps_[cell].isGlobal)
-                TZC_TRY(implicit_.push({cell, static_cast<uint8_t>(read | written), false}));
-            if (written) TZC_TRY(implicit_.push({cell, written, true}));
+                TZC_TRY(implicit_.push({cell, static_cast<uint8_t>(read | written), kRead}));
+            if (written) TZC_TRY(implicit_.push({cell, written, kWrite}));
         }
-        // One with a condition may leave them as they were.
-        return call->instruction.target.condition ? addArguments(callee, ztARGUMENT_IN, false)
-                                                  : ztSTATUS_OK;
+        // A CALL with a condition may leave the results as they were, so it reads them too.
+        return call->instruction.target.condition ? addResults(callee, kRead) : ztSTATUS_OK;
     }
 
     ztSTATUS addReturn(const ztOPT_FUNCTION* function) {
-        if (function == optimizer_->main) return addOutputs(false);
+        if (function == optimizer_->main) return addOutputs(kRead);
         for (const auto& [cell, written, read] : usageOf(optimizer_, function))
-            if (written && temps_[cell].isGlobal) TZC_TRY(implicit_.push({cell, written, false}));
-        return addArguments(function, ztARGUMENT_IN, false);
+            if (written && temps_[cell].isGlobal) TZC_TRY(implicit_.push({cell, written, kRead}));
+        return addResults(function, kRead);
     }
 
     ztSTATUS addOutputSource(const Source& source) {
@@ -108,7 +129,7 @@ class Accesses {
         if (!output || output->tempIndex == ztNO_TEMP) return ztSTATUS_OK;
         const TempRange range = temps_[output->tempIndex].range;
         for (uint32_t temp = range.first; temp < range.end; ++temp)
-            TZC_TRY(implicit_.push({temps_[temp].cell, ztSL_ENABLE_XYZW, false}));
+            TZC_TRY(implicit_.push({temps_[temp].cell, ztSL_ENABLE_XYZW, kRead}));
         return ztSTATUS_OK;
     }
 

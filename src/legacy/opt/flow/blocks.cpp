@@ -45,10 +45,13 @@ ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<
         if (successorsSeen == 2) {
             TZC_TRY(postOrder.push(path.pop()));
             block.rank = postOrder.size();
-        } else if (const uint32_t next = block.successors[1 - successorsSeen++]) {
-            if (!flow.blocks[next].predecessors) TZC_TRY(path.push(next));
-            TZC_TRY(flow.link(flow.blocks[next].predecessors, at));
+            continue;
         }
+        const uint32_t next = block.successors[1 - successorsSeen];
+        ++successorsSeen;
+        if (!next) continue;
+        if (!flow.blocks[next].predecessors) TZC_TRY(path.push(next));
+        TZC_TRY(flow.link(flow.blocks[next].predecessors, at));
     }
     return ztSTATUS_OK;
 }

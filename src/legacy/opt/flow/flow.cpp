@@ -1,14 +1,26 @@
-// Finds out which value each read gets: the code in static single assignment form. First values.cpp
-// makes a value for each component that a code writes, and merged values where ways meet. Then the
-// walk goes down the dominator tree, and keeps in `current_` what each slot holds:
+// Finds out which value each read gets: the code in static single assignment form.
+//
+//     summaries.cpp   lists what each function does to temps that others see
+//     blocks.cpp      cuts the code into blocks, and finds the dominator tree
+//     values.cpp      makes a value for each component that a code writes, and merged values where
+//                     ways meet. What they are merged from is still open
+//     the walk here   goes down the dominator tree, and keeps in `current_` what each slot (one
+//                     component of a cell) holds. So it connects reads and merged values:
 //
 //        MOV  t, a              t holds value 1
 //        JMP  c, join           join gets 1 for its merged value 3
 //        MOV  t, b              t holds value 2, and join gets that too
 //  join: ADD  u, t, 1           t holds value 3, which the ADD reads
 //
-// As the walk leaves a block, it takes back what that has changed; but not for a cell that this
-// block alone writes, and that is read only there and below it. Most are such cells.
+// As the walk leaves a block, it takes back what that has changed, so that the next block finds
+// what their common dominator has left. Most cells need no such care, as v here, which only one
+// block writes, and which is read only there and below it:
+//
+//        JMP  c, else
+//        MOV  v, a              v holds value 4
+//        ADD  u, v, 1
+//        RET
+//  else: SIN  u, a              4 is still in v's slot, which is wrong, but nobody asks here
 #include "legacy/opt/flow/accesses.h"
 
 using namespace tzc;
@@ -49,8 +61,8 @@ class FlowBuilder {
         return undo_.reserve(2 * count);
     }
 
-    // From here on the slot holds the value, until the walk leaves the block. The list of changes
-    // lets a pass follow the walk later.
+    // From here on the slot holds the value, until the walk leaves the block. No code writes it, so
+    // it goes to the list of changes, by which a pass can follow the walk later.
     ztSTATUS ztOpt_AddDefinition(uint32_t slot, uint32_t value) {
         TZC_TRY(undo_.push({slot, std::exchange(current_[slot], value)}));
         return flow_.changes.push({slot, value});
@@ -62,16 +74,16 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // Puts the code's values into their slots, and notes what these held, to be taken back: but for
-    // cells that one block writes and nobody reads outside of what lies below it.
+    // Puts the code's values into their slots, and notes what these held, to be taken back.
     ztSTATUS ztOpt_AddDefinitions(const ztOPT_CODE* code) {
         uint32_t* const current = current_.begin();
         const CellFlow* const cells = flow_.cells.begin();
         for (uint32_t index = code->flow.firstValue; Value & value : valuesOf(optimizer_, code)) {
             const uint32_t slot = value.slot, before = std::exchange(current[slot], index++);
             value.replaced = valueFrom(before);
+            // A write that keeps some of the old value links to it. values.cpp left that open.
             if (value.operands) flow_.links[value.operands].value = value.replaced;
-            if (cells[slot / 4].isWrittenInOneBlock && !cells[slot / 4].hasMerges) continue;
+            if (cells[slot / 4].mayStayInSlot()) continue;
             TZC_TRY(undo_.push({slot, before}));
         }
         return ztSTATUS_OK;
@@ -100,8 +112,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // Frees the slots of what the block that the walk leaves has defined: they hold again what they
-    // held before it.
+    // Takes back what the block that the walk leaves has put into the slots, the last change first.
+    // This goes to the list of changes, too, for those who follow the walk.
     ztSTATUS ztOpt_FreeDefinitionTable() {
         const uint32_t start = undoStarts_.pop();
         TZC_TRY(flow_.changes.makeRoomFor(undo_.size() - start));

@@ -104,14 +104,24 @@ struct Change {
     uint32_t value;
 };
 
-// A cell has merged values only when one of its reads may need them.
+// Where the values of a cell can meet on their way to a read, it has merged values. Most cells do
+// without, since no read finds a value of more than one block:
+//
+//     hasMerges   isWrittenInOneBlock
+//     no          yes                   all reads stand behind the writes, there or in blocks below
+//     no          no                    each block reads only what it has written itself
+//     yes         any                   all others
 struct CellFlow {
     uint32_t writerCount;
     bool hasMerges;
     bool isWrittenInOneBlock;  // at most
 
-    // Whether the changes tell its values in every block, and not only in those that read it.
-    bool isKnownEverywhere() const { return hasMerges || isWrittenInOneBlock; }
+    // Whether its last value may stay in the slot when the walk over the code leaves the block that
+    // wrote it. It is wrong in the blocks that do not lie below, but none of them reads the cell.
+    bool mayStayInSlot() const { return isWrittenInOneBlock && !hasMerges; }
+    // Whether Flow::changes tell what it holds in all blocks below one that reads it. Otherwise
+    // they tell it only in the blocks that read it.
+    bool isKnownBelowReads() const { return hasMerges || isWrittenInOneBlock; }
 };
 
 struct Flow {

@@ -57,8 +57,8 @@ class Summarizer {
         // nothing of its own.
         for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
             TZC_TRY(accesses_.listImplicit(code));
-            TZC_TRY(accesses_.forEach<false>(code, note));
-            TZC_TRY(accesses_.forEach<true>(code, note));
+            TZC_TRY(accesses_.forEachRead(code, note));
+            TZC_TRY(accesses_.forEachWrite(code, note));
         }
         function->firstUsage = first;
         function->usageCount = usage.size() - first;

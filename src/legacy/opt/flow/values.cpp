@@ -11,7 +11,7 @@
 //
 // - One that a single block writes, and that is read only there and below it, needs none. See
 //   findCellsWithMerges().
-// - Another one may need them only below one block, its home. See Cell.
+// - Another one may need them only below one block, its home. See Home.
 #include "legacy/opt/flow/accesses.h"
 
 using namespace tzc;
@@ -39,35 +39,44 @@ class ValueMaker {
     }
 
   private:
-    // The home is the first block that writes the cell, as long as
+    // The home of a cell is the first block that writes it. A cell has one only if
     //
-    //     - it writes all the components that others write,                 recordWrite()
-    //     - no write keeps some of the old value, and                       recordWrite()
+    //     - it writes all the components that others write,                 noteWrite()
+    //     - no write keeps some of the old value, and                       noteWrite()
     //     - each block that reads what it has not written lies below it.    findCellsWithMerges()
     //
-    // Every way to a read then passes the home, which overwrites what came before. So values need
-    // only be merged below it, and here not at the head of the loop, though t lives in it:
+    // So every way to a read passes the home, which overwrites what came before. Values need only
+    // be merged below it, and here not at the head of the loop, though t lives in it:
     //
     //     head: MOV  t, a        home
     //           JMP  c, join
     //           MOV  t, b
     //     join: ADD  u, t, 1     merged here
     //           JMP  d, head
+    struct Home {
+        uint32_t block;   // 0 for none, or no longer
+        uint8_t written;  // components, by the home itself
+
+        void noteWrite(uint32_t writer, uint32_t components, bool keepsOld) {
+            if (writer == block) written |= components;
+            if (keepsOld || components & ~written) block = 0;
+        }
+    };
+
     struct Cell {
         uint32_t writingBlocks;   // links
         uint32_t lastBlock;       // of these
         uint8_t writtenThere;     // components, by the last block
         uint8_t writtenAnywhere;  // by any
-        uint8_t writtenAtHome;    // by the home
-        uint32_t home;            // or 0
+        Home home;
     };
 
-    // Makes a value for each component that is written, and keeps the cell's `home` up.
+    // Makes a value for each component that is written.
     ztSTATUS recordWrite(ztOPT_CODE* code, const Access& access) {
         Cell& cell = cells_[access.cell];
         if (cell.lastBlock != code->flow.block) {
             TZC_TRY(flow_.link(cell.writingBlocks, code->flow.block));
-            if (!cell.lastBlock) cell.home = code->flow.block;
+            if (!cell.lastBlock) cell.home.block = code->flow.block;
             cell.lastBlock = code->flow.block;
             cell.writtenThere = 0;
         }
@@ -78,19 +87,17 @@ class ValueMaker {
         ++flow_.cells[access.cell].writerCount;
         cell.writtenThere |= access.components;
         cell.writtenAnywhere |= access.components;
-        // The first block that writes it stays its home while it writes all that others do.
-        if (cell.lastBlock == cell.home) cell.writtenAtHome = cell.writtenThere;
-        if (keepsOld || access.components & ~cell.writtenAtHome) cell.home = 0;
+        cell.home.noteWrite(code->flow.block, access.components, keepsOld);
         TZC_TRY(flow_.values.makeRoomFor(4));
         Value *const first = flow_.values.end(), *end = first;
         forEachComponent(access.components, [&](uint32_t component) {
             *end++ = {code, 4 * access.cell + component};
         });
         flow_.values.extendTo(end);
-        // Such a value includes the one before it. The walk will say which that is.
+        // Such a value includes the one before it. Which that is, the walk in flow.cpp will put in.
+        constexpr uint32_t kOpen = kNotRead;
         if (keepsOld)
-            for (Value& value : std::span(first, end))
-                TZC_TRY(flow_.link(value.operands, kNotRead));
+            for (Value& value : std::span(first, end)) TZC_TRY(flow_.link(value.operands, kOpen));
         return ztSTATUS_OK;
     }
 
@@ -102,14 +109,14 @@ class ValueMaker {
         TZC_TRY(accesses_.listImplicit(code));
         flow.firstRead = flow_.reads.size();
         flow.firstValue = flow_.values.size();
-        TZC_TRY(accesses_.forEach<false>(code, [&](const Access& access) {
+        TZC_TRY(accesses_.forEachRead(code, [&](const Access& access) {
             const Cell& cell = cells_[access.cell];
             const bool isExposed =
                 cell.lastBlock != flow.block || access.components & ~cell.writtenThere;
             return flow_.reads.push(
                 {access.cell, {}, access.components, access.place, access.isImplicit, isExposed});
         }));
-        TZC_TRY(accesses_.forEach<true>(
+        TZC_TRY(accesses_.forEachWrite(
             code, [&](const Access& access) { return recordWrite(code, access); }));
         flow.readCount = flow_.reads.size() - flow.firstRead;
         flow.valueCount = flow_.values.size() - flow.firstValue;
@@ -120,9 +127,10 @@ class ValueMaker {
         return block != above && flow_.blocks[above].dominates(flow_.blocks[block]);
     }
 
-    // Finds the cells that need merged values. A read whose own block has written all of it needs
-    // none. Neither do the others when a single block writes the cell, and they all lie below it.
-    // What is read and never written counts as merged too, which makes no value.
+    // Finds the cells that need merged values, as CellFlow tells. A read whose own block has
+    // written all of it needs none. Neither do the others when a single block writes the cell, and
+    // they all lie below it. What is read and never written counts as merged too, which makes no
+    // value.
     void findCellsWithMerges() {
         // Link 0 ends the list of a cell that no block writes, and has no next.
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
@@ -130,7 +138,7 @@ class ValueMaker {
         for (const ztOPT_CODE* code : optimizer_->codes) {
             for (const Read& read : readsOf(optimizer_, code)) {
                 if (!read.isExposed) continue;
-                uint32_t& home = cells_[read.cell].home;
+                uint32_t& home = cells_[read.cell].home.block;
                 if (home && !liesBelow(code->flow.block, home)) home = 0;
                 CellFlow& cell = flow_.cells[read.cell];
                 cell.hasMerges |= !cell.isWrittenInOneBlock ||
@@ -142,7 +150,7 @@ class ValueMaker {
     // Puts merged values where the ways from its writes meet: on their dominance frontiers, and on
     // those of the merged values.
     ztSTATUS placeMerges(uint32_t cell) {
-        const uint32_t home = cells_[cell].home;
+        const uint32_t home = cells_[cell].home.block;
         // A block's first mark names the last cell for which its frontier was looked at, and the
         // second one the last cell that was merged in it; from 1.
         const auto isFirstTime = [&](uint32_t& mark) {

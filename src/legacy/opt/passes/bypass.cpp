@@ -111,7 +111,7 @@ class Bypassing {
         const Source source = sourceOf(move->instruction, 0);
         // Of some cells the data flow keeps the values only where they are read (CellFlow).
         const auto isKnown = [&](uint32_t cell) {
-            return flow_.cells[cell].isKnownEverywhere() || move->flow.block == user->flow.block;
+            return flow_.cells[cell].isKnownBelowReads() || move->flow.block == user->flow.block;
         };
         if (source.kind == ztSL_KIND_OUTPUT || (source.isTemp() && !isKnown(cellOf(source))) ||
             (source.isIndexed() && !isKnown(temps_[source.indexReg].cell)))
