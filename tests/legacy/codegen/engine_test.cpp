@@ -574,6 +574,43 @@ TEST(Engine, Dual16) {
     EXPECT_EQ(behindPositions.text(), "add.t0 r4, r2, r0.hp\nadd.t1 r4, r2, r1.hp\n");
 }
 
+// A float chooses an integer of 32 bits, or one of 16 that has to be widened.
+TEST(Engine, Dual16ChoosesWholeIntegers) {
+    TZC_HW_CONFIG chip = use("full");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    for (const auto& [chosen, base, results] : {std::tuple{"i6.x", "70000", std::array{3.0f, 0.0f}},
+                                                {"-i6.x", "-70010", {7.0f, 0.0f}},
+                                                {"i6.x", "-10", {0.0f, 3.0f}}}) {
+        const LegacyShaderPtr shader = parseLegacy(R"(fragment flags(2)
+            attribute mediump float4 a
+            uniform int4 u
+            output mediump float4 o = t4
+            MOV i6, u
+            MOV i8.mp, -7
+            CMP.Z i10.x, a.mp.x, )" + std::string(chosen) +
+                                                   R"(
+            CMP.NZ i10.x, a.mp.x, i8.mp.x
+            SUB i10.x, i10.x, )" + base + R"(
+            I2F t4.mp.x, i10.x)");
+        shader->dual16Mode = 1;
+        shader->hwRegisterCount = 12;
+        shader->attributes[0]->inputIndex = 2;
+        Generated generated(shader.get());
+        ASSERT_EQ(generated.generate(), ztSTATUS_OK);
+        for (const uint32_t a : {0, 1}) {
+            if (!results[a]) continue;  // more than a half can hold
+            for (const uint32_t thread : {0, 1}) {
+                const EvalInput input = {
+                    .values = {{"a", evalFloats({float(a), 0, 0, 0})}, {"u", {70003, 0, 0, 0}}}};
+                const EvalResult result = generated.run(input, thread);
+                EXPECT_EQ(result.error, "");
+                EXPECT_EQ(result.outputs.at("o")[0].asFloat(), results[a]) << generated.text();
+            }
+        }
+    }
+}
+
 TEST(Engine, AProductAndASumStayApartWhenAsked) {
     use("es3");
     const OptionWord split(ztOPTION_SPLIT_MAD, 1);

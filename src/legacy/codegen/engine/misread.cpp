@@ -8,11 +8,14 @@
 // But a constant register, or one of a pair (MC_SRC_HIGH_TEMP), has 32 bits, which are read as they
 // are.
 //
-// Width: SELECT and CMP have the type of what they compare. One of floats would cut an integer of
-// 32 bits as a float, so a move of integers cuts it first:
+// Width: SELECT and CMP have the type of what they compare. One of floats would also cut or widen
+// an integer that it chooses as a float. So a move of integers first brings what is chosen to the
+// width of the result. Here that has 16 bits, and c0 has 32:
 //
 //       select.gz  r1, r2, r3, c0     mov.s32    r4, c0
 //                                     select.gz  r1, r2, r3, r4
+//
+// send.cpp has an example with a result of 32 bits.
 //
 // Exactness: a constant register still has the bits that its copy in a temp has lost. The two are
 // not equal, and their difference is not zero, unless a move cuts the constant too:
@@ -29,12 +32,20 @@ namespace {
 
 using namespace mcField;
 
-// Slot 0 has what is compared, and so the instruction's type. Only zero is the same in all types.
+// Whether it is a SELECT or CMP that compares floats and chooses integers, or the other way round.
+bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
+    return mcIsAny(opcodeOf(inst), MC_OP_SELECT, MC_OP_CMP) &&
+           (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
+}
+
+// Slot 0 has what is compared, and so the instruction's type.
 bool misreadsWidth(const Row& row, uint32_t slot, uint32_t type) {
+    if (!row.codegen->isDual16 || !slot || !picksAnotherType(row.inst, type)) return false;
     const sl::Source& operand = row.operands[slot];
-    return row.codegen->isDual16 && slot && picksAnotherType(row.inst, type) &&
-           (reads(row.inst, slot, MC_SRC_UNIFORM) || reads(row.inst, slot, MC_SRC_HIGH_TEMP)) &&
-           (!operand.isConstant() || operand.bits());
+    const bool isZero = operand.isConstant() && !operand.bits();  // the same in all types
+    const bool has32Bits =
+        reads(row.inst, slot, MC_SRC_UNIFORM) || reads(row.inst, slot, MC_SRC_HIGH_TEMP);
+    return !isZero && has32Bits != row.writesPair();
 }
 
 // Whether what a temp holds may have come out of a uniform, or of a constant, by moves alone. Any
@@ -82,9 +93,8 @@ bool misreadsExactness(const Row& row, uint32_t slot) {
 
 }  // namespace
 
-bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
-    return mcIsAny(opcodeOf(inst), MC_OP_SELECT, MC_OP_CMP) &&
-           (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
+bool choosesForPair(const Row& row) {
+    return row.writesPair() && mcIsAny(opcodeOf(row.inst), MC_OP_SELECT, MC_OP_CMP);
 }
 
 Misreading misreadingOf(const Row& row, uint32_t slot, uint32_t type) {

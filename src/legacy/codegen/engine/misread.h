@@ -14,7 +14,7 @@ namespace tzc::cg {
 
 enum class Misreading : uint8_t {
     None,
-    Width,      // it has 32 bits, which would be cut as those of another type
+    Width,      // it would be cut or widened as a value of another type
     Sign,       // its modifier would work as in another type
     Exactness,  // it has 32 bits, and meets a value that has lost some of the same bits
 };
@@ -22,7 +22,8 @@ enum class Misreading : uint8_t {
 // Of a slot that reads a register, which holds a value of the given type.
 Misreading misreadingOf(const Row& row, uint32_t slot, uint32_t type);
 
-// Whether it is a SELECT or CMP that compares floats and chooses integers, or the other way round.
-bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type);
+// Whether it is a SELECT or CMP whose result has 32 bits in dual-16 code. What it chooses must then
+// have 32 bits too.
+bool choosesForPair(const Row& row);
 
 }  // namespace tzc::cg

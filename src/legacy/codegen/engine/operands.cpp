@@ -43,6 +43,12 @@ uint32_t specialTypeOf(const ztCODEGEN* codegen, uint32_t number) {
                                            : 0;
 }
 
+// Where a temp lies. If the x and y of t1 are r5.zw, its swizzle leads from x to z and from y to w,
+// and its shift is 2. Reads go through the swizzle, and an instruction that writes t1 is moved by
+// the shift:
+//
+//     MOV t2, t1.yx      mov  r6, r5.wz
+//     MOV t1.y, t2.y     mov  r5.w, r6.y
 struct TempPlace {
     uint32_t reg;
     uint32_t swizzle = kMcSwizzleXyzw;
@@ -303,7 +309,7 @@ ztSTATUS _ztCG_SetDest(ztCODEGEN* codegen, TZC_MC_INST& inst, const sl::Target& 
     *shift = place.shift;
     if (codegen->isPreallocated) return ztSTATUS_OK;
     // The current function writes this register. An index, a high word or a merged move may reach
-    // any other one of the run.
+    // the others of the temp's run, which is its array or 64-bit value (tree.h).
     const ztLINKTREE_TEMP& first = codegen->tree->tempArray[runOf(codegen->tree, target)];
     for (const ztLINKTREE_TEMP& temp :
          tree::tempsOf(codegen->tree).subspan(first.runStart, first.runLength))

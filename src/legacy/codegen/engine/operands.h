@@ -7,8 +7,8 @@
 ztSTATUS _ztCG_SetSourceFromOperand(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,
                                     const tzc::sl::Source& source);
 // Writes the target's temp, with its enable as the mask. `shift` says by how much the channels must
-// still move to lie where the temp does. A temp that gets its register now may take one that is
-// dying.
+// still move to lie where the temp does. A temp that gets its register now may take that of a value
+// which `dying` is the last to need.
 ztSTATUS _ztCG_SetDest(ztCODEGEN* codegen, TZC_MC_INST& inst, const tzc::sl::Target& target,
                        ztCG_DYING dying, uint32_t* shift);
 

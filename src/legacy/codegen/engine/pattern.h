@@ -93,6 +93,8 @@ struct Row {
     const ztSL_INSTRUCTION& last() const;
     uint32_t format() const { return last().target.format; }
     uint32_t sourceFormat() const { return first().source[0].format; }
+    // In dual-16 code: whether the result has 32 bits, and so a register for each thread.
+    bool writesPair() const { return givesResult && mcGet(inst, mcField::kDestHighPrecision); }
     void placeChannels() { shiftChannels(inst, std::exchange(shift, 0)); }
 };
 

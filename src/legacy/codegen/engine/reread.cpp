@@ -20,8 +20,8 @@ uint32_t typeOfSource(const Row& row, uint32_t slot) {
     return row.givesResult ? _ztCG_TypeOfFormat(row.format()) : typeOf(row.inst);
 }
 
-ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type) {
-    const sl::Source& operand = row.operands[slot];
+ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type, bool keeps32Bits) {
+    const sl::Source operand = row.operands[slot];
     TZC_MC_SRC source = sourceIn(row.inst, slot);
     const bool isNegatedByRow = source.negate != operand.negate;
     source.negate = operand.negate;
@@ -30,10 +30,13 @@ ztSTATUS readThroughMove(Row& row, uint32_t slot, uint32_t type) {
     TZC_TRY(takeScratch(row.codegen, ztSL_ENABLE_XYZW, &scratch));
     TZC_MC_INST move = helper(row.inst, MC_OP_MOV, type);
     setDest(move, scratch, ztSL_ENABLE_XYZW);
+    mcSet(move, mcField::kDestHighPrecision, keeps32Bits);
     _ztCG_SetSource(move, 2, source);
     TZC_TRY(emitMoveToScratch(row.codegen, *row.match, move, operand));
 
-    _ztCG_SetSource(row.inst, slot, tempSource(scratch));
+    const uint32_t kind = keeps32Bits ? MC_SRC_HIGH_TEMP : MC_SRC_TEMP;
+    _ztCG_SetSource(row.inst, slot, registerSource(kind, scratch, kMcSwizzleXyzw));
+    if (keeps32Bits) row.operands[slot] = {};  // no pair: each thread has its own scratch register
     if (isNegatedByRow) _ztCG_SetSourceNeg(row.inst, slot);
     return ztSTATUS_OK;
 }
@@ -46,10 +49,12 @@ ztSTATUS rereadSources(Row& row) {
         const uint32_t type = typeOfSource(row, slot);
         const Misreading misreading = misreadingOf(row, slot, type);
         if (misreading == Misreading::None) continue;
-        TZC_TRY(readThroughMove(row, slot, type));
+        // sendInstruction() sees to it that this is for one thread.
+        const bool keeps32Bits = slot && choosesForPair(row) && misreading != Misreading::Exactness;
+        TZC_TRY(readThroughMove(row, slot, type, keeps32Bits));
         // A small integer that the move has cut is a denormal half to an instruction of floats, and
         // this keeps those.
-        if (misreading == Misreading::Width && row.codegen->hasIsaExtensions)
+        if (misreading == Misreading::Width && !keeps32Bits && row.codegen->hasIsaExtensions)
             mcSet(row.inst, mcField::kDenorm, 1);
     }
     return ztSTATUS_OK;

@@ -1,29 +1,22 @@
 // An instruction goes out in these steps:
 //
-//     rereadSources()   what it would misread, it reads through a move
+//     rereadSources()   what it would misread, it reads through a move (misread.cpp tells when)
 //     placeChannels()   its channels move to where the result's temp has them
-//     emitInThreads()   in dual-16 code it may go out once for each thread
+//     emitInThreads()   in dual-16 code it may go out once for each thread (threads.cpp)
 //
-// Some instructions cannot write the result as it must be: then a move behind them does that. An
-// example needs all of it, in dual-16 code (threads.cpp explains pairs and their mark .hp). By a
-// float in r2 it chooses an integer from the pair r6 and r7, or a short from r8, for the pair r4
-// and r5:
+// One case takes the steps for one thread after the other. In dual-16 code a value of 32 bits lies
+// in a pair of registers, one for each thread, and the mark .hp stands for it. Here a float in r2
+// chooses an integer for the pair r4 and r5: 32 bits from the pair r6 and r7, or 16 from r8.
 //
-//     as the row has it       select.not         r4.hp, r2, r6.hp, r8
+//     select.not  r4.hp, r2, r6.hp, r8
 //
-//     widenByMove() lets it   select.not         r0, r2, r6.hp, r8
-//     write a scratch         mov.s32            r4.hp, r0
-//     register
+// As an instruction of floats it would widen r8 as a float. A move of integers has to do that, and
+// the 32 bits that it gives need a scratch register for each thread:
 //
-//     rereadSources()         mov.s32            r1, r6.hp
-//                             select.not.denorm  r0, r2, r1, r8
-//                             mov.s32            r4.hp, r0
-//
-//     emitInThreads()         mov.t0.s32         r1, r6.hp
-//                             mov.t1.s32         r1, r7.hp
-//                             select.not.denorm  r0, r2, r1, r8
-//                             mov.t0.s32         r4.hp, r0
-//                             mov.t1.s32         r5.hp, r0
+//     mov.t0.s32     r0.hp, r8
+//     select.t0.not  r4.hp, r2, r6.hp, r0.hp
+//     mov.t1.s32     r1.hp, r8
+//     select.t1.not  r5.hp, r2, r7.hp, r1.hp
 #include "legacy/codegen/engine/send.h"
 
 #include "legacy/codegen/engine/misread.h"
@@ -33,49 +26,22 @@ namespace {
 
 using namespace mcField;
 
-// The row's instruction alone, with the moves before it.
-ztSTATUS sendInstruction(Row& row) {
+ztSTATUS sendInOneGo(Row& row) {
     TZC_TRY(rereadSources(row));
     row.placeChannels();
     return emitInThreads(row);
 }
 
-// A move that writes what the row's instruction writes now, of the result's type.
-TZC_MC_INST moveToDestOf(const Row& row) {
-    TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
-    copyDest(move, row.inst);
-    mcSet(move, kSaturate, row.saturatesResult);
-    return move;
-}
-
-// `operand` is what the move reads; none for a scratch register.
-ztSTATUS emitMoveToResult(const Row& row, const TZC_MC_INST& move, const sl::Source& operand) {
-    return emitInThreads({.codegen = row.codegen,
-                          .match = row.match,
-                          .inst = move,
-                          .operands = {{}, {}, operand},
-                          .givesResult = true});
-}
-
-// Whether a SELECT or CMP of floats gives integers to a pair, or the other way round. It would
-// widen the 16 bits that it has chosen as those of its own type.
-bool widensWrongly(const Row& row) {
-    return row.codegen->isDual16 && row.givesResult && mcGet(row.inst, kDestHighPrecision) &&
-           picksAnotherType(row.inst, _ztCG_TypeOfFormat(row.format()));
-}
-
-// The instruction leaves 16 bits in a scratch register, and the move widens them.
-ztSTATUS widenByMove(Row& row) {
-    TZC_MC_INST move = moveToDestOf(row);
-    uint32_t scratch;
-    TZC_TRY(takeScratch(row.codegen, ztSL_ENABLE_XYZW, &scratch));
-    setDest(row.inst, scratch, maskOf(row.inst));
-    mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(sendInstruction(row));
-    // Only now do the channels lie where the result has them.
-    mcSet(move, kWriteMask, maskOf(row.inst));
-    _ztCG_SetSource(move, 2, readDest(row.inst));
-    return emitMoveToResult(row, move, {});
+// The row's instruction alone, with the moves before it.
+ztSTATUS sendInstruction(Row& row) {
+    if (!choosesForPair(row) || threadOf(row.inst) != MC_THREAD_BOTH) return sendInOneGo(row);
+    for (const uint32_t thread : {MC_THREAD_0, MC_THREAD_1}) {
+        Row ofThread = row;
+        setThread(ofThread.inst, thread);
+        TZC_TRY(sendInOneGo(ofThread));
+    }
+    row.placeChannels();  // for saturateByMove()
+    return ztSTATUS_OK;
 }
 
 // An instruction of another type than the result cannot, but for I2F: that has the type of its
@@ -91,21 +57,25 @@ bool canSaturate(const Row& row) {
             opcodeOf(row.inst) == MC_OP_I2F);
 }
 
-// The instruction writes the result as it is, and the move saturates it in its place.
+// The instruction writes the result as it is, and a move saturates it in its place.
 ztSTATUS saturateByMove(Row& row) {
     mcSet(row.inst, kSaturate, 0);
     TZC_TRY(sendInstruction(row));
-    TZC_MC_INST move = moveToDestOf(row);
+    TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
+    copyDest(move, row.inst);
+    mcSet(move, kSaturate, 1);
     _ztCG_SetSource(move, 2, readDest(move));
-    return emitMoveToResult(row, move, sl::targetOf(row.last()).read());
+    return emitInThreads({.codegen = row.codegen,
+                          .match = row.match,
+                          .inst = move,
+                          .operands = {{}, {}, sl::targetOf(row.last()).read()},
+                          .givesResult = true});
 }
 
 }  // namespace
 
 ztSTATUS sendRow(Row& row) {
-    if (widensWrongly(row)) return widenByMove(row);
-    if (row.saturatesResult && !canSaturate(row)) return saturateByMove(row);
-    return sendInstruction(row);
+    return row.saturatesResult && !canSaturate(row) ? saturateByMove(row) : sendInstruction(row);
 }
 
 }  // namespace tzc::cg

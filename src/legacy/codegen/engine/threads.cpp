@@ -20,13 +20,9 @@ bool readsPair(const Row& row, uint32_t slot) {
     return row.operands[slot].kind && reads(row.inst, slot, MC_SRC_HIGH_TEMP);
 }
 
-bool writesPair(const Row& row) {
-    return row.givesResult && mcGet(row.inst, kDestHighPrecision);
-}
-
 bool runsInBothAtOnce(const Row& row) {
     return threadOf(row.inst) == MC_THREAD_BOTH && !readsPair(row, 0) && !readsPair(row, 1) &&
-           !readsPair(row, 2) && !writesPair(row) &&
+           !readsPair(row, 2) && !row.writesPair() &&
            !mcIsAny(opcodeOf(row.inst), MC_OP_LOAD, MC_OP_STORE);
 }
 
@@ -44,7 +40,7 @@ ztSTATUS emitInSecond(const Row& row) {
     setThread(inst, MC_THREAD_1);
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
         if (readsPair(row, slot)) nameNext(inst, kMcSlots[slot].reg);
-    if (writesPair(row)) nameNext(inst, kDestRegLow);
+    if (row.writesPair()) nameNext(inst, kDestRegLow);
     return _ztCG_EmitInstruction(row.codegen, inst);
 }
 

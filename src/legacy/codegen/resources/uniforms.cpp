@@ -116,7 +116,7 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 //
 // The driver computes the load-time constants and uploads their results, so what they alone read
 // need not be in a register. The application still sets it, and so it stays visible.
-// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are: see fateOf().
+// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are: see fateOfUnread().
 // (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
 //     gets a register there is not known, but without it all later uniforms would move.
 class Mapping {
@@ -142,8 +142,7 @@ class Mapping {
             for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
                 ztUNIFORM* uniform = shader_->uniforms[position];
                 if (!uniform || isPlaced_[position] ||
-                    std::min(uniform->mappingLevel, shader_->uniformMappingLevel) != level ||
-                    !isPlaceable(uniform))
+                    std::min(uniform->mappingLevel, shader_->uniformMappingLevel) != level)
                     continue;
                 // This has a place even if nobody reads it. The chip itself fills it, from x on.
                 if (sl::nameOf(uniform) == "#num_groups")
@@ -168,10 +167,21 @@ class Mapping {
     }
 
   private:
-    // Whether it is of a kind that can have a place. Whatever the code names must lie somewhere.
-    bool isPlaceable(const ztUNIFORM* uniform) const {
-        if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return false;
-        if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return true;
+    enum class Fate {
+        Placed,     // gets registers, and so the application sees it
+        Shown,      // the application sees it all the same,
+        Hidden,     // or does not
+        LeftAlone,  // no registers; as visible as it was
+    };
+    // The columns of the table, from left to right.
+    Fate fateOf(const ztUNIFORM* uniform) const {
+        if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return Fate::LeftAlone;
+        if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return Fate::Placed;
+        if (uniform->flags & ztUNIFORM_FLAG_USED_IN_LTC) return Fate::LeftAlone;
+        return mayStayUnread(uniform) ? fateOfUnread(uniform) : Fate::LeftAlone;
+    }
+    // The last column: whether such a uniform may have registers though nobody reads it.
+    bool mayStayUnread(const ztUNIFORM* uniform) const {
         switch (uniform->category) {
             case ztUNIFORM_BLOCK_MEMBER:
                 return hasChosenMembers_ ? uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS
@@ -187,18 +197,9 @@ class Mapping {
                 return true;
         }
     }
-
-    enum class Fate {
-        Placed,     // gets registers, and so the application sees it
-        Shown,      // the application sees it all the same,
-        Hidden,     // or does not
-        LeftAlone,  // no registers; as visible as it was
-    };
-    Fate fateOf(const ztUNIFORM* uniform) const {
-        const uint32_t readers = uniform->flags & kUsed;
-        if (readers) return readers == ztUNIFORM_FLAG_USED_IN_LTC ? Fate::LeftAlone : Fate::Placed;
-        // Nobody reads it. A link that cuts arrays spares the registers of these, but for members
-        // of the default block.
+    // Note (a): a link that cuts arrays spares these registers, but for members of the default
+    // block.
+    Fate fateOfUnread(const ztUNIFORM* uniform) const {
         if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
             uniform->flags & ztUNIFORM_FLAG_IN_DEFAULT_BLOCK)
             return Fate::Placed;
@@ -216,11 +217,12 @@ class Mapping {
         return false;
     }
 
-    // An array is as long as the part of it that is used, if it may be cut. Any other counts whole,
-    // and its record says so from here on.
-    uint32_t rowsOf(ztUNIFORM* uniform, bool isAlone) const {
+    // An array gets registers for the part of it that is used, if it may be cut, else for all.
+    void settleUsedArraySize(ztUNIFORM* uniform, bool isAlone) const {
         const bool mayBeCut = isAlone && uniform->usedArraySize && tree::mayBeCut(tree_, uniform);
         if (!mayBeCut) uniform->usedArraySize = std::max(uniform->arrayLength, 1);
+    }
+    static uint32_t rowsOf(const ztUNIFORM* uniform) {
         return sl::typeInfoOf(uniform).rows * uniform->usedArraySize;
     }
 
@@ -262,7 +264,8 @@ class Mapping {
         uint64_t rows = 0;
         uint32_t components = 1;
         for (ztUNIFORM* member : members) {
-            rows += rowsOf(member, first == last);
+            settleUsedArraySize(member, first == last);
+            rows += rowsOf(member);
             components = std::max(components, sl::typeInfoOf(member).components);
         }
         const ztCG_REQUEST request = {
@@ -274,7 +277,7 @@ class Mapping {
         for (uint32_t position = first; position <= last; ++position) {
             ztUNIFORM* member = shader_->uniforms[position];
             if (!member || !sl::hasTypeId(member)) continue;
-            const uint32_t own = rowsOf(member, first == last);
+            const uint32_t own = rowsOf(member);
             if (!sl::isSampler(member)) {
                 put(position, place.reg, place.swizzle);
                 TZC_TRY(listValues(shader_, codegen_, member, own));

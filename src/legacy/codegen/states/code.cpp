@@ -105,9 +105,19 @@ void programExtent(StageStates& stage, const Pipe& pipe, CodePlace place, uint32
     stage.set(end.state, end.value);
 }
 
-// The two instructions of the colour epilogue (codegen.h), which the driver may let run. For that
-// it moves the end of the code. `firstState` holds the first instruction of the stage; of code in
-// video memory it would, if the code lay in states.
+// Two instructions behind the end of the code can drop the fragments whose colour is all but zero.
+// The driver chooses whether they run, by where it lets the code end:
+//
+//     …                        the shader
+//                         <--  endPC: none of them runs
+//     dp4      r1.w, r1, 1     the sum of the colour's channels
+//                         <--  endBehindSum
+//     texkill  r1.w < 1/256
+//                         <--  endBehindKill: both run
+//
+// The hints tell it the state that has the end, and the other two values for that. `firstState`
+// holds the first instruction of the stage; of code in video memory it would, if the code lay in
+// states.
 void noteEpilogue(StageStates& stage, const Pipe& pipe, CodePlace place, uint32_t start,
                   uint32_t firstState) {
     const ztCODEGEN* codegen = stage.codegen;

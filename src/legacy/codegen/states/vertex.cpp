@@ -135,12 +135,12 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
         size = (slots.components + slots.hasPointSize + 3) / 4 + 1;
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
-    int32_t least = outputRateFor(room);
-    int32_t most = outputBatchFor(kThreadsPerCore * stage.codegen->coreCount, size);
-    if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
-    stage.hints.vsOutputRate = least;
-    stage.hints.vsOutputBatch = most;
-    stage.say("VS: balanceMin=%u, balanceMax=%u", least, most);
+    int32_t rate = outputRateFor(room);
+    int32_t batch = outputBatchFor(kThreadsPerCore * stage.codegen->coreCount, size);
+    if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &rate, &batch);
+    stage.hints.vsOutputRate = rate;
+    stage.hints.vsOutputBatch = batch;
+    stage.say("VS: balanceMin=%u, balanceMax=%u", rate, batch);
 }
 
 void noteOutputs(StageStates& stage, const Slots& slots) {
