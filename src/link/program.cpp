@@ -33,8 +33,8 @@ class ProgramLinker {
     explicit ProgramLinker(TZC_PROGRAM_LINK_PARAM* request);
     ~ProgramLinker();
 
-    // With `isStandalone` the profile is only a step towards the states.
-    TZC_ERR link(Pep* pep, bool isStandalone, bool wantsStates);
+    // Without `wantsProfile` the profile is only a step towards the states, or null.
+    TZC_ERR link(Pep* pep, bool wantsProfile, bool wantsStates);
 
   private:
     bool has(uint32_t flags) const { return request_->compileFlags & flags; }
@@ -43,6 +43,7 @@ class ProgramLinker {
     bool haveNeighbours() const {
         return !has(TZC_COMPILE_SEPARATE_STAGES) && !request_->shaders[TZC_PEP_STAGE_COMPUTE];
     }
+    // Without the full linker stages may have neighbours too, but are not fitted to them here.
     bool linksInterfaces() const { return haveNeighbours() && usesFullLinker(hw_); }
     Stages shaders() const { return {shaders_, shaderCount_}; }
     const ztGLSL_CAPS& glslLimits() const {
@@ -63,7 +64,7 @@ class ProgramLinker {
     TZC_ERR runProgramPasses();
     TZC_ERR runSeparatePasses();
     TZC_ERR checkLengths();
-    TZC_ERR generateCode(Pep* pep, bool isStandalone);
+    TZC_ERR generateCode(Pep* pep, bool wantsProfile);
     TZC_ERR forget(uint32_t analyses) {
         return tzcPM_DestroyAnalyses(pm_.stages, nullptr, kStageCount, analyses);
     }
@@ -106,7 +107,7 @@ ProgramLinker::~ProgramLinker() {
 //                            are shared out, where that is wanted
 //
 // Stages that are compiled apart, and compute stages, go the same way without a neighbour.
-TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
+TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
     TZC_TRY(checkStages());
     constexpr uint32_t kToCode = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
     if (pep && (request_->compileFlags & kToCode) != kToCode)
@@ -133,7 +134,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone, bool wantsStates) {
     if (wantsStates) TZC_TRY(checkLengths());
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
     if (has(TZC_COMPILE_SEPARATE_STAGES)) TZC_TRY(runSeparatePasses());
-    return generateCode(pep, isStandalone);
+    return generateCode(pep, wantsProfile);
 }
 
 // A library has no place.
@@ -248,8 +249,8 @@ TZC_ERR ProgramLinker::connectStages() {
 
 // ---- the steps
 
-// Brings all stages to the level, if the caller wants it. All libraries are linked in the step of
-// the last.
+// Brings all stages to the level, if the caller wants it, and makes no code yet. All libraries are
+// linked in the step of the last.
 TZC_ERR ProgramLinker::compileTo(uint32_t level) {
     const uint32_t levelFlag = 1u << (level / 2 - 1);  // TZC_COMPILE_TO_HIGH for level 2, and so on
     const uint32_t dropped = (TZC_COMPILE_LEVELS & ~levelFlag) | TZC_COMPILE_CODEGEN;
@@ -367,16 +368,16 @@ TZC_ERR ProgramLinker::runSeparatePasses() {
     return control && evaluation ? assignPatchOffsets(context_, control, evaluation) : TZC_OK;
 }
 
-TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
+TZC_ERR ProgramLinker::generateCode(Pep* pep, bool wantsProfile) {
     for (uint32_t slot = 0; slot < kStageCount; ++slot) {
         StageRequest* stage = requests_[slot];
         if (!stage) continue;
         stage->param.compileFlags = request_->compileFlags & ~TZC_COMPILE_LEVELS;
         stage->param.libraryLinks = nullptr;
         Sep* sep = pep ? &pep->stages[slot] : nullptr;
-        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, sep, isStandalone));
+        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, sep, /*standalone=*/!wantsProfile));
     }
-    if (isStandalone) return TZC_OK;
+    if (!wantsProfile) return TZC_OK;
     TZC_PEPGEN_PASS_DATA data = {
         pep, shaders().back()->clientKind == NUR_CLIENT_VK || request_->clientApi == NUR_CLIENT_VK
                  ? TZC_PEP_CLIENT_VK
@@ -408,16 +409,16 @@ ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
         return status;
     }
     ChunkStore chunks;
-    const bool isStandalone = !pep;
+    const bool wantsProfile = pep;
     if (!pep && states && !(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;
     if (pep) (void)tzcInitializePEP(pep);
 
     ztSTATUS status =
-        tzcERR_ErrToStatus(ProgramLinker(request).link(pep, isStandalone, states != nullptr));
+        tzcERR_ErrToStatus(ProgramLinker(request).link(pep, wantsProfile, states != nullptr));
     if (status == ztSTATUS_OK && pep) warnWithoutPosition(*pep);
     if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
 
-    if (pep && isStandalone) {
+    if (pep && !wantsProfile) {
         (void)tzcFinalizePEP(pep);
         releaseOwned(pep);
     }

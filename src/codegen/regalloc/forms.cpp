@@ -42,8 +42,6 @@ bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
 bool staysInItsChannels(const NUR_Inst* inst) {
     switch (inst->opcode) {
         // These stay in their channels though the opcode table has their sources move along.
-        case NUR_OP_MOD:
-        case NUR_OP_REM:
         case NUR_OP_ATTR_LD:
             return true;
         case NUR_OP_DIV:

@@ -82,7 +82,7 @@ TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT
 void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);
 // Warns of members that share bytes, or that the chip cannot read.
-void warnOfOverlap(const NUR_Symbol* block);
+void warnOfMemberLayout(const NUR_Symbol* block);
 // Whether an argument fits the parameter of the function that PARM names.
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);

@@ -42,7 +42,8 @@ Extent extentOf(const NUR_Symbol* symbol, uint32_t elementTypeId) {
     const bool isImage = info.flags & NUR_BUILTIN_ANY_IMAGE;
     const auto countIn = [=](uint32_t typeId) {
         return NUR_Type_GetRegCountByClass(shader, typeAt(shader, typeId), isTexture, isImage,
-                                           false, isTexture || isImage);
+                                           /*atomics=*/false,
+                                           /*countElements=*/isTexture || isImage);
     };
     return {countIn(symbol->typeId), std::max(1u, countIn(elementTypeId))};
 }
@@ -208,8 +209,9 @@ TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
         place = code.add(NUR_TYPE_INT, place, offset);
     if (isIndexedByRegister(element)) {
         const Value reg(symbolAt(functionOf(inst)->shader, indexSymbolId(element)), NUR_TYPE_INT);
-        place = code.add(NUR_TYPE_INT, place,
-                         reg.withSwizzle((element->indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY));
+        const uint32_t channel = element->indexMode - NUR_INDEX_X;
+        const uint32_t thatChannelAlone = channel * NUR_SWIZZLE_YYYY;
+        place = code.add(NUR_TYPE_INT, place, reg.withSwizzle(thatChannelAlone));
     }
     TZC_TRY(code.finish());
     element->typeId = typeId;

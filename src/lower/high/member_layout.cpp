@@ -44,8 +44,8 @@ void warnOfMember(const NUR_Symbol* member, const NUR_Symbol* block, const char*
 
 // ---- one member and the next
 
-// The first byte where another member may begin, or 0 where this one does not tell. That is behind
-// a scalar or vector, and at the earliest in the last part of a matrix.
+// The first byte where another member may begin, or 0 where this one does not tell. Of the last
+// part of a matrix only the first byte counts as taken.
 int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     const NUR_FieldInfo& info = *member->fieldInfo;
     const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
@@ -53,7 +53,8 @@ int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     if (isPrimitive(type)) return int64_t{info.offset} + type.byteSize;
     if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
     const MatrixParts parts = partsOf(type, member, block);
-    return info.offset + (parts.count - 1) * parts.stride + 1;
+    const int64_t lastPart = info.offset + (parts.count - 1) * parts.stride;
+    return lastPart + 1;
 }
 
 // Returns whether it has warned.
@@ -141,7 +142,7 @@ void warnOfUnalignedMember(const NUR_Symbol* member, const NUR_Symbol* block) {
 
 }  // namespace
 
-void tzc::warnOfOverlap(const NUR_Symbol* block) {
+void tzc::warnOfMemberLayout(const NUR_Symbol* block) {
     const NUR_Shader* shader = shaderOf(block);
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;

@@ -230,7 +230,7 @@ TZC_ERR expandBlocks(NUR_Shader* shader, NUR_IdList& blocks) {
     eraseIf(blocks, [&](uint32_t id) { return isArray(shader, symbolAt(shader, id)); });
     TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &blocks));
     return expandEach(shader, blocks, [&](NUR_Symbol* block) {
-        warnOfOverlap(block);
+        warnOfMemberLayout(block);
         block->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
         // The library itself reads no members, but a saved shader names those of storage blocks.
         Flattening leaves = {

@@ -68,9 +68,12 @@ InitRegister initRegisterOf(const NUR_Shader* shader, const NUR_Operand* operand
 }
 
 // Where the constant has the word that a channel of the register holds. A component of 64 bits has
-// its two words side by side there, but in different registers: of a long8, register 0 has the
-// lower words of the components 0 to 3, register 1 their upper words, and 2 and 3 the same of 4
-// to 7.
+// its two words side by side there, but in different registers. The words of a long8:
+//
+//     in the constant    0     1     2     3     4     5     6     7     8     9     ...
+//     component          0     0     1     1     2     2     3     3     4     4     ...
+//     its half           low   high  low   high  low   high  low   high  low   high  ...
+//     register           r0.x  r1.x  r0.y  r1.y  r0.z  r1.z  r0.w  r1.w  r2.x  r3.x  ...
 uint32_t wordPlace(const InitRegister& reg, uint32_t channel) {
     if (!reg.type) return channel;  // a constant that no uniform gives
     if (!hasLongComponents(*reg.type)) return reg.index * reg.type->channels + channel;
@@ -78,9 +81,10 @@ uint32_t wordPlace(const InitRegister& reg, uint32_t channel) {
     return 2 * component + reg.index % 2;
 }
 
-// Adds a constant of the words that the register holds, or of more when the operand reads a longer
-// vector.
-uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitRegister& reg) {
+// Adds a constant of the words that a register of 64-bit components holds: all lower or all upper
+// ones. There are more than four when the operand reads a longer vector.
+uint32_t addWordsOfRegister(NUR_Shader* shader, const NUR_Operand* operand,
+                            const InitRegister& reg) {
     const NUR_Const* whole = constantAt(shader, reg.constId);
     const uint32_t start = reg.index / 2 * NUR_CHANNEL_COUNT;  // the register's first component
     const uint32_t readCount =
@@ -188,8 +192,8 @@ uint32_t NUR_Operand_GetUniformInitConst(NUR_Shader* shader, const NUR_Operand* 
                                          const NUR_Symbol* uniformSymbol,
                                          const NUR_Uniform* uniform, uint32_t elementBase) {
     const InitRegister reg = initRegisterOf(shader, operand, uniformSymbol, uniform, elementBase);
-    return reg.constId != NUR_NONE && hasLongComponents(*reg.type) ? addHalves(shader, operand, reg)
-                                                                   : reg.constId;
+    if (reg.constId == NUR_NONE || !hasLongComponents(*reg.type)) return reg.constId;
+    return addWordsOfRegister(shader, operand, reg);
 }
 
 // ---- an index that another operand gives

@@ -6,6 +6,10 @@
 //            MUL   u, t, 4             head: MOV   t, i
 //            LOAD  v, buffer, u              MUL   u, t, 4
 //                                            LOAD  v, start, u
+//
+// The 4 in front of the loop is found on the way from the sum to the LOAD. For each value on this
+// way allBuffers() knows its *growth*: by how much it grows when the sum grows by 1. That is 1 for
+// t itself, and 4 for u. The LOAD adds u to the address, so an element takes 4 bytes.
 #include "nur/emitter.h"
 #include "opt/common/chains.h"
 #include "opt/loops/hoisting.h"
@@ -13,7 +17,7 @@
 namespace tzc {
 namespace {
 
-// ---- from the sum to the accesses
+// ---- one step from a value to what is computed from it
 
 bool isPlainWord(const NUR_Operand* operand) {
     const uint32_t scalar = scalarTypeOf(operand->typeId);
@@ -22,28 +26,42 @@ bool isPlainWord(const NUR_Operand* operand) {
            (scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT) && !isModifiedOrShifted(operand);
 }
 
-// By which number the reader multiplies this source; 0 for any other reader.
-uint32_t factorBeside(const NUR_Inst* reader, const NUR_Operand* source) {
-    const bool isShift = reader->opcode == NUR_OP_LSHIFT;
-    if ((!isShift && reader->opcode != NUR_OP_MUL) || source != reader->src[0]) return 0;
-    const NUR_Operand* number = reader->src[1];
-    if (number->kind != NUR_OPND_IMMEDIATE || !isPlainWord(number)) return 0;
-    return isShift ? 1u << (number->immediate & 31) : number->immediate;
-}
-
+// Whether the source is the same in all rounds.
 bool isFixed(const TZC_LOOP_INFO* loop, NUR_Inst* inst, NUR_Operand* source) {
     return isLiteral(source) ||
            (!loop->opts->hidden.has(source) && !tzcLOOP_CountDefs(loop, regsRead(inst, source)));
 }
 
-// The address to which the reader adds the index; null when it does anything else. Accesses will
-// name a register in its place. So it is not that of a uniform block, by which readsUniformBlock()
-// knows that nothing changes the memory, nor that of a volatile buffer, which anybody may change.
-NUR_Operand* bufferBeside(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR_Operand* index) {
-    const bool isAccess = isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
+// The one beside this, of the first two.
+NUR_Operand* otherSource(const NUR_Inst* inst, const NUR_Operand* source) {
+    return inst->src[source == inst->src[0] ? 1 : 0];
+}
+
+// By how much the reader's result grows when this source grows by 1; 0 when that is not known.
+uint32_t growthFactor(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR_Operand* source) {
+    if (!std::ranges::all_of(sourcesOf(reader), isPlainWord)) return 0;
+    if (reader->opcode == NUR_OP_MOV) return 1;
+    if (reader->opcode == NUR_OP_ADD)
+        return isFixed(loop, reader, otherSource(reader, source)) ? 1 : 0;
+    const bool isShift = reader->opcode == NUR_OP_LSHIFT;
+    if ((!isShift && reader->opcode != NUR_OP_MUL) || source != reader->src[0]) return 0;
+    const NUR_Operand* factor = reader->src[1];
+    if (factor->kind != NUR_OPND_IMMEDIATE) return 0;
+    return isShift ? 1u << (factor->immediate & 31) : factor->immediate;
+}
+
+// The buffer's address, if the reader adds the value to one: a load or store does, and so may an
+// ADD. Null for any other reader.
+//
+// A register will stand in the place of this address, and no longer tell which buffer is accessed.
+// For two kinds of buffers later passes must know that, so they are left out: nothing changes a
+// uniform block, and anybody may change a volatile buffer.
+NUR_Operand* bufferBeside(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR_Operand* value) {
+    const bool isAccess =
+        (isPlainLoad(reader->opcode) || isPlainStore(reader->opcode)) && value == reader->src[1];
     const bool isSum = reader->opcode == NUR_OP_ADD && reader->dest->swizzle == NUR_ENABLE_X;
-    if (isAccess ? index != reader->src[1] : !isSum) return nullptr;
-    NUR_Operand* buffer = reader->src[index == reader->src[0]];
+    if (!isAccess && !isSum) return nullptr;
+    NUR_Operand* buffer = otherSource(reader, value);
     if (buffer->kind != NUR_OPND_SYMBOL || !isPlainWord(buffer)) return nullptr;
     const bool isAddress = namesUniform(buffer)
                                ? buffer->symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR &&
@@ -52,39 +70,34 @@ NUR_Operand* bufferBeside(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR
     return isAddress ? buffer : nullptr;
 }
 
-// Whether the result is the index, or that and something fixed.
-bool handsOn(const TZC_LOOP_INFO* loop, NUR_Inst* reader, const NUR_Operand* index) {
-    return std::ranges::all_of(sourcesOf(reader), isPlainWord) &&
-           (reader->opcode == NUR_OP_MOV ||
-            (reader->opcode == NUR_OP_ADD &&
-             isFixed(loop, reader, reader->src[index == reader->src[0]])));
-}
+// ---- all the way from a sum to the buffers
 
-// Follows the index to all accesses that find their element by it, or compute its address, and
-// calls visit(buffer, size) for each, until one call returns false. False as well when anything
-// else reads the index. When that is 1 more, the place in the buffer is `size` bytes farther on: 1
-// for t in the example, and 4 for u.
+// Calls visit(buffer, growth) for each address to which the value is added, or anything computed
+// from it, until one call returns false. Returns false as well when the value has any other use.
 template <class Visit>
-bool allElements(const TZC_LOOP_INFO* loop, NUR_Inst* index, uint32_t size, Visit& visit,
-                 uint32_t depth = 0) {
-    constexpr uint32_t kMostSteps = 8;  // from the index to the access
-    if (depth > kMostSteps || !isPlainWord(index->dest) || index->dest->swizzle != NUR_ENABLE_X ||
-        loop->opts->hidden.has(index->dest) || !loop->opts->readers.isKnown(index))
+bool allBuffers(const TZC_LOOP_INFO* loop, NUR_Inst* value, uint32_t growth, Visit& visit,
+                uint32_t depth = 0) {
+    constexpr uint32_t kMostSteps = 8;  // from the sum to the access
+    if (depth > kMostSteps || !isPlainWord(value->dest) || value->dest->swizzle != NUR_ENABLE_X ||
+        loop->opts->hidden.has(value->dest) || !loop->opts->readers.isKnown(value))
         return false;
-    return loop->opts->readers.all(index, [&](const Readers::Read& read) {
+    return loop->opts->readers.all(value, [&](const Readers::Read& read) {
         NUR_Inst* reader = read.inst;
-        if (!isInLoop(loop, reader) || !precedesInEveryRound(loop, index, reader) ||
+        if (!isInLoop(loop, reader) || !precedesInEveryRound(loop, value, reader) ||
             !isPlainWord(read.source))
             return false;
         if (NUR_Operand* buffer = bufferBeside(loop, reader, read.source))
-            return visit(buffer, size);
-        const uint32_t factor =
-            handsOn(loop, reader, read.source) ? 1 : factorBeside(reader, read.source);
-        return factor && allElements(loop, reader, size * factor, visit, depth + 1);
+            return visit(buffer, growth);
+        const uint32_t factor = growthFactor(loop, reader, read.source);
+        return factor && allBuffers(loop, reader, growth * factor, visit, depth + 1);
     });
 }
 
-}  // namespace
+// What a sum finds: elements of one buffer, all of one size.
+struct Elements {
+    const NUR_Operand* buffer = nullptr;  // null when it does anything else, or is no sum
+    uint32_t size = 0;                    // in bytes
+};
 
 Elements elementsFoundBy(const TZC_LOOP_INFO* loop, NUR_Inst* sum) {
     Elements found;
@@ -93,46 +106,32 @@ Elements elementsFoundBy(const TZC_LOOP_INFO* loop, NUR_Inst* sum) {
         return buffer->symbol == found.buffer->symbol && buffer->swizzle == found.buffer->swizzle &&
                size == found.size;
     };
-    return sum->opcode == NUR_OP_ADD && allElements(loop, sum, 1, isAlike) ? found : Elements{};
+    return sum->opcode == NUR_OP_ADD && allBuffers(loop, sum, 1, isAlike) ? found : Elements{};
 }
-
-// ---- from there to the buffer's address
-
-namespace {
 
 bool hasElements(const TZC_LOOP_INFO* loop) {
     for (const auto& [block, _] : loop->body) {
         for (NUR_Inst* inst : instsOf(block)) {
-            if (elementsFoundBy(loop, inst).buffer) return true;
+            if (findsElements(loop, inst)) return true;
         }
     }
     return false;
 }
 
-// How much a register costs the loop, and what its rounds will become.
-struct Prospects {
-    bool hasRegistersToSpare = false;
-    bool becomesCopies = false;
-};
+// ---- what the address takes over
 
-TZC_ERR findProspects(TZC_LOOP_INFO* loop, Prospects* outProspects) {
-    bool becomesCopies = false;
-    TZC_TRY(willUnrollFully(loop, &becomesCopies));
-    *outProspects = {becomesCopies || !isLarge(loop), becomesCopies};
-    return TZC_OK;
-}
-
-TZC_ERR moveIntoAddress(TZC_LOOP_INFO* loop, const Prospects& prospects, NUR_Inst* sum) {
+// With `becomesCopies` the loop will be unrolled altogether.
+TZC_ERR moveIntoAddress(TZC_LOOP_INFO* loop, bool becomesCopies, NUR_Inst* sum) {
     const Elements found = elementsFoundBy(loop, sum);
     if (!found.buffer || !std::ranges::all_of(sourcesOf(sum), isPlainWord)) return TZC_OK;
-    const bool isSecondFixed = isFixed(loop, sum, sum->src[1]);
-    NUR_Operand* fixed = sum->src[isSecondFixed];
-    if (isFixed(loop, sum, sum->src[0]) == isSecondFixed) return TZC_OK;  // both, or none
+    const bool isFirstFixed = isFixed(loop, sum, sum->src[0]);
+    if (isFirstFixed == isFixed(loop, sum, sum->src[1])) return TZC_OK;  // both, or none
+    const NUR_Operand* fixed = sum->src[isFirstFixed ? 0 : 1];
     // In each copy of a round the counter is a number too. The compiler adds the two, so the sum
     // costs nothing there.
-    if (isLiteral(fixed) && prospects.becomesCopies) return TZC_OK;
+    if (isLiteral(fixed) && becomesCopies) return TZC_OK;
     bool isWorthIt;
-    TZC_TRY(isWorthRegister(loop, !prospects.hasRegistersToSpare, &isWorthIt));
+    TZC_TRY(isWorthRegister(loop, /*isSmallGain=*/isLarge(loop) && !becomesCopies, &isWorthIt));
     if (!isWorthIt) return TZC_OK;
 
     loop->opts->trace.show(kTraceHoisting, "a part of this sum goes into the address:\n", sum);
@@ -149,14 +148,18 @@ TZC_ERR moveIntoAddress(TZC_LOOP_INFO* loop, const Prospects& prospects, NUR_Ins
         buffer->isBigEndian = isBigEndian;
         return true;
     };
-    allElements(loop, sum, 1, beginThere);  // for the accesses that elementsFoundBy() has compared
-    becomeMove(sum, !isSecondFixed);
+    allBuffers(loop, sum, 1, beginThere);  // those that elementsFoundBy() has compared
+    becomeMove(sum, isFirstFixed ? 1 : 0);
     noteHoisted(loop, 1);
     report(loop->opts->worker, TZC_PASS_SPOILS_DEF_USE);
     return TZC_OK;
 }
 
 }  // namespace
+
+bool findsElements(const TZC_LOOP_INFO* loop, NUR_Inst* inst) {
+    return elementsFoundBy(loop, inst).buffer;
+}
 
 TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop) {
     TZC_LOOP_OPTS* opts = loop->opts;
@@ -170,11 +173,11 @@ TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop) {
     if (!hasElements(loop)) return TZC_OK;
     TZC_TRY(tzcLOOP_BuildDefTable(loop));
     TZC_TRY(tzcLOOP_ComputeBackBone(loop));
-    Prospects prospects;
-    TZC_TRY(findProspects(loop, &prospects));
+    bool becomesCopies = false;
+    TZC_TRY(willUnrollFully(loop, &becomesCopies));
     for (const auto& [block, _] : loop->body) {
         if (!tzcLOOP_IsBackBoneBB(loop, block)) continue;
-        for (NUR_Inst* inst : instsOf(block)) TZC_TRY(moveIntoAddress(loop, prospects, inst));
+        for (NUR_Inst* inst : instsOf(block)) TZC_TRY(moveIntoAddress(loop, becomesCopies, inst));
     }
     return TZC_OK;
 }

@@ -163,7 +163,7 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
         // A sum that finds an element of a buffer becomes a MOV: see moveIntoAddresses().
         return (reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB) &&
                (kind_ == LoopKind::kBecomesCopies || !canDoWithout(inst, reader)) &&
-               !elementsFoundBy(loop_, reader).buffer;
+               !findsElements(loop_, reader);
     }
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =

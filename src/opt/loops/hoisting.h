@@ -24,11 +24,8 @@ void noteHoisted(const TZC_LOOP_INFO* loop, uint32_t channels);
 // Finds the instruction in front of which the code goes that leaves the loop.
 TZC_ERR openPreHead(TZC_LOOP_INFO* loop, NUR_Inst** outPlace);
 
-// What a sum counts: elements of one buffer, and how many bytes lie from each to the next.
-struct Elements {
-    const NUR_Operand* buffer = nullptr;  // null when it does anything else, or is no sum
-    uint32_t size = 0;
-};
-Elements elementsFoundBy(const TZC_LOOP_INFO* loop, NUR_Inst* sum);
+// Whether the instruction is a sum that does nothing but find elements of one buffer, such as
+// t = row + i for buffer[t]. moveIntoAddresses() may take a part of it out of the loop.
+bool findsElements(const TZC_LOOP_INFO* loop, NUR_Inst* inst);
 
 }  // namespace tzc

@@ -88,8 +88,12 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
         return refuseUse(context, kTraceMad, use, "\nis neither an add nor a sub\n");
     }
     if (!takesAsItIs(context, kTraceMad, product, use)) return false;
-    // The int i * 48 and the uint i * 48 + 16 are the places of an array's element and of a member.
-    // For other members, other blocks compute the same product, and can share it only as it is.
+    // The place of a member in the element i of an array is computed in two steps:
+    //
+    //     MUL   t, i, 48         an int: the place of the element
+    //     ADD   place, t, 16     a uint: that of the member
+    //
+    // Other blocks compute the same t for other members. They can share it as long as it is a MUL.
     const bool isPlaceOfMember =
         isLiteral(otherSource(use)) &&
         scalarTypeOf(use.inst->dest->typeId) != scalarTypeOf(product->dest->typeId);

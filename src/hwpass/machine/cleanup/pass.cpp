@@ -30,11 +30,12 @@ bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* 
     });
 }
 
-// Whether a float would be wrong once its precision changes between source and destination:
+// Whether a float would be wrong once its precision changes between source and destination. The
+// number 1.0 has the bits 0x3F800000 in 32, and 0x3C00 in 16. Read as another type, it becomes:
 //
-//     32 bits to 16, read as an integer      no, that keeps its low bits
-//     32 bits to 16, read as a bool          yes, the low bits of 1.0 are 0, which is false
-//     16 bits to 32, read as either          yes, the bits stay those of a half
+//     32 bits to 16, as an integer     0x0000        right: an integer keeps its low bits
+//     32 bits to 16, as a bool         0x0000        wrong: that is false
+//     16 bits to 32, as either         0x00003C00    wrong: 1.0 has 0x3F800000 there
 //
 // In the last case a MOV reads by the type of its destination.
 bool dependsOnPrecision(const NUR_Inst* inst, const NUR_Operand* source) {
