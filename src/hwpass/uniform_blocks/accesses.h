@@ -13,6 +13,14 @@ struct TZC_UBO_INDEX_KEY {
     uint32_t version;  // how often this basic block has written that symbol before
 };
 
+// What loads.cpp has made of an index, so that a load can use it: the address for this element of
+// an array that starts where the block does, which a MAD computes; or just the whole number, which
+// an F2I has made of a float, and the load itself multiplies by the stride.
+struct TZC_UBO_READY_INDEX {
+    NUR_Inst* madeBy;  // null for a read without index
+    bool isScaledByLoad;
+};
+
 struct TZC_UBO_ACCESS {
     NUR_Inst* inst;
     NUR_Operand* operand;
@@ -29,7 +37,7 @@ struct TZC_UBO_ACCESS {
     uint32_t followerCount;     // of such a first read
 
     // what has been made for it
-    NUR_Inst* scaling;  // what makes the index ready: a MAD, or an F2I where the load scales
+    TZC_UBO_READY_INDEX readyIndex;
     NUR_Inst* load;
 };
 

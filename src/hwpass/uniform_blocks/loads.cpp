@@ -12,7 +12,11 @@
 //                                      LOAD  v, block + offset of u, t << 4
 //
 // Reads that are identical share the LOAD, those with the same index the MAD or F2I: accesses.cpp
-// shows which.
+// shows which. LoadWriter::rewrite() takes one read after the other through these steps:
+//
+//     scaleIndex()                    writes the MAD or F2I, if no read before has the same index
+//     _tzcUF_LoadUniformFromUBO()     writes the LOAD, if no read before is identical
+//     _tzcUF_SetLoadResultOperand()   lets the reader take what was loaded
 #include <bit>
 
 #include "hwpass/edit.h"
@@ -39,11 +43,25 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// What makes the index of an access ready is a MAD, which computes the address. But if it is an
-// F2I, the load itself multiplies the index by the stride.
-bool doesLoadScale(const NUR_Inst* scaling) {
-    return scaling->opcode == NUR_OP_F2I;
-}
+// What the trace says of an instruction. There is one trace for TZC_DUBO_OPT_EACH_ALONE and another
+// for reads that share; each leaves out the titles that are null.
+struct Title {
+    const char* alone;
+    const char* shared;
+};
+constexpr Title kReader = {"To be transformed instruction:\n", "inst:\n"},
+                kIdenticalReader = {nullptr, "identical to inst:\n"},
+                kSharedLoad = {nullptr, "use its load:\n"},
+                kReaderWithSameIndex = {nullptr, "same index as inst:\n"},
+                kSharedF2i = {nullptr, "use the f2i:\n"}, kSharedMad = {nullptr, "use the mad:\n"},
+                kNewF2i = {"Conv instruction:\n", "insert f2i:\n"},
+                kNewMad = {"MAD instruction:\n", "insert mad:\n"},
+                kNewIndexedLoad = {"LOAD instruction:\n", "insert load:\n"},
+                kNewLoad = {"Load instruction:\n", "insert load:\n"},
+                kDoneArrayLoad = {"Transformed instruction:\n",
+                                  "propagate load and change ldarr to mov:\n"},
+                kDoneIdentical = {"Transformed instruction:\n", "propagate as:\n"},
+                kDone = {"Transformed instruction:\n", "propagate load to inst:\n"};
 
 // The instruction in front of which a load without index goes: the reader, or
 //
@@ -88,19 +106,20 @@ class LoadWriter {
     TZC_ERR deleteUnreadMovas();
 
   private:
-    void show(const char* plainTitle, const char* groupedTitle, const NUR_Inst* inst) const;
+    void show(const Title& title, const NUR_Inst* inst) const;
     NUR_Symbol* blockAddressOf(const Access& access) const {
         const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
         return (isConstant ? state_->cubo : state_->dubo).address[stage_];
     }
     Value asAddress(const NUR_Symbol* symbol) const {
-        const bool hasBounds = shader_->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES;
-        return {symbol, hasBounds ? NUR_TYPE_UINT_X3 : NUR_TYPE_UINT};
+        return {symbol, isRobust(shader_) ? NUR_TYPE_UINT_X3 : NUR_TYPE_UINT};
     }
     TZC_ERR _tzcUF_GetOffsetAddrUniform(int32_t offset, NUR_Symbol** outUniform);
     TZC_ERR plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg);
+    TZC_ERR findIndex(const Access& access, Value* outIndex);
+    bool canLoadScale(const Access& access, const Value& index) const;
     TZC_ERR scaleIndex(Access& access);
-    TZC_ERR _tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* scaling);
+    TZC_ERR _tzcUF_LoadUniformFromUBO(Access& access);
 
     TZC_DUBO_STATE* state_;
     uint32_t stage_;
@@ -110,14 +129,12 @@ class LoadWriter {
     Set<const NUR_Symbol*> bypassed_;                   // address registers that have lost a reader
 };
 
-// The rewriting has one trace with sharing and another without; null for nothing to say.
-void LoadWriter::show(const char* plainTitle, const char* groupedTitle,
-                      const NUR_Inst* inst) const {
-    const bool isGrouped = state_->options->opt;
-    const uint32_t traceBit = isGrouped ? TZC_DUBO_TRACE_REWRITING : TZC_DUBO_TRACE_PLAIN_REWRITING;
-    const char* title = isGrouped ? groupedTitle : plainTitle;
-    if (!title || !isTraced(state_, traceBit)) return;
-    trace(state_, traceBit, title);
+void LoadWriter::show(const Title& title, const NUR_Inst* inst) const {
+    const bool isShared = state_->options->opt != TZC_DUBO_OPT_EACH_ALONE;
+    const uint32_t traceBit = isShared ? TZC_DUBO_TRACE_REWRITING : TZC_DUBO_TRACE_PLAIN_REWRITING;
+    const char* text = isShared ? title.shared : title.alone;
+    if (!text || !isTraced(state_, traceBit)) return;
+    trace(state_, traceBit, text);
     (void)NUR_Inst_Dump(functionOf(inst)->shader->dumper, inst);
 }
 
@@ -151,6 +168,8 @@ TZC_ERR LoadWriter::_tzcUF_GetOffsetAddrUniform(int32_t offset, NUR_Symbol** out
 //
 //     MOVA  a, i        becomes        MOV   t, i        or an F2I, if i is a float
 //                                      MOVA  a, t
+//
+// Accesses may have the old instruction as their `mova`. They only need its source, which stays.
 TZC_ERR LoadWriter::plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg) {
     *outReg = plainIndexes_.get(addressReg);
     if (*outReg) return TZC_OK;
@@ -169,94 +188,117 @@ TZC_ERR LoadWriter::plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg) {
     return plainIndexes_.set(addressReg, *outReg);
 }
 
-TZC_ERR LoadWriter::scaleIndex(Access& access) {
-    Value index = indexOf(access.inst, access.operand);
+// What holds the index, for an instruction in front of the reader; in the first case, in front of
+// the MOVA, since i may have changed behind it:
+//
+//     the reader's index is                          what holds it
+//     set by a MOVA  a, i  of this basic block       i
+//     another address register                       the ordinary one that plainIndexFor() gives it
+//     an ordinary register                           that register
+TZC_ERR LoadWriter::findIndex(const Access& access, Value* outIndex) {
+    const Value index = *outIndex = indexOf(access.inst, access.operand);
     const uint32_t channel = nurSwizzleChannel(index.operand().swizzle, NUR_CHANNEL_X);
     if (access.mova) {
-        index = Value(access.mova->src[0]).channel(channel);
+        *outIndex = Value(access.mova->src[0]).channel(channel);
     } else if (index.symbol() && index.symbol()->storageClass == NUR_STORAGE_ADDR_REG) {
         NUR_Symbol* plain;
         TZC_TRY(plainIndexFor(index.symbol(), &plain));
-        index = Value(plain).channel(channel).as(NUR_TYPE_INT);
+        *outIndex = Value(plain).channel(channel).as(NUR_TYPE_INT);
     }
-    Emitter code = access.mova ? Emitter::before(access.mova) : Emitter::before(access.inst);
-    // A float index needs an F2I anyway. If the load can shift that, no MAD is needed.
-    const bool scalesInLoad =
-        isFloat(index) && state_->options->opt == TZC_DUBO_OPT_SCALED_IN_LOAD &&
-        blockAddressOf(access) == state_->dubo.address[stage_] &&
-        tzcHW_HasFeature(state_->hw, TZC_HW_EXTENDED_INSTS) && std::has_single_bit(access.stride) &&
-        access.stride <= 1u << kMaxOffsetShift;
+    return TZC_OK;
+}
+
+// Whether the load can multiply the index by the stride, which it does with a shift. That saves the
+// MAD only for a float, which needs an F2I anyway. And only for the default block does the driver
+// set uniforms to addresses inside it.
+bool LoadWriter::canLoadScale(const Access& access, const Value& index) const {
+    return isFloat(index) && state_->options->opt == TZC_DUBO_OPT_SCALED_IN_LOAD &&
+           blockAddressOf(access) == state_->dubo.address[stage_] &&
+           tzcHW_HasFeature(state_->hw, TZC_HW_EXTENDED_INSTS) &&
+           std::has_single_bit(access.stride) && access.stride <= 1u << kMaxOffsetShift;
+}
+
+TZC_ERR LoadWriter::scaleIndex(Access& access) {
+    Value index;
+    TZC_TRY(findIndex(access, &index));
+    const bool isScaledByLoad = canLoadScale(access, index);
+    Emitter code = Emitter::before(access.mova ? access.mova : access.inst);
     if (isFloat(index)) {
         index = code.op(NUR_OP_F2I, NUR_TYPE_INT, {index});
-        if (code.last()) show("Conv instruction:\n", "insert f2i:\n", code.last());
+        if (code.last()) show(kNewF2i, code.last());
     }
-    access.scaling = code.last();
-    if (scalesInLoad) return code.finish();
-
+    if (isScaledByLoad) {
+        access.readyIndex = {code.last(), isScaledByLoad};
+        return code.finish();
+    }
     const Value block = asAddress(blockAddressOf(access));
     const Value address = code.newRegister(block.typeId());
     code.into(address.x().as(NUR_TYPE_UINT))
         .mad(index.as(NUR_TYPE_UINT), access.stride, block.x().as(NUR_TYPE_UINT));
-    access.scaling = code.last();
-    if (block.typeId() == NUR_TYPE_UINT_X3) code.into(address.swizzled("yz")).mov(block);
+    NUR_Inst* mad = code.last();
+    // Behind the address stand the bounds of the block.
+    if (isRobust(shader_)) code.into(address.swizzled("yz")).mov(block);
     TZC_TRY(code.finish());
+    access.readyIndex = {mad, isScaledByLoad};
     bool isChanged = false;
-    TZC_TRY(moveValuesToUniforms(access.scaling, state_->hw, &isChanged));
-    show("MAD instruction:\n", "insert mad:\n", access.scaling);
+    TZC_TRY(moveValuesToUniforms(mad, state_->hw, &isChanged));
+    show(kNewMad, mad);
     return TZC_OK;
 }
 
-// `scaling` is null for a read without index.
-TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* scaling) {
+// Needs the access's readyIndex.
+TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access) {
     const NUR_Symbol* uniform = access.operand->symbol;
     const int32_t offset = uniform->uniform->offset + access.constOffset;
-    Value address = asAddress(scaling ? scaling->dest->symbol : blockAddressOf(access));
-    NUR_Operand distance = offsetValue(offset).operand();
-    if (scaling && doesLoadScale(scaling)) {
+    const auto [indexInst, isScaledByLoad] = access.readyIndex;
+    Value address;
+    NUR_Operand distance;  // from the address
+    if (isScaledByLoad) {
         NUR_Symbol* start;
         TZC_TRY(_tzcUF_GetOffsetAddrUniform(offset, &start));
         address = asAddress(start);
-        distance = Value(scaling->dest).operand();
+        distance = Value(indexInst->dest).operand();
         distance.leftShift = static_cast<uint32_t>(std::countr_zero(access.stride));
+    } else {
+        address = asAddress(indexInst ? indexInst->dest->symbol : blockAddressOf(access));
+        distance = offsetValue(offset).operand();
     }
     uint32_t typeId = _tzcUF_GetUniformElementType(uniform);
     if (uniform->flags & NUR_UNIFLAG_MOVED_TO_CUBO)
         typeId = NUR_TypeId_ConvertHalfToUshort(shader_, typeId);
     // What computes the address of an indexed load may stand right in front of the reader.
-    Emitter code = Emitter::before(scaling ? access.inst : placeForLoads(access.inst));
+    Emitter code = Emitter::before(indexInst ? access.inst : placeForLoads(access.inst));
     code.op(NUR_OP_LOAD, typeId, {address, &distance});
     access.load = code.last();
     TZC_TRY(code.finish());
     bool isChanged = false;
     TZC_TRY(moveValuesToUniforms(access.load, state_->hw, &isChanged));
-    show(scaling ? "LOAD instruction:\n" : "Load instruction:\n", "insert load:\n", access.load);
+    show(indexInst ? kNewIndexedLoad : kNewLoad, access.load);
     return TZC_OK;
 }
 
 TZC_ERR LoadWriter::rewrite(Access& access) {
-    show("To be transformed instruction:\n", "inst:\n", access.inst);
+    show(kReader, access.inst);
     const bool isArrayLoad = isArrayOfLoad(access.inst, access.operand);
     if (isArrayLoad && symbolIn(access.inst->src[1]))
         TZC_TRY(bypassed_.set(access.inst->src[1]->symbol));
     if (access.identical) {
         access.load = access.identical->load;
-        show(nullptr, "identical to inst:\n", access.identical->inst);
-        show(nullptr, "use its load:\n", access.load);
-    } else if (access.sameIndex) {
-        const NUR_Inst* scaling = access.sameIndex->scaling;
-        show(nullptr, "same index as inst:\n", access.sameIndex->inst);
-        show(nullptr, doesLoadScale(scaling) ? "use the f2i:\n" : "use the mad:\n", scaling);
-        TZC_TRY(_tzcUF_LoadUniformFromUBO(access, scaling));
+        show(kIdenticalReader, access.identical->inst);
+        show(kSharedLoad, access.load);
     } else {
-        if (access.indexKey.holder) TZC_TRY(scaleIndex(access));
-        TZC_TRY(_tzcUF_LoadUniformFromUBO(access, access.scaling));
+        if (access.sameIndex) {
+            access.readyIndex = access.sameIndex->readyIndex;
+            show(kReaderWithSameIndex, access.sameIndex->inst);
+            show(access.readyIndex.isScaledByLoad ? kSharedF2i : kSharedMad,
+                 access.readyIndex.madeBy);
+        } else if (access.indexKey.holder) {
+            TZC_TRY(scaleIndex(access));
+        }
+        TZC_TRY(_tzcUF_LoadUniformFromUBO(access));
     }
     _tzcUF_SetLoadResultOperand(access, access.load);
-    show("Transformed instruction:\n",
-         isArrayLoad        ? "propagate load and change ldarr to mov:\n"
-         : access.identical ? "propagate as:\n"
-                            : "propagate load to inst:\n",
-         access.inst);
+    show(isArrayLoad ? kDoneArrayLoad : access.identical ? kDoneIdentical : kDone, access.inst);
     return TZC_OK;
 }
 

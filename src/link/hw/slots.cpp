@@ -1,5 +1,22 @@
-// The slots between two stages. The consumer's registers set their order, because the hardware
-// fills these one after the other; a value in memory has the slot that the code's address says.
+// The slots between two stages. Each value that goes from one to the other has three numbers:
+//
+//     its index       by which both stages know it: its place in their tables of inputs and outputs
+//     its register    where the code of a stage has it
+//     its slot        where it is on the way from one stage to the other
+//
+// A fragment stage gets its inputs in registers, which the hardware fills one after the other. So
+// these set the order of the slots:
+//
+//     vertex stage writes     fragment stage reads           slot
+//     gl_Position                                            0    always
+//     normal, index 1         normal, register 1             1
+//     uv, index 0             uv, register 2                 2
+//                             gl_PointCoord, register 3      3    the rasterizer fills it
+//     gl_PointSize                                           4    behind all inputs
+//     color, index 4                                         5    only transform feedback reads it
+//
+// Other stages load their inputs from memory. There the slot is the one that the address in their
+// code says.
 #include "link/hw/link.h"
 #include "support/refuse.h"
 #include "support/try.h"
@@ -48,13 +65,14 @@ struct Passage {
     const TZC_IO_MAPPING_TABLE& inputs;
     TZC_HW_IO_LINK* outputLinks;
     TZC_HW_IO_LINK* inputLinks;
-    // Fragments need them in the order of their registers; the code that stores them follows.
-    bool movesOutputs = false;
+    // For a fragment stage: slots are given in turn also to outputs that the producer's code stores
+    // in memory. moveStoredOutputs() then changes that code, so that it stores them there.
+    bool rewritesStores = false;
     uint32_t slotCount = 0;
 
-    // `entry` is the side that may live in memory.
+    // `entry` is that of the input, or of the output where no input reads it.
     void giveSlot(uint32_t index, const TZC_IO_REG_MAPPING& entry, uint16_t flags = 0) {
-        const bool isFixed = entry.inMemory && !movesOutputs;
+        const bool isFixed = entry.inMemory && !rewritesStores;
         const uint32_t slot = isFixed ? slotOf(entry) : slotCount;
         outputLinks[index].slot = slot;
         outputLinks[index].flags |= flags;
@@ -90,7 +108,9 @@ struct Passage {
         }
     }
 
-    // Behind the slots of the varyings only the point size may have one, since it is no varying.
+    // Captured and stored outputs have come behind the point size. It changes places with the last
+    // of them, since it is no varying: it alone may lie behind the slots that the chip has for
+    // those.
     void putPointSizeLast() {
         const uint32_t pointSize = outputs.usageMappings[TZC_IO_USAGE_PSIZE].mainIoIndex;
         if (!hasUsage(outputs, TZC_IO_USAGE_PSIZE) || !isUsed(outputs, pointSize)) return;
@@ -122,32 +142,13 @@ TZC_ERR refuseUnwritten(const Passage& passage, uint32_t index) {
         index, stageName(passage.producer));
 }
 
-// The chip hands on the bits. Stages that were compiled together have had their types compared, and
-// may have integers packed beside floats.
-void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
-    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK ||
-        !hintOf(passage.producer, TZC_HINT_isSeparateProgram))
-        return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INTERFACE_MISMATCH),
-                         "of the %s stage and the one behind it, one has integers at location %u "
-                         "and the other floats",
-                         stageName(passage.producer), index);
-}
-
-TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
-    if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
+// Whether the stage before writes all components that are read.
+TZC_ERR checkComponents(const Passage& passage, uint32_t index) {
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
-    uint32_t differences = 0;
+    if (isOfDistances(passage, index)) return TZC_OK;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        const TZC_IO_CHANNEL_MAPPING &read = input.ioChannelMapping[channel],
-                                     &written = output.ioChannelMapping[channel];
-        if (read.ioUsage == TZC_IO_USAGE_GENERIC &&
-            read.flags & written.flags & TZC_IO_CHANNEL_USED)
-            differences |= read.flags ^ written.flags;
-        if (isOfDistances(passage, index) ||
-            isChannelUsed(input, channel) == isChannelUsed(output, channel))
-            continue;
+        if (isChannelUsed(input, channel) == isChannelUsed(output, channel)) continue;
         if (isChannelUsed(input, channel)) return refuseUnwritten(passage, index);
         // Feedback, or a control stage itself, may be what reads it.
         if (output.ioChannelMapping[channel].flags & TZC_IO_CHANNEL_STREAM_OUT ||
@@ -156,8 +157,39 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
         if (ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE])
             ztoOS_Print("!!!Shader has redundant components, can be optimized!!!");
     }
-    if (differences & TZC_IO_CHANNEL_INTEGER) warnOfOtherNumbers(passage, index);
-    passage.giveSlot(index, input);
+    return TZC_OK;
+}
+
+// Warns where one stage has integers and the other floats: the chip hands on the bits as they are.
+// Stages that were compiled together have had their types compared, and may have integers packed
+// beside floats.
+void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
+    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK ||
+        !hintOf(passage.producer, TZC_HINT_isSeparateProgram))
+        return;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const TZC_IO_CHANNEL_MAPPING
+            &read = passage.inputs.ioRegMappings[index].ioChannelMapping[channel],
+            &written = passage.outputs.ioRegMappings[index].ioChannelMapping[channel];
+        if (read.ioUsage != TZC_IO_USAGE_GENERIC ||
+            !(read.flags & written.flags & TZC_IO_CHANNEL_USED) ||
+            !((read.flags ^ written.flags) & TZC_IO_CHANNEL_INTEGER))
+            continue;
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INTERFACE_MISMATCH),
+                             "of the %s stage and the one behind it, one has integers at location "
+                             "%u and the other floats",
+                             stageName(passage.producer), index);
+        return;
+    }
+}
+
+// Links an input to the output with the same index.
+TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
+    if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
+    TZC_TRY(checkComponents(passage, index));
+    warnOfOtherNumbers(passage, index);
+    const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
+    const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
     // Stages that were compiled apart may keep it in different places.
     if (output.inMemory && input.inMemory && slotOf(output) != slotOf(input)) {
         return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
@@ -165,53 +197,73 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
                           "different places",
                           stageName(passage.producer));
     }
+    passage.giveSlot(index, input);
     linkChannels(input, &passage.outputLinks[index]);
     linkChannels(input, &passage.inputLinks[index]);
     return TZC_OK;
 }
 
-// The position has slot 0, and the point size comes last. In between the slots follow the fragment
-// stage's registers, and each of its inputs is one of these:
-//
-//     a varying, the layer, a written primitive id    gets the slot of the output
-//     the point coordinate, any other primitive id    takes a slot, which the rasterizer fills
-//     a layer or distances that nobody writes         takes a slot, though it gets no value
-//     the position, the face, what tells of samples   takes none
+// ---- the pairs of stages
+
+// Where an input of a fragment stage comes from.
+enum class Source {
+    kOutput,      // a varying, the layer, a primitive id that the stage before writes
+    kNobody,      // a layer or distances that nobody writes: undefined, but has its register
+    kRasterizer,  // the point coordinate, any other primitive id
+    kElsewhere,   // the position, the face, what tells of samples: takes no slot
+};
+
+// `supplied` is what the hardware can supply there; TZC_IO_USAGE_GENERIC for nothing.
+Source sourceOf(const Passage& passage, uint32_t index, TZC_IO_USAGE supplied) {
+    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
+    switch (supplied) {
+        case TZC_IO_USAGE_GENERIC: {
+            const bool isUnwrittenLayer =
+                carries(passage.inputs, index, kLayer) && !hasUsage(passage.outputs, kLayer);
+            return isUnwrittenLayer || isUnwrittenDistance(passage, index) ? Source::kNobody
+                                                                           : Source::kOutput;
+        }
+        case TZC_IO_USAGE_PRIMITIVEID:
+            return hasUsage(passage.outputs, supplied) ? Source::kOutput : Source::kRasterizer;
+        case TZC_IO_USAGE_POINTCOORD:
+            return Source::kRasterizer;
+        default:
+            return Source::kElsewhere;
+    }
+}
+
+// The position has slot 0. Then come the inputs of the fragment stage, in the order of their
+// registers, and behind them the point size.
 TZC_ERR linkToFragments(Passage& passage) {
     uint32_t position = kUnassigned, pointSize = kUnassigned;
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_POSITION, &position));
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_PSIZE, &pointSize));
     if (position != kUnassigned) passage.outputLinks[position].slot = 0;
     passage.slotCount = 1;
-    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
-    const bool hasLayer = hasUsage(passage.outputs, kLayer);
 
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
-        const TZC_IO_USAGE usage = usageAmong(
+        const TZC_IO_USAGE supplied = usageAmong(
             passage.inputs, index,
             {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_ISFRONTFACE, TZC_IO_USAGE_SAMPLEINDEX,
              TZC_IO_USAGE_SAMPLEMASK, TZC_IO_USAGE_SAMPLEPOS, TZC_IO_USAGE_HELPERPIXEL,
              TZC_IO_USAGE_POINTCOORD, TZC_IO_USAGE_PRIMITIVEID, TZC_IO_USAGE_SAMPLEDEPTH});
-        // Nothing depends on what comes in these, but the hardware fills their registers too.
-        const bool isUnwrittenLayer = !hasLayer && carries(passage.inputs, index, kLayer);
-        if (usage == TZC_IO_USAGE_GENERIC &&
-            (isUnwrittenLayer || isUnwrittenDistance(passage, index))) {
-            ++passage.slotCount;
-            continue;
-        }
-        if (usage == TZC_IO_USAGE_GENERIC ||
-            (usage == TZC_IO_USAGE_PRIMITIVEID && hasUsage(passage.outputs, usage))) {
+        const Source source = sourceOf(passage, index, supplied);
+        if (source == Source::kOutput) {
             TZC_TRY(tzcLNK_LinkHwIoSlot(passage, index));
             continue;
         }
-        TZC_TRY(checkSoleUsage(passage.inputs.ioRegMappings[index], usage));
-        passage.slotCount += usage == TZC_IO_USAGE_POINTCOORD || usage == TZC_IO_USAGE_PRIMITIVEID;
+        if (source != Source::kNobody)
+            TZC_TRY(checkSoleUsage(passage.inputs.ioRegMappings[index], supplied));
+        if (source != Source::kElsewhere) ++passage.slotCount;
     }
     if (pointSize != kUnassigned) {
         passage.giveSlot(pointSize, passage.outputs.ioRegMappings[pointSize]);
     }
     // Only a fragment stage that reads the layer hands it on.
-    return hasLayer && !hasUsage(passage.inputs, kLayer) ? TZC_ERR_INTERFACE_MISMATCH : TZC_OK;
+    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
+    return hasUsage(passage.outputs, kLayer) && !hasUsage(passage.inputs, kLayer)
+               ? TZC_ERR_INTERFACE_MISMATCH
+               : TZC_OK;
 }
 
 TZC_ERR linkToPrimitives(Passage& passage) {
@@ -219,7 +271,8 @@ TZC_ERR linkToPrimitives(Passage& passage) {
         const TZC_IO_USAGE usage =
             usageAmong(passage.inputs, index, {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_PSIZE});
         const bool isUnwritten = usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage);
-        // A stage need not write what the next one reads of position and point size.
+        // A stage need not write what the next one reads of position and point size. But the code
+        // of that one loads from the slot all the same, so a vertex must be large enough.
         if (isUnwritten || isUnwrittenDistance(passage, index)) {
             passage.slotCount =
                 std::max(passage.slotCount, slotOf(passage.inputs.ioRegMappings[index]) + 1);
@@ -262,21 +315,27 @@ Passage vertexPassage(TZC_HW_STAGE_RECORD& producer, TZC_HW_STAGE_RECORD& consum
             consumer.sep->inputMapping.perVertex, producer.outputLinks, consumer.inputLinks};
 }
 
+// Ids, and what the hardware knows of a sample or a patch.
+bool isSupplied(uint32_t usage) {
+    return (usage >= TZC_IO_USAGE_VERTEXID && usage <= TZC_IO_USAGE_THREADIDINGROUPFLATTENED) ||
+           (usage >= TZC_IO_USAGE_SAMPLEMASK && usage <= TZC_IO_USAGE_INSTANCINGID);
+}
+
 TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
                  TZC_HW_STAGE_RECORD& consumer) {
     const uint32_t stage = stageOf(*consumer.sep);
     Passage vertices = vertexPassage(producer, consumer);
-    vertices.movesOutputs = stage == TZC_SEP_STAGE_PS;
+    vertices.rewritesStores = stage == TZC_SEP_STAGE_PS;
     TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices) : linkToPrimitives(vertices));
     // Outputs that no input has given a slot come behind the others.
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     vertices.linkStoredOutputs();
     // Slot 0 is the position's. Then the last one lies beyond those that the chip has for varyings.
-    if (vertices.movesOutputs && vertices.slotCount > caps.maxVaryingSlot + 1)
+    if (vertices.rewritesStores && vertices.slotCount > caps.maxVaryingSlot + 1)
         vertices.putPointSizeLast();
     producer.outputSlotCount = vertices.slotCount;
     if (stage == TZC_SEP_STAGE_GS) loadFrom(stageOf(*producer.sep), *consumer.sep);
-    if (vertices.movesOutputs) TZC_TRY(moveStoredOutputs(caps, producer));
+    if (vertices.rewritesStores) TZC_TRY(moveStoredOutputs(caps, producer));
 
     Passage patches = {*producer.sep, producer.sep->outputMapping.perPrim,
                        consumer.sep->inputMapping.perPrim, producer.perPrimOutputLinks,
@@ -293,7 +352,8 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     return TZC_OK;
 }
 
-// Ids and the like have their register as their slot; the others are counted.
+// For a stage that has none before it. What the hardware supplies has its register as its slot; the
+// others are counted.
 void linkFirstInputs(TZC_HW_STAGE_RECORD& record) {
     const TZC_IO_MAPPING_TABLE& inputs = record.sep->inputMapping.perVertex;
     uint32_t next = 0;
@@ -301,18 +361,17 @@ void linkFirstInputs(TZC_HW_STAGE_RECORD& record) {
         TZC_HW_IO_LINK& link = record.inputLinks[index];
         linkChannels(inputs.ioRegMappings[index], &link);
         const TZC_IO_CHANNEL_MAPPING& first = firstChannelOf(inputs.ioRegMappings[index]);
-        const bool isSupplied = (first.ioUsage >= TZC_IO_USAGE_VERTEXID &&
-                                 first.ioUsage <= TZC_IO_USAGE_THREADIDINGROUPFLATTENED) ||
-                                (first.ioUsage >= TZC_IO_USAGE_SAMPLEMASK &&
-                                 first.ioUsage <= TZC_IO_USAGE_INSTANCINGID);
-        if (isSupplied && first.hwRegNo == TZC_HW_REG_SPECIAL) continue;
-        link.slot = isSupplied ? first.hwRegNo : next++;
+        const bool hasOwnSlot = isSupplied(first.ioUsage);
+        if (hasOwnSlot && first.hwRegNo == TZC_HW_REG_SPECIAL) continue;
+        link.slot = hasOwnSlot ? first.hwRegNo : next++;
         record.vsAttributeCount = std::max(record.vsAttributeCount, link.slot + 1);
     }
 }
 
-// No stage reads them, but a vertex in memory must still be as large as what the code stores.
+// For a stage that has none behind it. Nobody reads its outputs, but a vertex in memory must still
+// be as large as what the code stores.
 void linkLastOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
+    // The stage stands in for the missing reader, whose inputs play no part here.
     Passage vertices = vertexPassage(record, record);
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     if (vertices.outputs.ioMemAccessed != 1) return;
@@ -320,6 +379,9 @@ void linkLastOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
     record.outputSlotCount = vertices.slotCount;
 }
 
+// ---- the whole link: the slots, then each stage's share of the chip
+
+// Where the stages are separate programs, nothing goes from one to the next.
 TZC_ERR link(const TZC_HW_LINK_REQUEST* request, StageRecords records, bool areSeparate) {
     TZC_TRY(tzcLNK_CheckHwLinkRequest(request));
     const ztHW_CAPS& caps = request->systemContext->hwConfig->caps;

@@ -13,17 +13,19 @@ namespace {
 // Pointers mean nothing in a file: they are stored as 0, and what they point to follows the record.
 // One word (constPayload) holds the id of a constant, or for an array a pointer to its ids.
 template <class Io>
-void describe(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symbol) {
-    NUR_Uniform raw = uniform;
-    if (!raw.resOpMasks) raw.resOpMaskCount = 0;
-    raw.resOpMasks = nullptr;
-    raw.constPayload = constArrayType(io.shader(), symbol, uniform) ? 0 : raw.constId;
-    io.bytes(&raw, sizeof raw);
-    if constexpr (Io::kLoads) {
-        uniform = raw;
-        uniform.constPayload = raw.constId;  // no file gives a pointer
+void describeUniform(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symbol) {
+    NUR_Uniform stored = uniform;
+    if constexpr (!Io::kLoads) {
+        if (!stored.resOpMasks) stored.resOpMaskCount = 0;
+        stored.resOpMasks = nullptr;
+        stored.constPayload = constArrayType(io.shader(), symbol, uniform) ? 0 : stored.constId;
     }
-    io.array(uniform.resOpMasks, raw.resOpMaskCount);
+    io.bytes(&stored, sizeof stored);
+    if constexpr (Io::kLoads) {
+        uniform = stored;
+        uniform.constPayload = stored.constId;  // a damaged file may have a pointer here
+    }
+    io.array(uniform.resOpMasks, stored.resOpMaskCount);
 
     const NUR_Type* array = constArrayType(io.shader(), symbol, uniform);
     if (!array) return;
@@ -42,13 +44,13 @@ void describeBlockHead(Io& io, Block& block) {
 }
 
 template <class Io>
-void describe(Io& io, RecordOf<Io, NUR_StorageBlock>& block) {
+void describeStorageBlock(Io& io, RecordOf<Io, NUR_StorageBlock>& block) {
     describeBlockHead(io, block);
     io.counted(block.memberCount, block.members);
 }
 
 // A member is stored as the id of its symbol.
-void describe(Saver& io, const NUR_UniformBlock& block) {
+void describeUniformBlock(Saver& io, const NUR_UniformBlock& block) {
     describeBlockHead(io, block);
     io.words(block.memberCount);
     for (uint32_t i = 0; i < block.memberCount; ++i) {
@@ -58,7 +60,7 @@ void describe(Saver& io, const NUR_UniformBlock& block) {
 }
 
 // The uniforms of the members exist once all symbols are loaded.
-void describe(Loader& io, NUR_UniformBlock& block) {
+void describeUniformBlock(Loader& io, NUR_UniformBlock& block) {
     describeBlockHead(io, block);
     uint32_t count;
     uint32_t* ids;
@@ -86,7 +88,7 @@ void findMembers(Loader& io) {
 }
 
 template <class Io>
-void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
+void describeIoBlock(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
     io.words(block.symbolId, block.flags);
     io.half(block.blockIndex);
     io.words(block.blockNameLength, block.instanceNameLength, block.direction);
@@ -94,14 +96,30 @@ void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
 
 // ---- symbols
 //
+// What the file has of a symbol, in this order:
+//
+//     the first 8 bytes, typeId to ioBlockId, the layout    all symbols
+//     the function that it belongs to                       local symbols
+//     nameId                                                all
+//     the payload                                           by kind: describePayload()
+//     structTypeId                                          all
+//     samplerFunctionId, imageId, functionId                few: describePartsAndFunction()
+//     endVirReg, containerId, "SYMB"                        all
+//
+// Whatever decides whether a word is there stands in front of it. So the order must stay, also
+// where the code looks as if it did not matter.
+//
 // NUR_Symbol has unions: some words mean something else for other kinds of symbols. Here each goes
 // by one name for all kinds:
 //
-//     nameId          of a register its number, of a constant its id
-//     firstVirReg     of a register its variable
-//     structTypeId    of a register its place in the variable; of a variable that hasParts() its
-//                     sampler
-//     endVirReg       of such a variable which elements of arrays its parts are
+//                     register                     sampled image            constant
+//     nameId          its number                                            its id
+//     firstVirReg     its variable
+//     structTypeId    its place in the variable    its sampler
+//     endVirReg                                    its elements of arrays
+//
+// A sampled image is a variable that stands for an image and mostly a sampler, which are bound
+// apart: see nurSymbolSetSampledImage.
 
 // Places in the lists, NUR_NONE for a symbol without a record.
 uint32_t storedIndex(const NUR_Uniform* uniform) {
@@ -140,19 +158,19 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
         case NUR_SYM_IMAGE:
         case NUR_SYM_IMAGE_T:
             describeRegistered(io, symbol, &NUR_Symbol::uniform,
-                               [&] { describe(io, *symbol.uniform, symbol); });
+                               [&] { describeUniform(io, *symbol.uniform, symbol); });
             break;
         case NUR_SYM_UBO:
             describeRegistered(io, symbol, &NUR_Symbol::uniformBlock,
-                               [&] { describe(io, *symbol.uniformBlock); });
+                               [&] { describeUniformBlock(io, *symbol.uniformBlock); });
             break;
         case NUR_SYM_BUFFER:
             describeRegistered(io, symbol, &NUR_Symbol::storageBlock,
-                               [&] { describe(io, *symbol.storageBlock); });
+                               [&] { describeStorageBlock(io, *symbol.storageBlock); });
             break;
         case NUR_SYM_IOBLOCK:
             describeRegistered(io, symbol, &NUR_Symbol::ioBlock,
-                               [&] { describe(io, *symbol.ioBlock); });
+                               [&] { describeIoBlock(io, *symbol.ioBlock); });
             break;
         case NUR_SYM_FIELD:
             if constexpr (Io::kLoads) {
@@ -180,20 +198,27 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     }
 }
 
-// A register whose variable belongs to a function names that function.
-bool namesFunction(const NUR_Symbol& symbol) {
-    return symbol.kind == NUR_SYM_VIRREG &&
-           (isParameterClass(symbol.storageClass) || symbol.variableId & NUR_ID_LOCAL);
-}
-
-// A variable that stands for an image and mostly a sampler, which are bound apart: see
-// nurSymbolSetSampledImage.
-bool hasParts(const NUR_Symbol& symbol) {
-    return symbol.flags & NUR_SYMFLAG_NO_VIRREG;
+// The words that only some symbols have. This is the format of stored shaders: to change it takes a
+// new tzcNUR_ComputeLayoutSignature().
+//
+//                                             samplerFunctionId   imageId   functionId
+//     sampled image                                  yes            yes        yes
+//     field or function with the same flag                          yes        yes
+//     register of a function's variable                                        yes
+template <class Io>
+void describePartsAndFunction(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
+    if (symbol.flags & NUR_SYMFLAG_NO_VIRREG) {
+        const bool isVariable = symbol.kind != NUR_SYM_FIELD && symbol.kind != NUR_SYM_FUNCTION;
+        if (isVariable) io.words(symbol.samplerFunctionId);
+        io.words(symbol.imageId, symbol.functionId);
+    } else if (symbol.kind == NUR_SYM_VIRREG &&
+               (isParameterClass(symbol.storageClass) || symbol.variableId & NUR_ID_LOCAL)) {
+        io.words(symbol.functionId);
+    }
 }
 
 template <class Io>
-void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
+void describeSymbol(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
     constexpr uint32_t kHeadSize = offsetof(NUR_Symbol, reserved0);
     constexpr uint32_t kLayoutSize =
         offsetof(NUR_Symbol, ownerShader) - offsetof(NUR_Symbol, layoutFlags);
@@ -208,24 +233,20 @@ void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
         io.require(symbol.kind < NUR_SYM_KIND_COUNT);
         if (io.error()) symbol.kind = NUR_SYM_UNKNOWN;
         const uint32_t ownerId = isLocal ? io.word() : NUR_NONE;
-        symbol.functionId = ownerId;  // unless it is stored below
-        symbol.imageId = NUR_NONE;
         symbol.ownerShader = io.shader();
         if (isLocal) io.postponeOwner(symbol, ownerId);
+        // These stay where describePartsAndFunction() finds no other ones.
+        symbol.functionId = ownerId;
+        symbol.imageId = NUR_NONE;
     } else if (isLocal) {
         io.function(symbol.ownerFunction);
     }
     io.words(symbol.nameId);
     describePayload(io, symbol);
-
     io.words(symbol.structTypeId);
-    // Which of the other words a symbol has in the file depends on its kind. That is the format of
-    // stored shaders: to change it takes a new tzcNUR_ComputeLayoutSignature().
-    const bool isFieldOrFunction = symbol.kind == NUR_SYM_FIELD || symbol.kind == NUR_SYM_FUNCTION;
-    if (hasParts(symbol) && !isFieldOrFunction) io.words(symbol.samplerFunctionId);
-    if (hasParts(symbol)) io.words(symbol.imageId);
-    if (hasParts(symbol) || namesFunction(symbol)) io.words(symbol.functionId);
+    describePartsAndFunction(io, symbol);
     io.words(symbol.endVirReg);
+    // Only fields have a container. Of a register the file has none, whatever its record says.
     uint32_t containerId = symbol.kind == NUR_SYM_VIRREG ? NUR_NONE : symbol.containerId;
     io.words(containerId);
     if constexpr (Io::kLoads) symbol.containerId = containerId;
@@ -237,7 +258,8 @@ void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
 template <class Io>
 void tzc::describeSymbols(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
     using Symbol = RecordOf<Io, NUR_Symbol>;
-    describeTable(io, table, 0, [&io](void* entry) { describe(io, *static_cast<Symbol*>(entry)); });
+    describeTable(io, table, 0,
+                  [&io](void* entry) { describeSymbol(io, *static_cast<Symbol*>(entry)); });
     describeHashIndex(io, table);
     if constexpr (Io::kLoads) findMembers(io);
 }
@@ -254,39 +276,39 @@ TZC_ERR tzcNUR_LoadSymbolTable(TZC_NUR_SHADER_IO* io, TZC_BLOCK_TABLE* table) {
     return perform<Loader>(io, [=](Loader& loader) { describeSymbols(loader, *table); });
 }
 TZC_ERR tzcNUR_SaveSymbol(TZC_NUR_SHADER_IO* io, const NUR_Symbol* symbol) {
-    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *symbol); });
+    return perform<Saver>(io, [=](Saver& saver) { describeSymbol(saver, *symbol); });
 }
 TZC_ERR tzcNUR_LoadSymbol(TZC_NUR_SHADER_IO* io, NUR_Symbol* symbol) {
-    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *symbol); });
+    return perform<Loader>(io, [=](Loader& loader) { describeSymbol(loader, *symbol); });
 }
 TZC_ERR tzcNUR_SaveUniformRecord(TZC_NUR_SHADER_IO* io, const NUR_Uniform* uniform) {
     const NUR_Symbol* symbol = symbolAt(io->shader, uniform->symbolId);
     if (!symbol) return TZC_ERR_INVALID_ARGUMENT;
-    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *uniform, *symbol); });
+    return perform<Saver>(io, [=](Saver& saver) { describeUniform(saver, *uniform, *symbol); });
 }
 TZC_ERR tzcNUR_LoadUniformRecord(TZC_NUR_SHADER_IO* io, NUR_Uniform* uniform, uint32_t kind) {
     const NUR_Symbol* symbol = symbolAt(io->shader, uniform->symbolId);
     if (!symbol || symbol->kind != kind) return TZC_ERR_INVALID_ARGUMENT;
-    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *uniform, *symbol); });
+    return perform<Loader>(io, [=](Loader& loader) { describeUniform(loader, *uniform, *symbol); });
 }
 TZC_ERR tzcNUR_SaveUboRecord(TZC_NUR_SHADER_IO* io, const NUR_UniformBlock* block) {
-    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+    return perform<Saver>(io, [=](Saver& saver) { describeUniformBlock(saver, *block); });
 }
 TZC_ERR tzcNUR_LoadUboRecord(TZC_NUR_SHADER_IO* io, NUR_UniformBlock* block) {
     return perform<Loader>(io, [=](Loader& loader) {
-        describe(loader, *block);
+        describeUniformBlock(loader, *block);
         findMembers(loader);
     });
 }
 TZC_ERR tzcNUR_SaveSboRecord(TZC_NUR_SHADER_IO* io, const NUR_StorageBlock* block) {
-    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+    return perform<Saver>(io, [=](Saver& saver) { describeStorageBlock(saver, *block); });
 }
 TZC_ERR tzcNUR_LoadSboRecord(TZC_NUR_SHADER_IO* io, NUR_StorageBlock* block) {
-    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *block); });
+    return perform<Loader>(io, [=](Loader& loader) { describeStorageBlock(loader, *block); });
 }
 TZC_ERR tzcNUR_SaveIoBlockRecord(TZC_NUR_SHADER_IO* io, const NUR_IoBlock* block) {
-    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+    return perform<Saver>(io, [=](Saver& saver) { describeIoBlock(saver, *block); });
 }
 TZC_ERR tzcNUR_LoadIoBlockRecord(TZC_NUR_SHADER_IO* io, NUR_IoBlock* block) {
-    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *block); });
+    return perform<Loader>(io, [=](Loader& loader) { describeIoBlock(loader, *block); });
 }

@@ -15,27 +15,27 @@ bool isMeeting(const NUR_Shader* shader, const NUR_Inst* inst) {
            (shader->kind == NUR_SHADER_FRAGMENT && looksAtNeighbours(inst->opcode));
 }
 
-// Finds the blocks with a meeting, or with a call that may lead to one.
+// Finds the blocks with a meeting, or with a call, since the callee may have one.
 TZC_ERR Meetings::find() {
     const NUR_Shader* shader = shaderOf(worker_);
     if (!anyInst(shader, [=](const NUR_Inst* inst) { return isMeeting(shader, inst); }))
         return TZC_OK;
-    TZC_TRY(isMeeting_.resize(worker_->callGraph->nextBlockId));
-    TZC_TRY(postDominators_.resize(isMeeting_.size()));
+    TZC_TRY(hasMeeting_.resize(worker_->callGraph->nextBlockId));
+    TZC_TRY(postDominators_.resize(hasMeeting_.size()));
     for (const NUR_Function* function : functionsOf(shader)) {
         if (!cfgOf(function)) continue;
         TZC_TRY(findImmediatePostDominators(cfgOf(function), postDominators_.begin()));
         for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
             for (const NUR_Inst* inst : instsOf(block)) {
-                if (isCall(inst) || isMeeting(shader, inst)) isMeeting_[block->globalId] = true;
+                if (isCall(inst) || isMeeting(shader, inst)) hasMeeting_[block->globalId] = true;
             }
         }
     }
     return TZC_OK;
 }
 
-// The nearest other block that every way from the first of them passes. So do the ways from the
-// others, since the first leads to them without passing it. Null when there is none.
+// The first block behind the skipped ones that all ways from them pass; null when there is none.
+// The first of them speaks for all, since each way from another one is the rest of a way from it.
 TZC_BASIC_BLOCK* Meetings::endOf(std::span<TZC_BASIC_BLOCK* const> skipped) const {
     TZC_BASIC_BLOCK* end = skipped[0];
     while (end && std::ranges::find(skipped, end) != skipped.end())
@@ -43,24 +43,34 @@ TZC_BASIC_BLOCK* Meetings::endOf(std::span<TZC_BASIC_BLOCK* const> skipped) cons
     return end;
 }
 
-TZC_ERR Meetings::mayPart(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal,
-                          bool* outMay) {
-    constexpr uint32_t kMostBetween = 256;  // blocks
-    if (!std::exchange(areKnown_, true)) TZC_TRY(find());
-    *outMay = isMeeting_.empty();
-    if (*outMay) return TZC_OK;
-    const TZC_BASIC_BLOCK* end = endOf(skipped);
-    if (!end) return TZC_OK;
+// Whether no way from the goal comes to a meeting before it comes to the end.
+TZC_ERR Meetings::isFreeBetween(TZC_BASIC_BLOCK* goal, const TZC_BASIC_BLOCK* end,
+                                bool* outIsFree) const {
+    constexpr uint32_t kMostBetween = 256;  // blocks; behind more of them the answer is no
+    *outIsFree = false;
     Set<TZC_BASIC_BLOCK*> between(worker_->mm);
     TZC_TRY(between.set(goal));
     for (uint32_t i = 0; i < between.size(); ++i) {  // it grows on the way
         TZC_BASIC_BLOCK* block = between.begin()[i].key;
         if (block == end) continue;
-        if (isMeeting_[block->globalId] || i == kMostBetween) return TZC_OK;
+        if (hasMeeting_[block->globalId] || i == kMostBetween) return TZC_OK;
         for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) TZC_TRY(between.set(next));
     }
-    *outMay = true;
+    *outIsFree = true;
     return TZC_OK;
+}
+
+// Each jump is judged by itself. That is enough for a thread that takes two of them, where the
+// second skips the end of the first. It is together with the others again only at the
+// second end, and has come to no meeting by then: there is none up to the first end, none in the
+// blocks that the second jump skips, and none from its goal to its end.
+TZC_ERR Meetings::maySkip(std::span<TZC_BASIC_BLOCK* const> skipped, TZC_BASIC_BLOCK* goal,
+                          bool* outMay) {
+    if (!std::exchange(areKnown_, true)) TZC_TRY(find());
+    *outMay = hasMeeting_.empty();
+    if (*outMay) return TZC_OK;
+    const TZC_BASIC_BLOCK* end = endOf(skipped);
+    return end ? isFreeBetween(goal, end, outMay) : TZC_OK;
 }
 
 }  // namespace tzc

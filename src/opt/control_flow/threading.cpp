@@ -257,7 +257,7 @@ TZC_ERR Threader::findGoal(Way& way) {
         TZC_BASIC_BLOCK* goal = blocks_[way.firstBlock + 1 + skipped.size()];
         if (!goal || !goal->first || isHead_[goal->globalId] || isMissed(skipped, goal)) continue;
         bool isAllowed;
-        TZC_TRY(meetings_.mayPart(skipped, goal, &isAllowed));
+        TZC_TRY(meetings_.maySkip(skipped, goal, &isAllowed));
         if (isAllowed) way.goal = goal->first;
     }
     return TZC_OK;
