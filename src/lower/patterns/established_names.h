@@ -438,7 +438,7 @@ constexpr auto _tzcPat_SetDestTypeUint = onDest<toLowPart, dropModifiers>;
 constexpr auto _tzcPat_SetDestUint = onDest<asUint>;
 constexpr auto _tzcPat_SetPackedAsIntView = typeLikeDestWithSourceSign;
 constexpr auto _tzcPat_SetPackedConvertSourceView = typeAsElements;
-constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullUnlessCleared>;
+constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullWrite>;
 constexpr auto _tzcPat_SetPackedSelectWord = setSelectors<convertedElements>;
 constexpr auto _tzcPat_SetSignFillUpper = inTurn<onDest<toUpperPart, dropModifiers>, onSource<1, setInt<0>>, onSource<2, setInt<-1>>>;
 constexpr auto _tzcPat_SetSrc1ByteOrShortMaskDestUint = by<setExtendingMask, asUint>;
@@ -448,7 +448,7 @@ constexpr auto _tzcPat_SetSrc1U0xffff = by<setUint<0xffff>>;
 constexpr auto _tzcPat_SetSrc1U8DestShort = by<setUint<8>, asShort>;
 constexpr auto _tzcPat_SetSrc1U24DestInt = by<setUint<24>, asInt>;
 constexpr PatternAction _tzcPat_SetTypeFromPrevSrc0 = nullptr;  // a temporary is read as the type that it was written in
-constexpr auto _tzcPat_SetZeroOrNop = setZeroOrDropMove;
+constexpr auto _tzcPat_SetZeroOrNop = setUint<0>;  // where it would be a NOP, another pattern is taken
 #endif
 
 #ifdef TZC_NAMES_OF_INTEGER_DIVISION

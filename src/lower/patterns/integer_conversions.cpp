@@ -36,10 +36,20 @@ bool widens(PatternContext*, NUR_Inst* inst) {
 constexpr auto isSaturatedIntToInt =
     allOf<destIs<isSaturating, isWordInt>, sourceIs<0, isIntOrBool>, unless<sourceIs<0, isInt64>>>;
 
-// Types a temporary that holds the components of the source.
-void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    if (isPacked(operand)) return onDest<shapeLikeSource<0>>(context, inst, operand);
-    typeAsStep(context, inst->dest, componentOf(operand));
+// Stands at the source. Types the destination, a temporary, to hold the components of that source.
+void typeDestLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* source) {
+    if (isPacked(source)) return onDest<shapeLikeSource<0>>(context, inst, source);
+    typeAsStep(context, inst->dest, componentOf(source));
+}
+
+// SELECT.GT to, value, bound, value. The action at `to` puts the bound into the slot `_`.
+constexpr ReplacementRow clampAbove(Slot to, Slot value) {
+    return emit(NUR_OP_SELECT, NUR_COND_GT, to(setUpperBound), value(typeDestLikeConverted), _,
+                value);
+}
+constexpr ReplacementRow clampBelow(Slot to, Slot value) {
+    return emit(NUR_OP_SELECT, NUR_COND_LT, to(setLowerBound), value(typeDestLikeConverted), _,
+                value);
 }
 
 // ---- packed integers
@@ -52,6 +62,9 @@ void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* ope
 //      unsigned     SWIZZLE  d, s     byte i goes to byte 4 * i
 //     wider,        SWIZZLE  t, s     byte i goes to all four bytes of its word
 //      signed       RSHIFT   d, t, 24
+//
+// An unsigned source that lies in the register of the destination goes the way of the signed ones:
+// the MOV would clear it.
 
 uint32_t bytesTaken(const NUR_Operand* operand) {
     return isPacked(operand) ? componentBytes(operand) : kChannelBytes;
@@ -65,35 +78,19 @@ uint32_t narrowerComponent(const NUR_Inst* conversion) {
 bool widensPacked(PatternContext*, NUR_Inst* inst) {
     return bytesTaken(inst->dest) > bytesTaken(inst->src[0]);
 }
-
-// Whether the destination is cleared before the components are put in. It must not share a register
-// with the source, which would be cleared too.
-bool widensOverZeros(const NUR_Inst* conversion) {
-    const NUR_Operand* source = conversion->src[0];
-    return bytesTaken(conversion->dest) > bytesTaken(source) && isUnsigned(source) &&
-           !shareRegister(conversion->dest, source);
-}
-bool widensByShift(PatternContext* context, NUR_Inst* inst) {
-    return widensPacked(context, inst) && !widensOverZeros(inst);
+bool widensOverZeros(PatternContext* context, NUR_Inst* inst) {
+    return widensPacked(context, inst) && isUnsigned(inst->src[0]) &&
+           !shareRegister(inst->dest, inst->src[0]);
 }
 
-// Clears the destination in front of a SWIZZLE that needs it so. Else the move is dropped.
-void setZeroOrDropMove(PatternContext* context, NUR_Inst* move, NUR_Operand* operand) {
-    if (!widensOverZeros(context->matched))
-        return (void)check(context, NUR_Function_ChangeInstToNop(functionOf(move), move));
-    asUint(context, move, move->dest);
-    becomeNumber(operand, NUR_TYPE_UINT, 0);
-}
-void markFullUnlessCleared(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* mask) {
-    if (!widensOverZeros(context->matched)) markFullWrite(context, swizzle, mask);
-}
-
-Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
+// The elements that the SWIZZLE moves. Four bytes that become words go to the lowest byte of each,
+// or to all four.
+Selection selectElements(const PatternContext* context, bool fillsComponents) {
     const NUR_Operand* dest = context->matched->dest;
     const uint32_t elementBytes = builtinType(narrowerComponent(context->matched)).byteSize;
     const uint32_t destStep = bytesTaken(dest) / elementBytes;
     const uint32_t sourceStep = bytesTaken(context->matched->src[0]) / elementBytes;
-    const uint32_t copies = widensOverZeros(context->matched) ? 1 : destStep;
+    const uint32_t copies = fillsComponents ? destStep : 1;
     const uint32_t count = countComponents(dest);
     Selection selection(elementBytes);
     uint32_t component = 0;
@@ -105,16 +102,18 @@ Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
     return selection;
 }
 
+Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
+    return selectElements(context, true);
+}
+Selection elementsOverZeros(const PatternContext* context, const NUR_Inst*) {
+    return selectElements(context, false);
+}
+
 void typeAsElements(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t channels =
         operand->isDest ? static_cast<uint32_t>(std::bit_width(uint32_t{operand->swizzle}))
                         : typeInfo(operand).channels;
     operand->typeId = packedType(narrowerComponent(context->matched), channels);
-}
-
-void typeAsWritten(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* dest) {
-    clearModifiers(dest);
-    if (widensOverZeros(context->matched)) typeAsElements(context, swizzle, dest);
 }
 
 // The shape of the destination with the sign of the source, by which the shift fills.
@@ -129,6 +128,11 @@ void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) 
     const NUR_Inst* conversion = context->matched;
     becomeNumber(operand, NUR_TYPE_UINT,
                  8 * (bytesTaken(conversion->dest) - bytesTaken(conversion->src[0])));
+}
+
+constexpr ReplacementRow fillWithElements(Slot to, Slot from) {
+    return emit(NUR_OP_SWIZZLE, to, from, o2(setSelectors<convertedElements>),
+                o2(inTurn<setByteMask<convertedElements>, markFullWrite>));
 }
 
 constexpr auto hasPackedSide = allOf<anyOf<destIs<isPacked>, sourceIs<0, isPacked>>,
@@ -186,21 +190,27 @@ constexpr TZC_PATTERN kBetweenInts[] = {
       emit(NUR_OP_CONVERT, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
 
-    // ---- saturation: clamp in the type of the source
+    // ---- saturation: clamp in the type of the source, where the destination cannot hold it
+    //
+    //     source      destination                bounds
+    //     signed      narrower                   both
+    //     unsigned    no wider                   upper
+    //     signed      unsigned, not narrower     lower
+    //     all others                             none
 
     {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedIntToInt, sourceIs<0, isSigned>, narrows)},
-     {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeLikeConverted), _, o2),
-      emit(NUR_OP_SELECT, NUR_COND_LT, t2(setLowerBound), t1(typeLikeConverted), _, t1),
+     {clampAbove(t1, o2),
+      clampBelow(t2, t1),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t2)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(isSaturatedIntToInt, sourceIs<0, isUnsigned>, unless<widens>)},
-     {emit(NUR_OP_SELECT, NUR_COND_GT, t1(setUpperBound), o2(typeLikeConverted), _, o2),
+     {clampAbove(t1, o2),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t1)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(isSaturatedIntToInt, sourceIs<0, isSigned>, destIs<isUnsigned>)},
-     {emit(NUR_OP_SELECT, NUR_COND_LT, t1(setLowerBound), o2(typeLikeConverted), _, o2),
+     {clampBelow(t1, o2),
       emit(NUR_OP_CONVERT, o1(dropModifiers), t1)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_CONVERT, o1, o2).when(isSaturatedIntToInt)},
@@ -213,16 +223,16 @@ constexpr TZC_PATTERN kBetweenInts[] = {
      {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
       emit(NUR_OP_CONVERT, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, widensByShift)},
-     {emit(NUR_OP_SWIZZLE, t1(typeAsElements), o2, o2(setSelectors<convertedElements>),
-           o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>)),
+    {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, widensOverZeros)},
+     {emit(NUR_OP_MOV, o1(inTurn<dropModifiers, asUint>), kUint<0>),
+      emit(NUR_OP_SWIZZLE, o1(inTurn<dropModifiers, typeAsElements>), o2(typeAsElements),
+           o2(setSelectors<elementsOverZeros>), o2(setByteMask<elementsOverZeros>))}},
+    {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, widensPacked)},
+     {fillWithElements(t1(typeAsElements), o2),
       emit(NUR_OP_RSHIFT, o1(typeLikeDestWithSourceSign), t1(typeLikeDestWithSourceSign),
            _(setWideningShift))}},
     {{match(NUR_OP_CONVERT, o1, o2).when(hasPackedSide, unless<sourceIs<0, isInt64>>)},
-     {emit(NUR_OP_MOV, o1(dropModifiers), o2(setZeroOrDropMove)),
-      emit(NUR_OP_SWIZZLE, o1(typeAsWritten), o2(typeAsElements),
-           o2(setSelectors<convertedElements>),
-           o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>))}},
+     {fillWithElements(o1(dropModifiers), o2(typeAsElements))}},
 
     // ---- 64-bit integers are two words; a smaller one gets its upper word from its sign, or 0
 
@@ -252,6 +262,17 @@ constexpr TZC_PATTERN kBetweenInts[] = {
 
     // ---- other widths: a number is cut by a mask, and a signed one gets its sign back by a shift
     // up and down again
+    //
+    //     source            destination                 becomes
+    //     signed, small     wider                       shifts
+    //                       wider, unsigned, small      shifts to an int, then a mask (1)
+    //     unsigned, small   wider                       mask
+    //     any               signed, small, no wider     shifts (1), else a mask
+    //                       unsigned, small, no wider   mask
+    //     int, uint         uint, int                   stays a CONVERT, as no row takes it
+    //
+    // (1) where the chip keeps small integers extended, as extendsSmallInts() says. Chips with
+    // TZC_HW_IMMEDIATES convert all of these themselves.
 
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>)},

@@ -12,6 +12,14 @@
 // Each has two more sources: a modifier with the bins that it writes, and a constant with the
 // weights and the bins that it reads. vision.h explains both, and docs/lowering.md the other words
 // of the tables.
+//
+// A filter may be asked for some bins only, and all others of its destination must stay. Asked for
+// the bins 0 to 5, the four groups of a weighted sum end like this:
+//
+//                 Sobel, Gaussian           Scharr, mean
+//     bins 0-3    moves 0 to 3 into d       writes 0 to 3 of d
+//     bins 4-7    moves 4 and 5 into d      writes 4 and 5 of d
+//     others      dropped                   dropped
 #include <array>
 
 #include "lower/patterns/vision.h"
@@ -24,8 +32,6 @@ using namespace notation;
 namespace {
 
 constexpr uint32_t kGroupSize = 4;
-// A window has three pixels, so the last two of a row begin none.
-constexpr uint32_t kLastBin = 13;
 
 enum FilterMode : uint32_t {
     kMeanMode,
@@ -55,7 +61,8 @@ uint32_t binCount(const NUR_Operand* operand) {
     return componentBytes(operand) == 1 ? 16 : 8;
 }
 
-// Of the bins that are asked for and have a window.
+// The last bin that is asked for and has a window: three bins make one, so the last two of a row
+// begin none.
 uint32_t lastWantedBin(const PatternContext* context) {
     const uint32_t lastWindow = binCount(context->matched->src[0]) - 3;
     return std::min<uint32_t>(filterModifier(context).endBin, lastWindow);
@@ -75,8 +82,10 @@ constexpr Filter kScharrX = {{{-3, 0, 3}, {-10, 0, 10}, {-3, 0, 3}}, 0};
 constexpr Filter kScharrY = {{{-3, -10, -3}, {0, 0, 0}, {3, 10, 3}}, 0};
 
 // The bins for two sums: the windows of two rows at `base`, and those one bin further on. For base
-// 4 they are 4 5 6, 4 5 6, and then 5 6 7, 5 6 7; each sum has two more that do not count. Bins
-// beyond the row only reach results that nobody takes, so their fields may run over.
+// 4 they are 4 5 6, 4 5 6, and then 5 6 7, 5 6 7; each sum has two more that do not count.
+//
+// For the last group, base 14, they run over the end of the row. That does no harm: it spoils only
+// the sums of the bins 14 and 15, which have no window and are never written.
 void selectTwoWindows(uint32_t base, uint32_t* selects) {
     constexpr uint32_t kPlaces[] = {0, 1, 2, 0, 1, 2, 0, 0};
     for (uint32_t term = 0; term < std::size(kPlaces); ++term) {
@@ -126,16 +135,14 @@ void thirdRow(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 
 // ---- the bins that the filter is asked for
 
-// All other bins of the destination must stay as they are. The rows of the table below can end at
-// any bin, but not all can begin at any. When a filter is asked for the bins 2 to 5,
+// Not all ways to write the result can begin at any bin. Asked for the bins 2 to 5,
 //
-//     Sobel, Gaussian    make each group in a temporary, and move bins 2 and 3, then 4 and 5
+//     Sobel, Gaussian    move bins 2 and 3, then 4 and 5: as it should be
 //     Scharr, mean       would write from the start of the group on, and so bins 0 and 1 too
 //     the others         would always write from bin 0 on
 //
-// For the last two kinds the table's first pattern therefore makes the whole filter in a temporary,
-// from bin 0 on, and moves bins 2 to 5. No filter needs its own way: each would do for all of them.
-
+// Where this holds, the table's first pattern makes the filter in a temporary, from bin 0 on, and
+// moves bins 2 to 5.
 bool wouldBeginTooEarly(PatternContext* context, NUR_Inst* inst) {
     if (inst->src[3]->kind != NUR_OPND_VX_MODIFIER) return false;
     const uint32_t mode = filterMode(context), start = filterModifier(context).startBin;
@@ -150,6 +157,7 @@ void drop(PatternContext* context, NUR_Inst* inst) {
     check(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
 }
 
+// At the mask of a SWIZZLE: of the bins from `first` on, it moves those that are asked for.
 template <uint32_t first, uint32_t count = kGroupSize>
 void maskGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t start = filterModifier(context).startBin, last = lastWantedBin(context);
@@ -161,6 +169,7 @@ void maskGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     if (selection.isEmpty()) drop(context, inst);
 }
 
+// At the modifier: of the group, the instruction writes the bins up to the last that is asked for.
 template <uint32_t first, uint32_t sourceBin>
 void writeGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t last = std::min(first + kGroupSize - 1, lastWantedBin(context));
@@ -189,62 +198,81 @@ void startAtFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 }
 
 // ---- the rows that make a group of four bins, from bin `first` on
-//
-// They are macros, as a pattern needs its rows written out. The temporary t1 has the sums.
-
-// A little more than 1 / 9: each sum of nine pixels gives its mean, rounded down.
-constexpr uint32_t kOneNinth = 0x3de39000;
 
 // Dot products choose the bins of their sources in the constant. The field for the first source bin
 // has this value all the same, for which no reason is known.
 constexpr uint32_t kInConstant = 4;
 
-// Asked of mean, Gaussian and Sobel filters. The others take rows of any type.
-constexpr auto readsPixels =
-    allOf<sourceIs<0, hasComponent<NUR_TYPE_UCHAR>>, sourceIs<1, hasComponent<NUR_TYPE_UCHAR>>>;
 constexpr auto writeFourSums = setWholeType<NUR_TYPE_INT_X4>;
 constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
 
+constexpr Slot sums = t1, filtered = t2, floats = t3, ninths = t4, means = t5;
+
+// All groups begin with the sums of two rows, for the first two bins and for the last two.
+template <const Filter& filter, uint32_t first>
+constexpr ReplacementRow kFirstSums = emit(NUR_OP_VX_DP8X2, sums(writeFourSums), o2, o3,
+                                           o5(setBins<0, 1, kInConstant>),
+                                           _(twoRows<filter, first>));
+template <const Filter& filter, uint32_t first>
+constexpr ReplacementRow kLastSums = emit(NUR_OP_VX_DP8X2, sums(writeFourSums), o2, o3,
+                                          o5(setBins<2, 3, kInConstant>),
+                                          _(twoRows<filter, first + 2>));
+
+// Then the third row is added, mostly in a temporary: `bins` sets which of its bins are written.
+// The sums are four ints, and yet VX_DP4X4 reads them in the type of the pixels. What tells the
+// chip how wide they are is not known.
+template <const Filter& filter, uint32_t first>
+constexpr ReplacementRow addInTemporary(Slot to, PatternAction bins) {
+    return emit(NUR_OP_VX_DP4X4, to, o4, sums(typeLikeSource0), o5(bins),
+                _(thirdRow<filter, first>));
+}
+
+// Scharr filters add it straight in the destination. Here writeGroup() may drop the instruction,
+// and then has no source left that a later action could fill. So the constant, source 3, is set
+// first.
+template <const Filter& filter, uint32_t first>
+constexpr ReplacementRow kWriteWithThirdRow =
+    emit(NUR_OP_VX_DP4X4, o1, o4, sums(typeLikeSource0),
+         o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, kInConstant>>));
+
+// Asked of Sobel, Gaussian and mean filters: their rows are sixteen bytes. Others take any type.
+constexpr auto readsPixels =
+    allOf<sourceIs<0, hasComponent<NUR_TYPE_UCHAR>>, sourceIs<1, hasComponent<NUR_TYPE_UCHAR>>>;
+constexpr uint32_t kLastBin = 13;  // of these sixteen, the last that begins a window
+constexpr uint32_t lastOfGroup(uint32_t first) {
+    return std::min(first + kGroupSize - 1, kLastBin);
+}
+
+// A little more than 1 / 9: each sum of nine pixels gives its mean, rounded down.
+constexpr uint32_t kOneNinth = 0x3de39000;
+
+// These are macros, as a pattern needs its rows written out.
 // clang-format off
-#define SUMS_OF_TWO_ROWS(filter, first)                                                           \
-    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<0, 1, kInConstant>),              \
-         _(twoRows<filter, first>)),                                                              \
-    emit(NUR_OP_VX_DP8X2, t1(writeFourSums), o2, o3, o5(setBins<2, 3, kInConstant>),              \
-         _(twoRows<filter, first + 2>))
 
-// Sobel, Gaussian: adds the third row in a temporary, of which the bins that are asked for are
-// moved.
-//
-// The sums in t1 are four ints, and yet VX_DP4X4 reads them in the type of the pixels, here and
-// below. What tells the chip how wide they are is not known.
+// Sobel, Gaussian: the result is made in a temporary, and the bins that are asked for are moved.
 #define MOVE_SUMS(filter, first)                                                                  \
-    SUMS_OF_TWO_ROWS(filter, first),                                                              \
-    emit(NUR_OP_VX_DP4X4, t2, o4, t1(typeLikeSource0),                                            \
-         o5(setBins<first, std::min(first + kGroupSize - 1, kLastBin), kInConstant>),             \
-         _(thirdRow<filter, first>)),                                                             \
-    emit(NUR_OP_SWIZZLE, o1, t2, o5(selectInPlace), o5(maskGroup<first>))
+    kFirstSums<filter, first>, kLastSums<filter, first>,                                          \
+    addInTemporary<filter, first>(filtered, setBins<first, lastOfGroup(first), kInConstant>),     \
+    emit(NUR_OP_SWIZZLE, o1, filtered, o5(selectInPlace), o5(maskGroup<first>))
 
-// Scharr: adds the third row straight into the destination. The constant is again the last source,
-// behind the modifier, but has no `_` of its own: the modifier's writeGroup may make a NOP of the
-// instruction, so that nothing can be set behind it. onSource<3, ...> sets the constant before.
-#define WRITE_SUMS(filter, first)                                                                 \
-    SUMS_OF_TWO_ROWS(filter, first),                                                              \
-    emit(NUR_OP_VX_DP4X4, o1, o4, t1(typeLikeSource0),                                            \
-         o5(inTurn<onSource<3, thirdRow<filter, first>>, writeGroup<first, kInConstant>>))
+// Scharr: the result is made in the destination.
+#define WRITE_SUMS(filter, first) \
+    kFirstSums<filter, first>, kLastSums<filter, first>, kWriteWithThirdRow<filter, first>
 
-// Mean: adds the third row, and packs a ninth of each sum into the destination.
+// Mean: a ninth of each sum is packed into the destination.
 #define WRITE_MEANS(filter, first)                                                                \
-    SUMS_OF_TWO_ROWS(filter, first),                                                              \
-    emit(NUR_OP_VX_DP4X4, t2(writeFourSums), o4, t1(typeLikeSource0),                             \
-         o5(setBins<0, 3, kInConstant>),                                                          \
-         _(thirdRow<filter, first>)),                                                             \
-    emit(NUR_OP_I2F, t3(writeFourFloats), t2),                                                    \
-    emit(NUR_OP_MUL, t4(writeFourFloats), t3, _(setBits<NUR_TYPE_FLOAT, kOneNinth>)),             \
-    emit(NUR_OP_F2I, t5(writeFourSums), t4),                                                      \
-    emit(NUR_OP_VX_BITEXTRACT, o1, t5, kInt<0>, _(setLowByteFields), o5(writeGroup<first, 0>))
+    kFirstSums<filter, first>, kLastSums<filter, first>,                                          \
+    addInTemporary<filter, first>(filtered(writeFourSums), setBins<0, 3, kInConstant>),           \
+    emit(NUR_OP_I2F, floats(writeFourFloats), filtered),                                          \
+    emit(NUR_OP_MUL, ninths(writeFourFloats), floats, _(setBits<NUR_TYPE_FLOAT, kOneNinth>)),     \
+    emit(NUR_OP_F2I, means(writeFourSums), ninths),                                               \
+    emit(NUR_OP_VX_BITEXTRACT, o1, means, kInt<0>, _(setLowByteFields), o5(writeGroup<first, 0>))
 
 #define ALL_GROUPS(rows, filter) \
     rows(filter, 0), rows(filter, 4), rows(filter, 8), rows(filter, 12)
+
+// For the median, from the columns of three pixels.
+constexpr Slot maxima = t1, minima = t2, medians = t3;
 
 // The largest pixel of a window is that of the largest ones in its columns: VERT compares the three
 // rows, HORZ three neighbours.
@@ -262,13 +290,13 @@ constexpr TZC_PATTERN kFilter[] = {
     // The median of the least maximum, the median of the medians and the greatest minimum of the
     // columns is that of all nine.
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kMedianMode>)},
-     {emit(NUR_OP_VX_VERTMED3, t3, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_HORZMED3, t3, t3, o5(allBins<2>)),
-      emit(NUR_OP_VX_VERTMAX3, t1, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_VERTMIN3, t2, o2, o3, o4, o5(allBins<0>)),
-      emit(NUR_OP_VX_HORZMAX3, t2, t2, o5(allBins<2>)),
-      emit(NUR_OP_VX_HORZMIN3, t1, t1, o5(allBins<2>)),
-      emit(NUR_OP_VX_VERTMED3, o1, t1, t2, t3, o5(upToLastAsked))}},
+     {emit(NUR_OP_VX_VERTMED3, medians, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_HORZMED3, medians, medians, o5(allBins<2>)),
+      emit(NUR_OP_VX_VERTMAX3, maxima, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_VERTMIN3, minima, o2, o3, o4, o5(allBins<0>)),
+      emit(NUR_OP_VX_HORZMAX3, minima, minima, o5(allBins<2>)),
+      emit(NUR_OP_VX_HORZMIN3, maxima, maxima, o5(allBins<2>)),
+      emit(NUR_OP_VX_VERTMED3, o1, maxima, minima, medians, o5(upToLastAsked))}},
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSobelXMode>, readsPixels)},
      {ALL_GROUPS(MOVE_SUMS, kSobelX)},
      TZC_PATTERN_SAVES_SOURCES},

@@ -11,10 +11,20 @@
 //
 // An example, with match(ztSL_MUL, {1, 2, 3}) and match(ztSL_SUB, {4, 1, 5}):
 //
-//     MUL t7.y, a, b       bind() finds that 1 is t7, which the pattern itself writes: a producer
-//     SUB t8.z, t7.y, c    compose() makes the MUL as if it gave z: a.y * b.y
+//     MUL t7.y, a, b
+//     SUB t8.z, t7.y, c
 //
-// so that the row MAD {4, 2, 3, -5} becomes mad t8.z, a.y, b.y, -c.
+// bind() goes down the rows and finds what each name stands for. compose() goes up again, and makes
+// each producer compute what its reader sees:
+//
+//     name    bind()                                  compose()
+//     1       t7, which the pattern writes and        the SUB reads it as .yyyy and needs z, so the
+//             reads once: a producer's result         MUL is made to give z
+//     2, 3    the sources of the MUL, a and b         read as a.yyyy and b.yyyy from now on
+//     4       t8, the result
+//     5       the second source of the SUB, c
+//
+// So the row MAD {4, 2, 3, -5} becomes mad t8.z, a.y, b.y, -c.
 //
 // All is done on copies, so a pattern that fails leaves no trace.
 #include "legacy/codegen/engine/pattern.h"
@@ -35,13 +45,14 @@ uint32_t _ztCG_GetReadComponents(const ztSL_INSTRUCTION& inst, uint32_t slot) {
     return sl::componentsRead(inst.source[slot].swizzle, sl::positionsRead(inst));
 }
 
-// A producer that looks across the channels gives the same in all of them.
-uint32_t _ztCG_ComposeSwizzle(const ztSL_INSTRUCTION& producer, uint32_t reading,
-                              uint32_t defining) {
+// How a producer has to read a source, so that it gives at once what its reader sees of the result.
+// One that looks across the channels gives the same in all of them.
+uint32_t _ztCG_ComposeSwizzle(const ztSL_INSTRUCTION& producer, uint32_t readersSwizzle,
+                              uint32_t sourceSwizzle) {
     const bool isPerComponent =
         sl::hasFlag(producer, sl::kPerComponent) &&
         !mcIsAny(producer.target.condition, ztSL_COND_ALLMSB, ztSL_COND_ANYMSB);
-    return isPerComponent ? sl::composeSwizzles(defining, reading) : defining;
+    return isPerComponent ? sl::composeSwizzles(sourceSwizzle, readersSwizzle) : sourceSwizzle;
 }
 
 bool isEnteredFromOutside(const ztLINKTREE* tree, uint32_t first, uint32_t index) {
@@ -53,7 +64,7 @@ bool isEnteredFromOutside(const ztLINKTREE* tree, uint32_t first, uint32_t index
 bool isClosedRun(const Site& site, uint32_t count) {
     const ztLINKTREE* tree = site.tree();
     const uint32_t end = site.index + count;
-    // The two halves of a fused product also mean something apart.
+    // A group stays whole, but for a fused product: its first half has patterns of its own.
     if (tree->codeArray[end - 1].groupEnd != end && site.inst->opcode != ztSL_FMA_MUL) return false;
     const bool startsWithJump = sl::isJump(*site.inst);
     for (uint32_t row = 1; row < count; ++row) {
@@ -61,7 +72,8 @@ bool isClosedRun(const Site& site, uint32_t count) {
         if (tree->codeArray[site.index + row].owner != tree->codeArray[site.index].owner ||
             isEnteredFromOutside(tree, site.index, site.index + row))
             return false;
-        // Of what a jump guards, only MOVs read anything, and they have one source.
+        // What the jump guards is run in any case. Only the MOVs among it read anything, and a MOV
+        // has one source.
         if (startsWithJump && (inst.saturate || inst.target.indexMode || inst.source[0].indexMode))
             return false;
     }
@@ -138,8 +150,8 @@ bool _ztCG_MatchBoundSource(const Match& match, const ztCG_BINDING& binding, uin
     return sl::readsSame(source, bound) && (!source.hasModifier() || source.format == bound.format);
 }
 
-// Whether an earlier row has written what this row reads. Not if the name was read before that:
-// then it is a source, which the pattern overwrites.
+// Whether the row reads a producer's result: an earlier row has written the name. Not if the name
+// was read before that: then it is a source, which the pattern overwrites.
 bool isProduced(const ztCG_BINDING& binding, uint32_t row) {
     return binding.targetRow >= 0 && binding.targetRow < static_cast<int32_t>(row) &&
            binding.sourceRow < 0;
@@ -154,8 +166,14 @@ bool bindTarget(Match& match, ztCG_BINDING& binding, uint32_t row) {
     return true;
 }
 
-// A row may read what it writes. So match(ztSL_CMP, {4, 1, 4}) takes a `CMP.z t, c, t`, of which 4
-// is both the target and a source.
+// What a source is depends on what the rows have done with its name so far:
+//
+//     an earlier row has written it     a producer's result
+//     it was read before                the same source again: repeatsAgree() compares them later,
+//                                       when all are seen in the channels of the result
+//     this very row writes it           what the target has held until now: {4, 1, 4} takes a
+//                                       `CMP.z t, c, t`
+//     none of these                     a new source
 bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
     ztCG_BINDING& binding = match.operands[std::abs(reference)];
     const ztSL_INSTRUCTION& inst = match.code[row];
@@ -166,14 +184,14 @@ bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
     if (binding.sourceRow >= 0) return true;
     binding.sourceRow = row;
     binding.sourceSlot = slot;
-    // Then the source must be what the target has held until now, channel by channel.
-    return binding.targetRow < 0 ||
+    const bool isOwnTarget = binding.targetRow == static_cast<int32_t>(row);
+    return !isOwnTarget ||
            (namesTarget(sl::sourceOf(inst, slot), sl::targetOf(inst)) &&
             agreeAt(inst.target.enable, inst.source[slot].swizzle, ztSL_SWIZZLE_XYZW));
 }
 
-// Ties each name of the rows to the operand that it stands for; 0 names none. Where a source comes
-// twice, repeatsAgree() compares the two later, when all are seen in the channels of the result.
+// Ties each name of the rows to the operand that it stands for. 0 names none, so its binding stays
+// empty, and the steps below may look it up like any other.
 bool bind(Match& match, Rows rows) {
     for (uint32_t row = 0; row < rows.size(); ++row) {
         if (rows[row].dest && !bindTarget(match, match.operands[rows[row].dest], row)) return false;
@@ -198,24 +216,35 @@ bool hasOtherReaders(const ztLINKTREE* tree, const Match& match, const ztCG_BIND
     return false;
 }
 
-// From the last row backwards, each producer comes to compute what its readers see. They must all
-// see it through one swizzle.
+// Makes the producer compute what its readers see.
+void giveWhatReadersSee(ztSL_INSTRUCTION& producer, const ztCG_BINDING& result) {
+    for (ztSL_SOURCE& source : producer.source)
+        source.swizzle = _ztCG_ComposeSwizzle(producer, result.readSwizzle, source.swizzle);
+    producer.target.enable = result.enable;
+}
+
+// Notes how the row reads the results of producers. All readers of one must have the same swizzle.
+bool noteReads(Match& match, const ztCG_PATTERN_ROW& row, const ztSL_INSTRUCTION& inst) {
+    for (const uint32_t slot : {0, 1}) {
+        ztCG_BINDING& read = match.operands[std::abs(row.sources[slot])];
+        if (!read.isProducersResult()) continue;
+        const bool hasLaterReader = read.enable;
+        if (hasLaterReader && read.readSwizzle != inst.source[slot].swizzle) return false;
+        read.readSwizzle = inst.source[slot].swizzle;
+        read.enable |= sl::positionsRead(inst);
+    }
+    return true;
+}
+
+// From the last row up: what a row reads is only known once it gives what its own readers see.
 bool compose(const ztLINKTREE* tree, Match& match, Rows rows) {
     for (uint32_t row = rows.size(); row-- > 0;) {
-        ztSL_INSTRUCTION& inst = match.code[row];
-        if (const ztCG_BINDING& result = match.operands[rows[row].dest]; result.readCount) {
+        const ztCG_BINDING& result = match.operands[rows[row].dest];
+        if (result.isProducersResult()) {
             if (hasOtherReaders(tree, match, result)) return false;
-            for (ztSL_SOURCE& source : inst.source)
-                source.swizzle = _ztCG_ComposeSwizzle(inst, result.readSwizzle, source.swizzle);
-            inst.target.enable = result.enable;
+            giveWhatReadersSee(match.code[row], result);
         }
-        for (const uint32_t slot : {0, 1}) {
-            ztCG_BINDING& read = match.operands[std::abs(rows[row].sources[slot])];
-            if (!read.readCount) continue;
-            if (read.enable && read.readSwizzle != inst.source[slot].swizzle) return false;
-            read.readSwizzle = inst.source[slot].swizzle;
-            read.enable |= sl::positionsRead(inst);
-        }
+        if (!noteReads(match, rows[row], match.code[row])) return false;
     }
     return true;
 }
@@ -238,7 +267,8 @@ bool tzc::cg::findMatch(const Site& site, Match* match) {
     // number of its rows as its index, of those that emit with a minus.
     for (Rows list = _ztCG_Patterns(site.inst->opcode); !list.empty();) {
         const Rows rows = list.first(list[0].index);
-        list = list.subspan(rows.size() - list[rows.size()].index);
+        const uint32_t emitCount = -list[rows.size()].index;
+        list = list.subspan(rows.size() + emitCount);
         if (!fitsRows(site, rows)) continue;
         match->pattern = rows.data();
         match->first = site.index;

@@ -14,6 +14,9 @@
 //
 // A select is two SETs, and two expressions. The second stands for both: it has the readers, and
 // gets the uniform.
+//
+// With compareFunctionWorkaround the three are not asked: each expression that is read gets a
+// uniform, but for a MOV of what is no temp.
 #include "config/gates.h"
 #include "legacy/opt/ltc/steps.h"
 #include "legacy/opt/passes/passes.h"
@@ -34,16 +37,17 @@ class Chooser {
 
     ztSTATUS run() {
         if (!expressions_.size()) return ztSTATUS_OK;
-        TZC_TRY(marks_.grow(optimizer_->codes.size()));
+        TZC_TRY(readers_.grow(optimizer_->codes.size()));
         TZC_TRY(isMergeSeen_.grow(flow_.values.size()));
         for (const ztOPT_CODE* code : flow_.order)
             if (!collection_.find(code)) TZC_TRY(noteReader(code));
         for (uint32_t index = expressions_.size(); index--;) {
             Expression& expression = expressions_[index];
             const ztOPT_CODE* code = expression.code;
-            if (!code || !marks_[code->id].uses) continue;
+            if (!code || !readers_[code->id].any) continue;
             if (leaveToOriginal(code)) continue;
-            expression.isChosen = isWorthwhile(expression);
+            expression.isChosen = optimizer_->compareFunctionWorkaround ? !copiesNoTemp(code)
+                                                                        : isWorthwhile(expression);
             if (expression.isChosen) continue;
             TZC_TRY(noteReader(code));
             if (code->joinsPrevious) TZC_TRY(noteReader(code->prev));
@@ -56,17 +60,23 @@ class Chooser {
     }
 
   private:
-    // How the code that stays in the shader reads a result t, which a uniform is to replace.
-    enum Use : uint8_t {
-        kReadsUniform = 1,       // MUL r, t, x: could read the uniform itself
-        kReadsBesideNumber = 2,  // MUL r, t, 2: could, as the only one of its kind: noteReader()
-        kReadsProduct = 4,       // ADD r, t, x, where t is a product: could multiply too
-        kReadsRegister = 8,      // TEXLD r, s, t: one copy, where t was, would serve all these
-        kReadsBesideOther = 16,  // MUL r, t, u, with a uniform u: each would need its own copy
-    };
-    struct Mark {
-        uint8_t uses;
-        uint32_t copies;  // for readers that would each need one
+    // How the code that stays in the shader reads a result t, which a uniform is to replace. Some
+    // readers can read the uniform in place of t, and others need a copy of it in a register.
+    struct Readers {
+        bool any;              // else nobody needs t
+        bool shareCopy;        // TEXLD r, s, t: one copy, where t was, serves all of these
+        uint32_t ownCopies;    // MUL r, t, u, with a uniform u: each of these needs its own
+        bool anyBesideNumber;  // MUL r, t, 2: only the first of these needs none, see noteRead()
+        bool anyButSums;       // other than ADD r, t, x, where t is a product
+
+        uint32_t copies() const { return ownCopies + shareCopy; }
+        void add(const Readers& more) {
+            any |= more.any;
+            shareCopy |= more.shareCopy;
+            ownCopies += more.ownCopies;
+            anyBesideNumber |= more.anyBesideNumber;
+            anyButSums |= more.anyButSums;
+        }
     };
 
     // What a MOV, NEG or ABS reads, when one code has written it.
@@ -79,20 +89,24 @@ class Chooser {
     }
 
     // A MOV gets no uniform, unless it joins several values: its readers take that of what it
-    // copies. Nor do -x and |x| when x has one, since modifiers cost nothing. So later passes see
-    // that all of these go together, and the shader reads fewer constant registers.
+    // copies. So later passes see that these go together.
     bool leaveToOriginal(const ztOPT_CODE* code) {
         const ztOPT_CODE* original = originalOf(code);
         if (!original || code->instruction.opcode != ztSL_MOV) return false;
-        marks_[original->id].uses |= marks_[code->id].uses;
-        marks_[original->id].copies += marks_[code->id].copies;
+        readers_[original->id].add(readers_[code->id]);
         return true;
     }
+    // Nor do -x and |x| get one when x has, since modifiers cost nothing: the shader reads fewer
+    // constant registers.
     bool isOriginalChosen(const ztOPT_CODE* code) const {
-        do code = originalOf(code);
-        while (code && code->instruction.opcode == ztSL_MOV);
+        code = originalOf(code);
+        while (code && code->instruction.opcode == ztSL_MOV) code = originalOf(code);
         const Expression* original = code ? collection_.find(code) : nullptr;
         return original && original->isChosen;
+    }
+
+    static bool copiesNoTemp(const ztOPT_CODE* code) {
+        return code->instruction.opcode == ztSL_MOV && !sourceOf(code->instruction, 0).isTemp();
     }
 
     // The uniform takes a register, and where the shader cannot read it in place, also copies. With
@@ -105,47 +119,55 @@ class Chooser {
     //     SIN t, u        2      SET.L r, t, v and SET.G q, t, v    2        0      no
     //     MUL t, u, u     1      ADD r, t, x                        0        1      no
     bool isWorthwhile(const Expression& expression) const {
-        const ztSL_INSTRUCTION& inst = expression.code->instruction;
-        if (optimizer_->compareFunctionWorkaround)
-            return inst.opcode != ztSL_MOV || sourceOf(inst, 0).isTemp();
         // The passes of NUR do better with numbers that they know.
         if (!expression.cost || (!expression.readsUniform && goesThroughNur_)) return false;
-        const Mark& mark = marks_[expression.code->id];
-        const uint32_t copies = mark.copies + (mark.uses & kReadsRegister ? 1 : 0);
-        // The chip computes a product together with the sum that reads it, if nothing else does.
-        const uint32_t freeProducts = mark.uses == kReadsProduct ? 1 : 0;
-        return expression.cost > copies + freeProducts;
+        const Readers& readers = readers_[expression.code->id];
+        // The chip computes a product together with the sum that reads it, if only sums do.
+        const uint32_t freeProducts = readers.anyButSums ? 0 : 1;
+        return expression.cost > readers.copies() + freeProducts;
     }
 
-    Use useBy(const ztOPT_CODE* reader, const Read& read, const ztOPT_CODE* definer) const {
+    // The reader reads the result of the definer.
+    void noteRead(const ztOPT_CODE* reader, const Read& read, const ztOPT_CODE* definer) {
+        Readers& readers = readers_[definer->id];
         const ztSL_INSTRUCTION& inst = reader->instruction;
+        readers.any = true;
         const bool isSource = read.place == Place::Source0 || read.place == Place::Source1;
         if (read.isImplicit || !isSource || isInGroup(reader) || inst.opcode == ztSL_MOV ||
-            hasFlag(inst, kTextureLoad | kTextureModifier | kImageAccess))
-            return kReadsRegister;
-        const Source other = sourceOf(inst, read.place == Place::Source0);
-        if ((other.isUniform() && !readsManyUniforms(optimizer_)) ||
-            (other.isConstant() && !readsNumbersBesideUniforms_))
-            return kReadsBesideOther;
-        if (other.isConstant()) return kReadsBesideNumber;
+            hasFlag(inst, kTextureLoad | kTextureModifier | kImageAccess)) {
+            readers.shareCopy = readers.anyButSums = true;
+            return;
+        }
+        const Source other = sourceOf(inst, read.place == Place::Source0 ? 1 : 0);
         const bool isSum = inst.opcode == ztSL_ADD || inst.opcode == ztSL_SUB;
-        return isSum && isFloat(inst.target.format) && definer->instruction.opcode == ztSL_MUL
-                   ? kReadsProduct
-                   : kReadsUniform;
+        if (other.isUniform() && !readsManyUniforms(optimizer_)) {
+            ++readers.ownCopies;
+        } else if (other.isConstant()) {
+            // A number stands in the instruction itself. But the vectorizer may join two such
+            // readers. Their two numbers then take a constant register, and beside one a chip may
+            // be unable to read the uniform.
+            if (!readsNumbersBesideUniforms_ || readers.anyBesideNumber)
+                ++readers.ownCopies;
+            else
+                readers.anyBesideNumber = true;
+        } else if (isSum && isFloat(inst.target.format) &&
+                   definer->instruction.opcode == ztSL_MUL) {
+            return;
+        }
+        readers.anyButSums = true;
+    }
+
+    // The value reaches its reader together with others, so it must lie in their register.
+    void noteMergedRead(const ztOPT_CODE* definer) {
+        Readers& readers = readers_[definer->id];
+        readers.any = readers.shareCopy = readers.anyButSums = true;
     }
 
     ztSTATUS noteReader(const ztOPT_CODE* reader) {
         Scratch<uint32_t> work;
         for (const Read& read : readsOf(optimizer_, reader)) {
             if (const ztOPT_CODE* definer = definerOf(optimizer_, &read)) {
-                Mark& mark = marks_[definer->id];
-                Use use = useBy(reader, read, definer);
-                // A number stands in the instruction itself. But the vectorizer may join two such
-                // readers. Their two numbers then take a constant register, and beside one a chip
-                // may be unable to read the uniform.
-                if (use == kReadsBesideNumber && mark.uses & use) use = kReadsBesideOther;
-                mark.uses |= use;
-                mark.copies += use == kReadsBesideOther;
+                noteRead(reader, read, definer);
                 continue;
             }
             for (const uint32_t value : read.values) TZC_TRY(work.push(value));
@@ -153,7 +175,7 @@ class Chooser {
         while (work.size()) {
             const uint32_t number = work.pop();
             const Value& value = flow_.values[number];
-            if (value.code) marks_[value.code->id].uses |= kReadsRegister;
+            if (value.code) noteMergedRead(value.code);
             if (!value.operands || std::exchange(isMergeSeen_[number], true)) continue;
             for (uint32_t link = value.operands; link; link = flow_.links[link].next)
                 TZC_TRY(work.push(flow_.links[link].value));
@@ -169,7 +191,7 @@ class Chooser {
         optimizer_->newerChip && ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_IMMEDIATES);
     const bool goesThroughNur_ =
         ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) != ztNURCG_LEGACY;
-    Scratch<Mark> marks_;        // by the code's id
+    Scratch<Readers> readers_;   // by the code's id
     Scratch<bool> isMergeSeen_;  // by value
 };
 
