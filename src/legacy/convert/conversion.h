@@ -154,7 +154,7 @@ int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* va
 // Needs the functions and the outputs.
 TZC_ERR convertVariables(Conversion& c);
 
-// ---- uniforms.cpp
+// ---- uniforms.cpp, uniform_types.cpp
 
 TZC_ERR convertUniforms(Conversion& c);
 // Adds the uniform and those behind it on the same level as fields, each with what it holds.

@@ -1,13 +1,24 @@
 // Variables become symbols that own runs of registers, and so say how far an index can reach. Temp
-// t is register t, and a register has one owner, the first that asks for it. They ask in this
-// order:
+// t is register t, and a register has one owner, the first that asks for it.
+//
+//     declared                                   becomes
+//     float x = t1 in function f,                a variable of f, called "f::x"
+//       whose code alone names t1
+//     the same, but static,                      a variable of the shader, called "f::x"
+//       or function g names t1 too
+//     float y = t5, of the shader                a variable of the shader, called "y"
+//     float z = t6, and t6 has an owner          nothing
+//     struct s = t7, t8, both free               one symbol with the structure's type
+//     struct s = t7, t8, and t8 has an owner     what its members become: a symbol for t7
+//     struct s[2], whose members do not lie      an array of float4 over all its temps
+//       as the structure's type says
+//
+// Registers are asked for in this order:
 //
 //     inputs and outputs           before this file
 //     variables of functions       whose temps variables of the shader may name as well
 //     variables of the shader
 //     parameters                   take what the variables leave
-//
-// convertVariable() decides what a variable becomes, and declare() what kind of symbol.
 #include <string_view>
 
 #include "legacy/convert/conversion.h"
@@ -28,12 +39,104 @@ struct Declaration {
     TempRange temps;
 };
 
+TZC_ERR declare(Conversion& c, const Declaration& declared);
+
 // A leaf is a variable that is no structure.
 template <class Visit>
 TZC_ERR forEachLeaf(const ztSHADER* shader, const ztVARIABLE* variable, Visit visit) {
     if (!sl::isStruct(variable)) return visit(variable);
     for (const ztVARIABLE* child : childrenOf(shader, variable))
         TZC_TRY(forEachLeaf(shader, child, visit));
+    return TZC_OK;
+}
+
+// ---- what a variable becomes
+
+bool isFree(const Conversion& c, TempRange temps) {
+    return temps.end <= c.temps.size() &&
+           std::all_of(&c.registers[temps.first], &c.registers[temps.first] + temps.size(),
+                       [](const NUR_Symbol* reg) { return !reg; });
+}
+
+bool leavesLieInARow(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t first) {
+    uint32_t next = first;
+    const TZC_ERR gap = forEachLeaf(shader, variable, [&](const ztVARIABLE* leaf) {
+        const TempRange temps = sl::tempRangeOf(leaf);
+        if (temps.first != next) return TZC_ERR_FAILURE;
+        next = temps.end;
+        return TZC_OK;
+    });
+    return !gap;
+}
+
+// Whether the members lie as the structure's type says. Then the variable takes all temps of its
+// type. Its leaves name all of them, or only those of the first element: a v[2] whose leaves name
+// t10 and t11 takes t10 to t13 (see hasElements() in variable_types.cpp).
+bool takeTempsOfType(const Conversion& c, Declaration& declared) {
+    const uint32_t first = declared.temps.first, named = declared.temps.size();
+    if (!leavesLieInARow(c.shader, declared.variable, first)) return false;
+    const uint32_t size =
+        NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), kOwnLength);
+    const bool areAllNamed = size == named;
+    const bool isFirstElementNamed = size == named * declared.variable->arrayLength;
+    if (!(areAllNamed || isFirstElementNamed) || !isFree(c, {first, first + size})) return false;
+    declared.temps.end = first + size;
+    return true;
+}
+
+// A plain value or an array of them becomes a symbol, unless
+//  - its first register has an owner, such as an output,
+//  - or it is a parameter of one register: parameters come later.
+TZC_ERR convertPlain(Conversion& c, Declaration& declared) {
+    const TempRange temps = declared.temps;
+    // An unknown type is refused even where the variable gets no symbol.
+    TZC_TRY(translateType(declared.variable->type, &declared.typeId));
+    if (!temps.size() || temps.end > c.temps.size() || c.registers[temps.first] ||
+        (temps.size() == 1 && c.temps[temps.first].isArgument))
+        return TZC_OK;
+    TZC_TRY(typeOfVariable(c, declared.variable, &declared.typeId));
+    return declare(c, declared);
+}
+
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer);
+
+// A structure becomes the first of these that is possible:
+//  - one symbol, if none of its registers has an owner and its members lie as its type says;
+//  - for an array, an array of float4, through which an index can run. It gets no symbol if its
+//    first register has an owner;
+//  - what its members become, each by itself.
+TZC_ERR convertStruct(Conversion& c, Declaration& declared) {
+    const ztVARIABLE* variable = declared.variable;
+    const TempRange temps = declared.temps;
+    const bool isArray = variable->arrayLength > 1;
+    if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
+    // Each register of an argument is a parameter, unless an index may run through them.
+    if (isFree(c, temps) && (isArray || !c.temps[temps.first].isArgument)) {
+        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
+        if (takeTempsOfType(c, declared)) return declare(c, declared);
+    }
+    if (isArray) {
+        if (c.registers[temps.first]) return TZC_OK;
+        TZC_TRY(
+            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
+        return declare(c, declared);
+    }
+    for (const ztVARIABLE* member : childrenOf(c.shader, variable))
+        TZC_TRY(convertVariable(c, member, declared.declarer));
+    return TZC_OK;
+}
+
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer) {
+    if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
+        _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)
+        return TZC_OK;
+    Declaration declared = {variable, declarer, 0, sl::tempRangeFrom(c.shader, variable, variable)};
+    return sl::isStruct(variable) ? convertStruct(c, declared) : convertPlain(c, declared);
+}
+
+TZC_ERR convertTrees(Conversion& c, Members<ztVARIABLE> variables, NUR_Function* declarer) {
+    for (const ztVARIABLE* variable : variables)
+        if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, declarer));
     return TZC_OK;
 }
 
@@ -82,7 +185,7 @@ TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared
 
 // ---- variables of the shader
 
-// The function f of a variable that is called "f::x"; null for one that is called "x".
+// The function f by which a variable is called "f::x"; null for one that is called "x".
 const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
     if (sl::isBuiltin(declared.variable)) return nullptr;
     if (declared.declarer) return declared.declarer;
@@ -101,7 +204,7 @@ const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
 //    address by its name, so t2 is left to the variable that has it.
 // The temp is still a register, and lacks only a name. So it does no harm to ask for the most
 // shared temps that any front end has, and not for the shader's own count.
-bool isSharedTempOfOther(const Conversion& c, const Declaration& declared, bool isNameTaken) {
+bool isNamelessSharedTemp(const Conversion& c, const Declaration& declared, bool isNameTaken) {
     constexpr uint32_t kMostSharedTemps = 16;
     constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
     const uint32_t first = declared.temps.first;
@@ -119,7 +222,8 @@ uint32_t storageOf(const Conversion& c, const Declaration& declared, bool isName
         if (const uint32_t storage =
                 builtinStorage(sl::builtinIdOf(declared.variable), c.shader->type))
             return storage;
-    // The user of the first temp is main if several functions name it (TempFacts), which will do.
+    // Temps that several functions name have main as their user (TempFacts). So a variable may be
+    // LOCAL if one function names all its temps, and also if several do.
     const NUR_Function* user = c.temps[declared.temps.first].user;
     const bool isLocal =
         declared.variable->flags & ztVARIABLE_FLAG_LOCAL && isNamedOnlyIn(c, declared.temps, user);
@@ -142,18 +246,19 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
     TZC_TRY(scope ? _tzcConv_MakeScopedName(c, nameOf(c, scope), variable->name, &nameId)
                   : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
-    if (isSharedTempOfOther(c, declared, isTaken)) return TZC_OK;
+    if (isNamelessSharedTemp(c, declared, isTaken)) return TZC_OK;
+    // A name that is still taken here is that of several temps, or the shader has no shared ones.
     if (isTaken && isOpenClKernel(c.nur) && first == sl::kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
     return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, first, declared.typeId,
                              storageOf(c, declared, isTaken), outSymbol);
 }
 
-// ---- both
+// ---- the symbol, and the registers that it owns
 
 // The registers get the types of the leaves that lie there. One that no leaf names belongs to a
-// later element without records (see hasElements() in variable_types.cpp), and is like that of the
-// element before.
+// later element without records, and is like that of the element before: t12 like t10 in the
+// example of takeTempsOfType().
 TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol* symbol) {
     const uint32_t storage = symbol->storageClass;
     TZC_TRY(forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
@@ -196,93 +301,6 @@ TZC_ERR declare(Conversion& c, const Declaration& declared) {
     symbol->location = -1;
     const bool isOutput = storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_INOUT;
     return isOutput ? listOutputRegisters(c, symbol) : TZC_OK;
-}
-
-// ---- what a variable becomes
-
-bool isFree(const Conversion& c, TempRange temps) {
-    return temps.end <= c.temps.size() &&
-           std::all_of(&c.registers[temps.first], &c.registers[temps.first] + temps.size(),
-                       [](const NUR_Symbol* reg) { return !reg; });
-}
-
-bool leavesLieInARow(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t first) {
-    uint32_t next = first;
-    const TZC_ERR gap = forEachLeaf(shader, variable, [&](const ztVARIABLE* leaf) {
-        const TempRange temps = sl::tempRangeOf(leaf);
-        if (temps.first != next) return TZC_ERR_FAILURE;
-        next = temps.end;
-        return TZC_OK;
-    });
-    return !gap;
-}
-
-// Whether the members lie as the structure's type says. Then the variable takes all temps of its
-// type: those that its leaves name, or as many for each element if they name only the first.
-bool takeTempsOfType(const Conversion& c, Declaration& declared) {
-    const uint32_t first = declared.temps.first, named = declared.temps.size();
-    if (!leavesLieInARow(c.shader, declared.variable, first)) return false;
-    const uint32_t size =
-        NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), kOwnLength);
-    const bool isFilled = size == named || size == named * declared.variable->arrayLength;
-    if (!isFilled || !isFree(c, {first, first + size})) return false;
-    declared.temps.end = first + size;
-    return true;
-}
-
-// A plain value or an array of them becomes a symbol, unless
-//  - its first register has an owner, such as an output,
-//  - or it is a parameter of one register: parameters come later.
-TZC_ERR convertPlain(Conversion& c, Declaration& declared) {
-    const TempRange temps = declared.temps;
-    TZC_TRY(translateType(declared.variable->type, &declared.typeId));
-    if (!temps.size() || temps.end > c.temps.size() || c.registers[temps.first] ||
-        (temps.size() == 1 && c.temps[temps.first].isArgument))
-        return TZC_OK;
-    TZC_TRY(typeOfVariable(c, declared.variable, &declared.typeId));
-    return declare(c, declared);
-}
-
-TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer);
-
-// A structure becomes the first of these that is possible:
-//  - one symbol, if none of its registers has an owner and its members lie as its type says;
-//  - for an array, an array of float4, through which an index can run; nothing if the
-//    first register has an owner;
-//  - what its members become, each by itself.
-TZC_ERR convertStruct(Conversion& c, Declaration& declared) {
-    const ztVARIABLE* variable = declared.variable;
-    const TempRange temps = declared.temps;
-    const bool isArray = variable->arrayLength > 1;
-    if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
-    // Each register of an argument is a parameter, unless an index may run through them.
-    if (isFree(c, temps) && (isArray || !c.temps[temps.first].isArgument)) {
-        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
-        if (takeTempsOfType(c, declared)) return declare(c, declared);
-    }
-    if (isArray) {
-        if (c.registers[temps.first]) return TZC_OK;
-        TZC_TRY(
-            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
-        return declare(c, declared);
-    }
-    for (const ztVARIABLE* member : childrenOf(c.shader, variable))
-        TZC_TRY(convertVariable(c, member, declared.declarer));
-    return TZC_OK;
-}
-
-TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* declarer) {
-    if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
-        _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)
-        return TZC_OK;
-    Declaration declared = {variable, declarer, 0, sl::tempRangeFrom(c.shader, variable, variable)};
-    return sl::isStruct(variable) ? convertStruct(c, declared) : convertPlain(c, declared);
-}
-
-TZC_ERR convertTrees(Conversion& c, Members<ztVARIABLE> variables, NUR_Function* declarer) {
-    for (const ztVARIABLE* variable : variables)
-        if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, declarer));
-    return TZC_OK;
 }
 
 }  // namespace

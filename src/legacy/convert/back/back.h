@@ -85,8 +85,11 @@ class BackWriter {
     Operand placed(Operand base, int32_t offset, sl::Source index);
     sl::Source inSymbol(const NUR_Operand* operand, const NUR_Operand* index);
     sl::Source inConstant(const NUR_Operand* operand);
+    sl::Source inMovedVector(const uint64_t (&values)[4], uint32_t components, uint32_t format);
     sl::Source inNewUniform(const NUR_Operand* operand, const NUR_Const* constant);
     sl::Source immediate(uint64_t bits, uint32_t format);
+    void findAttributes();
+    void noteHowTempsAreWritten();
     bool servesAsIndex(const sl::Source& index) const;
     void addInput(const NUR_Symbol* input);
 

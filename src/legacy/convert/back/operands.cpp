@@ -6,8 +6,18 @@
 //                                       MOV  t2.y, 3
 //                                       ADD  r, table[t1], t2
 //
-// As long as the uniforms have no registers yet, the vector becomes a new uniform instead. Which
-// register and channels a value has is the business of places.cpp.
+// So each function that makes an operand may write instructions first. They call each other like
+// this, and stand in this order:
+//
+//     _tzcConvBack_AddSource()              any source
+//       inSymbol()                          a value in a register or uniform
+//         _tzcConvBack_GetIndexRegister()   its index, which may be any source itself
+//         placed()                          the operand with its offset and index
+//       immediate(), inConstant()           numbers
+//     target()                              a result: uses the index and placed() as well
+//     sampler(), writeSamplerNumber()       a sampler, and the number that stands for one
+//
+// Which register and channels a value has is the business of places.cpp.
 #include <bit>
 
 #include "config/chip.h"
@@ -18,11 +28,6 @@
 
 namespace tzc::convert {
 namespace {
-
-enum WrittenAs : uint8_t {
-    kAsFloat = 1,
-    kAsInteger = 2
-};
 
 // Indexed by format.
 constexpr uint8_t kComponentTypes[] = {
@@ -69,6 +74,12 @@ sl::Source withModifiers(sl::Source source, const NUR_Operand* operand) {
 ztSTATUS BackWriter::prepare() {
     tempCount = nur->isRegsAllocated ? nur->hwRegCount : NUR_Shader_GetVirRegCount(nur);
     if (!chipHas(TZC_HW_INTEGER)) samplerFormat_ = ztSL_FLOAT;
+    findAttributes();
+    if (!nur->isRegsAllocated) noteHowTempsAreWritten();
+    return status;
+}
+
+void BackWriter::findAttributes() {
     for (uint32_t position = 0; position < shader->attributeCount; ++position) {
         const ztATTRIBUTE* attribute = shader->attributes[position];
         if (!attribute || sl::isIdInTemp(shader, attribute)) continue;
@@ -77,20 +88,6 @@ ztSTATUS BackWriter::prepare() {
                 findVariable(nur, sl::builtinIdOf(attribute), nameInNur(shader, attribute, room)))
             checkErr(attributes_.set(input, position));
     }
-    if (nur->isRegsAllocated) return status;
-
-    TZC_TRY(tzcERR_ErrToStatus(writtenAs_.resize(tempCount, 0)));
-    for (const NUR_Function* function : functionsOf(nur))
-        for (const NUR_Inst* inst : instsOf(function)) {
-            const NUR_Operand* dest = inst->dest;
-            if (!dest || !namesSymbol(dest->kind)) continue;
-            const uint32_t reg = firstRegOf(dest->symbol);
-            if (reg >= tempCount) continue;
-            const bool isOpaque = typeInfo(dest).kind == NUR_TYPEKIND_SAMPLER;
-            writtenAs_[reg] |=
-                (isOpaque ? samplerFormat_ == ztSL_FLOAT : isFloat(dest)) ? kAsFloat : kAsInteger;
-        }
-    return status;
 }
 
 void BackWriter::begin(const NUR_Inst* inst) {
@@ -131,18 +128,56 @@ uint32_t BackWriter::_tzcConvBack_GetFormat(uint32_t typeId) {
     return found == std::end(kComponentTypes) ? ztSL_FLOAT + 0u : found - kComponentTypes;
 }
 
-// Whoever reads the index takes it for a float or an integer by how its temp was written. One that
-// is written as the other, or as both, needs a copy. Two kinds of register are not in writtenAs_,
-// and always written rightly: temps that are made here, and after register allocation the address
-// register, to which the allocator has given the type of the index.
-bool BackWriter::servesAsIndex(const sl::Source& index) const {
-    if (!index.isTemp() || index.isIndexed() || index.offset() || index.hasModifier()) return false;
-    if (index.number() >= writtenAs_.size()) return true;
-    return writtenAs_[index.number()] == (sl::isFloat(index.format) ? kAsFloat : kAsInteger);
+// ---- sources
+
+sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
+                                              const NUR_Operand* index) {
+    if (!operand || !isDefined(operand)) return {};
+    if (operand->modifier & NUR_SRCMOD_X3 || (operand->leftShift && !namesSymbol(operand->kind)))
+        refuse();
+    switch (operand->kind) {
+        case NUR_OPND_IMMEDIATE: {
+            if (!isBuiltinType(operand->typeId)) check(ztSTATUS_UNBOUND_REFERENCE);
+            const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
+            const uint64_t bits = uint64_t{operand->immediateHigh} << 32 | operand->immediate;
+            return immediate(modified(bits, format, withModifiers({}, operand)), format);
+        }
+        case NUR_OPND_CONST:
+            return inConstant(operand);
+        case NUR_OPND_SYMBOL:
+        case NUR_OPND_VIRREG: {
+            const sl::Source source = withModifiers(inSymbol(operand, index), operand);
+            if (!operand->leftShift) return source;
+            // Only the offset of a load or store is shifted, and that is a scalar.
+            return _tzcConvBack_AddOpcode(ztSL_LSHIFT, _tzcConvBack_NewTemp(scalar(source.format)),
+                                          source.x(), sl::constant(uint32_t{operand->leftShift}));
+        }
+        default:
+            return refuse(), sl::Source{};
+    }
 }
 
-// What is added to the operand at run time; an index that is known goes to the offset. The operand
-// may have an index of its own, and the instruction may give another:
+sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* index) {
+    uint32_t number, row;
+    const uint32_t kind = _tzcConvBack_GetSourceKind(operand, &number, &row);
+    if (kind == ztSL_KIND_NONE) refuse();
+    int32_t offset = constantOffsetOf(operand) + row;
+    const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
+    if (kind == ztSL_KIND_TEMP) {  // the next temp has the next number, and needs no offset
+        number += offset;
+        offset = 0;
+        if (indexReg.kind) checkErr(indexedRegs.push(operand->symbol));
+    }
+    return placed(sl::makeSource(kind, number, _tzcConvBack_GetSwizzle(operand),
+                                 _tzcConvBack_GetFormat(operand->typeId), precisionOf(operand)),
+                  offset, indexReg);
+}
+
+// ---- the index of an operand
+
+// The register that is added to the operand's place at run time. An index that is known is added to
+// `*offset` instead. The operand may have an index of its own, and the instruction may give
+// another:
 //
 //                                own    given    the index
 //     MOV    r, table[i]         i      -        i
@@ -160,7 +195,8 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
         reg.symbol = symbolAt(nur, indexSymbolId(operand));
         if (!reg.symbol) return refuse(), own;
         reg.typeId = reg.symbol->typeId;
-        // The channel in the register, also after allocation. So `reg` needs no hwChannel.
+        // The mode names the channel in the register, also after allocation: `reg` needs no
+        // hwChannel.
         reg.swizzle = sl::replicate(operand->indexMode - NUR_INDEX_X);
         own = inSymbol(&reg, nullptr);
     }
@@ -179,7 +215,13 @@ sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
     return _tzcConvBack_AddOpcode(ztSL_ADD, _tzcConvBack_NewTemp(scalar(ztSL_INT)), own, given);
 }
 
-// Beside an index register an operand has two bits for an offset.
+// Beside an index register an operand has two bits for an offset. So `base` gets these:
+//
+//     index                          offset    written before        base gets
+//     none                           any       nothing               the offset
+//     a temp that serves as index    0 to 3    nothing               the index and the offset
+//     another                        0 to 3    MOV t, index          t and the offset
+//     any                            others    ADD t, index, offset  t alone
 template <class Operand>
 Operand BackWriter::placed(Operand base, int32_t offset, sl::Source index) {
     if (!index.kind) {
@@ -198,20 +240,41 @@ Operand BackWriter::placed(Operand base, int32_t offset, sl::Source index) {
         .atOffset(fits ? offset : 0);
 }
 
-sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* index) {
-    uint32_t number, row;
-    const uint32_t kind = _tzcConvBack_GetSourceKind(operand, &number, &row);
-    if (kind == ztSL_KIND_NONE) refuse();
-    int32_t offset = constantOffsetOf(operand) + row;
-    const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
-    if (kind == ztSL_KIND_TEMP) {  // whose number takes up the offset
-        number += std::exchange(offset, 0);
-        if (indexReg.kind) checkErr(indexedRegs.push(operand->symbol));
-    }
-    return placed(sl::makeSource(kind, number, _tzcConvBack_GetSwizzle(operand),
-                                 _tzcConvBack_GetFormat(operand->typeId), precisionOf(operand)),
-                  offset, indexReg);
+namespace {
+
+enum WrittenAs : uint8_t {
+    kAsFloat = 1,
+    kAsInteger = 2
+};
+
+}  // namespace
+
+void BackWriter::noteHowTempsAreWritten() {
+    const TZC_ERR err = writtenAs_.resize(tempCount, 0);
+    if (err) return checkErr(err);
+    for (const NUR_Function* function : functionsOf(nur))
+        for (const NUR_Inst* inst : instsOf(function)) {
+            const NUR_Operand* dest = inst->dest;
+            if (!dest || !namesSymbol(dest->kind)) continue;
+            const uint32_t reg = firstRegOf(dest->symbol);
+            if (reg >= tempCount) continue;
+            const bool isSampler = typeInfo(dest).kind == NUR_TYPEKIND_SAMPLER;
+            const bool isWrittenAsFloat = isSampler ? samplerFormat_ == ztSL_FLOAT : isFloat(dest);
+            writtenAs_[reg] |= isWrittenAsFloat ? kAsFloat : kAsInteger;
+        }
 }
+
+// Whoever reads the index takes it for a float or an integer by how its temp was written. One that
+// is written as the other, or as both, needs a copy. Two kinds of register are not in writtenAs_,
+// and always written rightly: temps that are made here, and after register allocation the address
+// register, to which the allocator has given the type of the index.
+bool BackWriter::servesAsIndex(const sl::Source& index) const {
+    if (!index.isTemp() || index.isIndexed() || index.offset() || index.hasModifier()) return false;
+    if (index.number() >= writtenAs_.size()) return true;
+    return writtenAs_[index.number()] == (sl::isFloat(index.format) ? kAsFloat : kAsInteger);
+}
+
+// ---- numbers
 
 // A constant source has 48 bits.
 sl::Source BackWriter::immediate(uint64_t bits, uint32_t format) {
@@ -220,6 +283,48 @@ sl::Source BackWriter::immediate(uint64_t bits, uint32_t format) {
     return _tzcConvBack_AddOpcode(ztSL_MOV_LONG, _tzcConvBack_NewTemp(scalar(format)),
                                   sl::constant(static_cast<uint32_t>(bits)),
                                   sl::constant(static_cast<uint32_t>(bits >> 32)));
+}
+
+namespace {
+
+// The lowest of the components, and the others among them that have its value.
+uint32_t alikeIn(const uint64_t (&values)[4], uint32_t components) {
+    const uint64_t lowest = values[std::countr_zero(components)];
+    uint32_t alike = 0;
+    for (uint32_t component = 0; component < 4; ++component)
+        if (components >> component & 1 && values[component] == lowest) alike |= 1u << component;
+    return alike;
+}
+
+}  // namespace
+
+// One number where all components that count are alike. Else the vector is a new uniform; or, once
+// the uniforms have their registers, it is put together in a temp.
+sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
+    const NUR_Const* constant = constantAt(nur, operand->constId);
+    if (!constant) return refuse(), sl::Source{};
+    const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
+    uint64_t values[4];
+    for (uint32_t component = 0; component < 4; ++component) {
+        const uint64_t bits =
+            isInt64(operand) ? constant->value.u64[component] : constant->value.u32[component];
+        values[component] = modified(bits, format, withModifiers({}, operand));
+    }
+    const bool isPerChannel =
+        NUR_Inst_IsComponentwise(inst_) && inst_->dest && namesSymbol(inst_->dest->kind);
+    const uint32_t swizzle = _tzcConvBack_GetSwizzle(operand);
+    const uint32_t read = sl::componentsRead(
+        swizzle, isPerChannel ? _tzcConvBack_GetEnable(inst_->dest) : ztSL_ENABLE_XYZW + 0u);
+    if (!read) return {};  // the instruction writes no component
+
+    if (alikeIn(values, read) == read) return immediate(values[std::countr_zero(read)], format);
+    const bool mayAddUniforms = !nur->isUniformsAllocated && !nur->isRegsAllocated;
+    if (mayAddUniforms && !sl::isLong(format)) return inNewUniform(operand, constant);
+    // Positions that nothing depends on must not name a component that was never written. If only x
+    // and y are, the source reads t.xyyy, and there .xyzw becomes .xyyy.
+    sl::Source source = inMovedVector(values, read, format);
+    source.swizzle = sl::composeSwizzles(source.swizzle, swizzle);
+    return source;
 }
 
 // Each constant gets one, however often it is read.
@@ -241,69 +346,21 @@ sl::Source BackWriter::inNewUniform(const NUR_Operand* operand, const NUR_Const*
     return withModifiers(sl::read(uniform).as(format).swizzled(operand->swizzle), operand);
 }
 
-// Once the uniforms have their registers, a vector is put together in a temp. The generator makes
-// one move of that.
-sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
-    const NUR_Const* constant = constantAt(nur, operand->constId);
-    if (!constant) return refuse(), sl::Source{};
-    const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
-    const bool isPerChannel =
-        NUR_Inst_IsComponentwise(inst_) && inst_->dest && namesSymbol(inst_->dest->kind);
-    const uint32_t swizzle = _tzcConvBack_GetSwizzle(operand);
-    uint32_t left = sl::componentsRead(
-        swizzle, isPerChannel ? _tzcConvBack_GetEnable(inst_->dest) : ztSL_ENABLE_XYZW + 0u);
-    const auto valueOf = [&](uint32_t component) {
-        const uint64_t bits =
-            isInt64(operand) ? constant->value.u64[component] : constant->value.u32[component];
-        return modified(bits, format, withModifiers({}, operand));
-    };
+// With a MOV for each value. The generator makes one move of them.
+sl::Source BackWriter::inMovedVector(const uint64_t (&values)[4], uint32_t components,
+                                     uint32_t format) {
     sl::Target vector = {};
-    while (left) {
-        const uint64_t bits = valueOf(std::countr_zero(left));
-        uint32_t enable = 0;
-        for (uint32_t component = 0; component < 4; ++component)
-            if (left >> component & 1 && valueOf(component) == bits) enable |= 1u << component;
-        const sl::Source value = immediate(bits, format);
-        if (!vector.enable) {
-            if (enable == left) return value;
-            if (!nur->isUniformsAllocated && !nur->isRegsAllocated && !sl::isLong(format))
-                return inNewUniform(operand, constant);
-            vector = _tzcConvBack_NewTemp(sl::target(0, left, format));
-        }
-        _tzcConvBack_AddOpcode(ztSL_MOV, vector.only(enable), value);
-        left &= ~enable;
+    for (uint32_t left = components; left;) {
+        const uint32_t alike = alikeIn(values, left);
+        const sl::Source value = immediate(values[std::countr_zero(left)], format);
+        if (!vector.enable) vector = _tzcConvBack_NewTemp(sl::target(0, components, format));
+        _tzcConvBack_AddOpcode(ztSL_MOV, vector.only(alike), value);
+        left &= ~alike;
     }
-    // Positions that nothing depends on must not name a component that was never written.
-    sl::Source source = vector.read();
-    source.swizzle = sl::composeSwizzles(source.swizzle, swizzle);
-    return source;
+    return vector.read();
 }
 
-sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
-                                              const NUR_Operand* index) {
-    if (!operand || !isDefined(operand)) return {};
-    if (operand->modifier & NUR_SRCMOD_X3 || (operand->leftShift && !namesSymbol(operand->kind)))
-        refuse();
-    switch (operand->kind) {
-        case NUR_OPND_IMMEDIATE: {
-            if (!isBuiltinType(operand->typeId)) check(ztSTATUS_UNBOUND_REFERENCE);
-            const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
-            const uint64_t bits = uint64_t{operand->immediateHigh} << 32 | operand->immediate;
-            return immediate(modified(bits, format, withModifiers({}, operand)), format);
-        }
-        case NUR_OPND_CONST:
-            return inConstant(operand);
-        case NUR_OPND_SYMBOL:
-        case NUR_OPND_VIRREG: {
-            const sl::Source source = withModifiers(inSymbol(operand, index), operand);
-            if (!operand->leftShift) return source;  // an offset may have one, which is a scalar
-            return _tzcConvBack_AddOpcode(ztSL_LSHIFT, _tzcConvBack_NewTemp(scalar(source.format)),
-                                          source.x(), sl::constant(uint32_t{operand->leftShift}));
-        }
-        default:
-            return refuse(), sl::Source{};
-    }
-}
+// ---- results
 
 sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index) {
     if (!dest || !namesSymbol(dest->kind)) return {};
@@ -324,6 +381,15 @@ sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index)
     return placed(target, 0, indexReg);
 }
 
+// ---- samplers
+
+// What the operand names, and what the source becomes:
+//
+//     no symbol                                what any source would be
+//     the base sampler, 3 behind it            sampler 3
+//     the base sampler, with the index t.x     sampler [t.x]
+//     a variable v with a sampler's number     sampler [v.x]
+//     a sampler uniform                        the uniform, in the format of its record
 sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return _tzcConvBack_AddSource(operand);
     sl::Source byNumber =
@@ -343,7 +409,6 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     return source.as(sl::read(counterpartOf(shader, operand->symbol)).format);
 }
 
-// The generator may yet give the samplers other numbers.
 void BackWriter::writeSamplerNumber(const sl::Target& given, const NUR_Operand* sampler,
                                     const NUR_Operand* element) {
     const sl::Target target = given.as(samplerFormat_);
@@ -359,6 +424,7 @@ void BackWriter::writeSamplerNumber(const sl::Target& given, const NUR_Operand* 
         else
             _tzcConvBack_AddOpcode(ztSL_MOV, target, index.kind ? index : count);
     } else if (const ztUNIFORM* uniform = counterpartOf(shader, sampler->symbol)) {
+        // The generator may yet give the samplers other numbers, so it fills this one in.
         _tzcConvBack_AddOpcode(ztSL_GET_SAMPLER_IDX, target, placed(sl::read(uniform), offset, {}),
                                index);
     } else {

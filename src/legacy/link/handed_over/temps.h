@@ -3,6 +3,7 @@
 #pragma once
 
 #include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/temp_numbers.h"
 
 namespace tzc::tree {
 
@@ -31,23 +32,15 @@ namespace tzc::tree {
 struct EarlyRead {
     uint8_t components;  // that it reads, and nothing has written yet; 0 for no such read
     uint8_t elsewhere;   // components that have a writer outside of its stretch
-    uint32_t end;        // of the stretch; 0 when nobody can say
-};
+    uint32_t end;        // of the stretch; 0 when nobody can say, and so no writer is in it
 
-// Which kinds of numbers a temp gets and gives: masks with a bit for each kind, as of bitOf(). It
-// may hold floats here and integers there. What it holds at a read is sure when nothing leads away
-// between the last write and the read:
-//
-//     MUL  t1, t2, t3        the last write: of floats
-//     ADD  t4.int, t1, 1     takes them for integers
-struct NumberNotes {
-    uint8_t writtenAs, readAs;
-    uint8_t mistakenAs;  // what it was sure to hold when a read took it for the other kind
-    struct {
-        uint8_t components;
-        uint8_t writtenAs;
-        uint32_t end;  // the instruction behind it
-    } lastWrite;
+    void noteWriter(uint32_t index, uint32_t written) {
+        if (index >= end) elsewhere |= written;
+    }
+    // Forgets a read whose stretch ends in front of the call: it may be the called function's own.
+    void giveWayTo(uint32_t call) {
+        if (end <= call) components = 0;
+    }
 };
 
 // The notes on one temp. Masks are of components.
@@ -70,7 +63,7 @@ class Temps {
     // For each instruction that can run, in their order.
     void note(const Inst& inst);
 
-    // All that follows is for the end of the walk.
+    // All that follows is for the end of the walk. The warnings are in temp_warnings.cpp.
 
     // Whether an index without an array may have written any temp, so that the notes say nothing.
     bool mayAllBeWritten() const { return mayAllBeWritten_; }
@@ -87,22 +80,18 @@ class Temps {
   private:
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
-    void noteWrite(const Inst& inst, const sl::TempUse& use, uint8_t kind, TempNotes& notes);
+    void noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
 
     void noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const;
     uint32_t endOfStretch(uint32_t index) const;
     void noteCall(const Inst& call);
     void noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument);
 
-    void noteNumbersRead(const Inst& inst, sl::Place place, uint32_t components,
-                         NumberNotes& numbers) const;
-    bool isLastWriteIntact(const NumberNotes& numbers, uint32_t index) const;
-
     HandedOver& handed_;
     const ztSHADER* shader_;
     sl::Scratch<TempNotes> notes_;
+    NumberWalk numbers_{shader_};
     sl::TempRange lastArray_;  // the next index likely leads to the same
-    uint32_t leapEnd_ = 0;     // behind the last jump, CALL or RET
     bool isInKernel_ = false;  // the instruction lies in the body of the chosen kernel
     bool mayAllBeWritten_ = false;
     // The last ones of the temps beyond those that the shader has; 0 for none.

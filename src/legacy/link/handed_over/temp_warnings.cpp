@@ -1,0 +1,143 @@
+// Warnings of what is read before anything has written it, or is never written: temps, the outputs
+// and variables that lie in them, and the arguments of functions. The notes that they go by are
+// made in temps.cpp. Whether a function does with its arguments what it declares is told by
+// arguments.cpp.
+#include "legacy/link/handed_over/temps.h"
+
+namespace tzc::tree {
+namespace {
+
+// What must be written depends on the output:
+//
+//     a fragment's colour  any component, since the others of its target may be left as they are
+//     its depth            the same, but only if the code writes to its temp at all
+//     a point size         its component
+//     a position           all four, if it has some. Of one that has none the link tells
+//
+// A fragment's output with a name of its own is a colour, too.
+bool isMissing(const ztSHADER* shader, const ztOUTPUT* output, uint32_t writtenToTemp) {
+    const uint32_t written = writtenToTemp & componentsOf(output);
+    if (shader->type == ztSHADER_TYPE_FRAGMENT) {
+        if (sl::isBuiltin(output, ztBUILTIN_DEPTH)) return writtenToTemp && !written;
+        const bool isColour = !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
+        return isColour && !written;
+    }
+    if (shader->type != ztSHADER_TYPE_VERTEX) return false;
+    if (sl::isBuiltin(output, ztBUILTIN_POINT_SIZE)) return !(written & ztSL_ENABLE_X);
+    return sl::isBuiltin(output, ztBUILTIN_POSITION) && written && ztSL_ENABLE_XYZW & ~written;
+}
+
+}  // namespace
+
+void Temps::warnOfUnwrittenOutput() const {
+    // An array of colours may be meant for some of the targets, but not for none.
+    const auto isUnwrittenArray = [&](const ztOUTPUT* first) {
+        if (first->arrayIndex || sl::isBuiltin(first)) return false;
+        for (uint32_t i = 0; i < first->arrayLength; ++i) {
+            const ztOUTPUT* element = outputsOf(shader_).at(int64_t{first->index} + i);
+            const uint32_t temp = element ? sl::firstTempOf(shader_, element) : ztNO_TEMP;
+            if (temp >= notes_.size() || notes_[temp].written) return false;
+        }
+        return true;
+    };
+    for (const ztOUTPUT* output : outputsOf(shader_)) {
+        if (output->tempIndex >= notes_.size() ||
+            (output->flags & ztOUTPUT_FLAG_ARRAY && !isUnwrittenArray(output)))
+            continue;
+        const uint32_t written = notes_[output->tempIndex].written;
+        if (!isMissing(shader_, output, written)) continue;
+        TZC_WARN("the %s shader never writes %sits output '%s'", sl::stageName(shader_),
+                 written & componentsOf(output) ? "some components of " : "",
+                 sl::shownName(output));
+        return;
+    }
+}
+
+// The caller writes it, unless it means a variable that has no value.
+void Temps::warnOfUnwrittenArgument() const {
+    for (const ztFUNCTION* routine : routinesOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size() ||
+                !notes_[argument.temp].read || notes_[argument.temp].written ||
+                !isCalled(shader_, routine))
+                continue;
+            TZC_WARN("the %s shader calls '%s', and nothing writes its argument in temp %u",
+                     sl::stageName(shader_), routine->name, argument.temp);
+            return;
+        }
+}
+
+namespace {
+
+// Whether code outside the function reads the temp, and none there writes it.
+bool isReadBeside(const ztSHADER* shader, const ztFUNCTION* routine, uint32_t temp) {
+    bool isRead = false;
+    for (const Inst& inst : codeOf(shader)) {
+        if (sl::holds(routine, indexOf(shader, inst))) continue;
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.isIndexed || temp - (use.temp + use.offset) >= use.count) continue;
+            if (use.isWritten()) return false;
+            isRead = true;
+        }
+    }
+    return isRead;
+}
+
+}  // namespace
+
+// The CALL may be forgotten, or lead to another function.
+void Temps::warnOfUncalledFunction() const {
+    uint32_t looks = 0;  // each goes over all code
+    constexpr uint32_t kMostLooks = 4;
+    for (const ztFUNCTION* routine : functionsOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            if (argument.qualifier != ztARGUMENT_OUT || argument.temp >= notes_.size() ||
+                !routine->codeLength || !notes_[argument.temp].read ||
+                notes_[argument.temp].isResult || ++looks > kMostLooks ||
+                !isReadBeside(shader_, routine, argument.temp))
+                continue;
+            TZC_WARN("the %s shader reads temp %u, a result of '%s', which it never calls",
+                     sl::stageName(shader_), argument.temp, routine->name);
+            return;
+        }
+}
+
+void Temps::warnOfUnwrittenTemp() const {
+    if (readBehind_ && !writtenBehind_)
+        TZC_WARN("the %s shader reads temp %u, to which nothing writes", sl::stageName(shader_),
+                 readBehind_);
+    for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
+        const TempNotes& notes = notes_[temp];
+        const bool isEarly = notes.writtenTooLate() & notes.read;
+        // Of a program of kernels one is left, and what the others did is gone.
+        const bool isOfKernels = shader_->type == ztSHADER_TYPE_CL;
+        const bool isUnwritten = (isOfKernels ? notes.inKernel : notes.read) & ~notes.written;
+        if (!isEarly && !isUnwritten) continue;
+        const ztVARIABLE* variable = variablesOf(shader_).find(
+            [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
+        // Of variables that are never written a pass of NUR tells.
+        if (variable && !isEarly && linkLevel() != ztNURCG_LEGACY) continue;
+        const char* part = isUnwritten && notes.written ? "a component of " : "";
+        const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
+        if (variable)
+            TZC_WARN("the %s shader reads %s'%s'%s", sl::stageName(shader_), part,
+                     sl::shownName(variable), when);
+        else
+            TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_), part, temp, when);
+        return;
+    }
+}
+
+// Nobody gets what is written beyond the declared ones.
+void Temps::warnOfOutputComponents() const {
+    for (const ztOUTPUT* output : outputsOf(shader_)) {
+        if (sl::isBuiltin(output) || output->tempIndex >= notes_.size() ||
+            output->arrayLength > 1 || !(notes_[output->tempIndex].written & ~componentsOf(output)))
+            continue;
+        TZC_WARN("the %s shader writes more components to its output '%s' than the %u that it has",
+                 sl::stageName(shader_), output->name, sl::typeInfoOf(output).components);
+        return;
+    }
+}
+
+}  // namespace tzc::tree
