@@ -1,13 +1,20 @@
-// Computes what collect.cpp has taken out of a shader, since it depends on uniforms and constants
-// alone: for the driver, and at link time where no uniform is needed. A source's record holds what
-// its swizzle reads; a result's holds the components in their places. Modifiers are not applied:
-// canEvaluate() lets none through.
+// A shader's load-time expressions depend on uniforms and constants alone. collect.cpp has taken
+// them out of the shader. Here they are computed: one after the other for the driver, which has the
+// values of the uniforms, and at link time those that need no uniform.
 //
-// A driver may also ask for what collect.cpp leaves in the shader, such as the logarithm of an
-// integer.
-#include <cmath>
-
+// A record holds four numbers. Those of a source stand in the order in which the swizzle reads
+// them, and those of a result by component. There is a table of results, one for each expression.
+//
+// A temp has the number of the first expression that writes it. What later ones write to the temp
+// is noted there too, so table[0] holds the whole of t0. Where u.y is 5:
+//
+//                                source 0      result        table[0]      table[1]
+//     0  ADD  t0.x, u.y, 1.0     5  5  5  5    6  -  -  -    6  -  -  -
+//     1  MUL  t0.y, t0.x, 2.0    6  6  6  6    -  12 -  -    6  12 -  -    -  12 -  -
+//     2  SIN  t2.xy, t0.yx       12 6  6  6    ...
+#include "legacy/opt/ltc/compute.h"
 #include "legacy/opt/passes/arithmetic.h"
+#include "legacy/opt/passes/passes.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
@@ -30,12 +37,6 @@ constexpr uint32_t kTraceEvaluation = 2;
 float floatOf(uint32_t bits) {
     return std::bit_cast<float>(bits);
 }
-uint32_t bitsOf(float value) {
-    return std::bit_cast<uint32_t>(value);
-}
-bool isFloatWord(uint32_t format) {
-    return format == ztSL_FLOAT || format == ztSL_DOUBLE;
-}
 uint32_t wordOf(const ztSL_SOURCE& source) {
     uint32_t word;
     std::memcpy(&word, &source, sizeof word);
@@ -50,7 +51,14 @@ ztSTATUS checkExpression(const ztSHADER* shader, uint64_t number) {
                       static_cast<unsigned long long>(number));
 }
 
-// Uniforms have their values from the driver, and temps theirs from earlier expressions.
+// The components of a temp that the expression reads, and that no earlier one has computed.
+uint32_t missingComponents(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* table) {
+    const Source source = sourceOf(inst, which);
+    if (!source.isTemp()) return 0;
+    return ztOpt_GetSourceEnable(inst, inst.source[which]) & ~table[source.number()].enable;
+}
+
+// The record of a source: `given` by the driver, as it must be for a uniform, or made here.
 ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given,
                const Record* table, Record& record) {
     if (given) return give(&record, *given);
@@ -59,14 +67,13 @@ ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "a load-time expression reads a uniform, and its source %u has no record",
                           which);
-    if (source.isTemp() &&
-        ztOpt_GetSourceEnable(inst, inst.source[which]) & ~table[source.number()].enable)
+    if (missingComponents(inst, which, table))
         return TZC_REFUSE(
             ztSTATUS_INVALID_DATA,
             "a load-time expression needs the result of number %u, which has none yet",
             source.number());
+    if (source.isConstant() && !isWord(source.format)) return ztSTATUS_INVALID_DATA;
     record = {ztSL_ENABLE_XYZW, wordOf(source), source.format};
-    if (source.isConstant() && source.format > ztSL_UINT) return ztSTATUS_INVALID_DATA;
     for (uint32_t position = 0; position < 4; ++position) {
         if (source.isTemp())
             record.value[position] =
@@ -78,147 +85,13 @@ ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given
     return ztSTATUS_OK;
 }
 
-// The chip's arithmetic gives no denormal numbers; to choose or to change a sign is none.
-bool isArithmetic(uint32_t opcode) {
-    return opcode != ztSL_ABS && opcode != ztSL_NEG && opcode != ztSL_MAX && opcode != ztSL_MIN;
-}
-uint32_t flushed(float value) {
-    return bitsOf(std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value);
-}
-
-// What is not known here gives its first source. So does DIV, which collect.cpp never leaves: it
-// makes a reciprocal and a product of each.
-uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint32_t b) {
-    if (opcode == ztSL_I2F)
-        return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
-    if (opcode == ztSL_CONV) return bitsOf(std::trunc(floatOf(a)));
-    // With 0 for its bound it begins a saturation, which makes 0 of what is no number.
-    if (opcode == ztSL_MAX && !floatOf(b) && std::isnan(floatOf(a))) return b;
-    const auto result = floatResult(opcode, floatOf(a), floatOf(b));
-    if (!result || opcode == ztSL_DIV) return a;
-    return isArithmetic(opcode) ? flushed(*result) : bitsOf(*result);
-}
-
-uint32_t integerComponent(uint32_t opcode, bool isSigned, uint32_t a, uint32_t b) {
-    const double x = isSigned ? double(static_cast<int32_t>(a)) : double(a);
-    switch (opcode) {
-        case ztSL_LOG:
-            return roundToInteger(std::log2(x), isSigned);
-        case ztSL_RCP:
-            return a ? roundToInteger(1 / x, isSigned) : INT32_MAX;
-        case ztSL_RSQ:
-            return roundToInteger(1 / std::sqrt(x), isSigned);
-        case ztSL_SAT:
-            return x > 0;
-        case ztSL_FRAC:
-            return 0;
-        case ztSL_SIGN:
-            return isSigned ? (x > 0) - (x < 0) : a;
-        case ztSL_F2I:
-            return truncateToInteger(floatOf(a), !isSigned);
-        case ztSL_DIV:
-            return a;
-        default:
-            return integerResult(opcode, isSigned, a, b).value_or(a);
-    }
-}
-
-// Integers wrap, so they are computed without a sign.
-template <class Number>
-void computeVector(const ztSL_INSTRUCTION& inst, const Record& first, const Record& second,
-                   Record& result) {
-    const auto a = [&](uint32_t i) { return std::bit_cast<Number>(first.value[i].bits); };
-    const auto b = [&](uint32_t i) { return std::bit_cast<Number>(second.value[i].bits); };
-    const bool isNorm = inst.opcode == ztSL_NORM;
-    Number sum = 0;
-    for (uint32_t i = 0; i < 4; ++i)
-        if (positionsRead(inst) >> i & 1) sum += a(i) * (isNorm ? a(i) : b(i));
-    for (uint32_t i = 0; i < 4; ++i) {
-        Number value = sum;
-        if (inst.opcode == ztSL_CROSS)
-            value = i == 3 ? 0 : a((i + 1) % 3) * b((i + 2) % 3) - a((i + 2) % 3) * b((i + 1) % 3);
-        if (isNorm && sum) {
-            if constexpr (std::is_same_v<Number, float>)
-                value = a(i) / std::sqrt(sum);
-            else
-                value = static_cast<int32_t>(a(i)) / static_cast<int32_t>(std::sqrt(sum));
-        }
-        if constexpr (std::is_same_v<Number, float>)
-            result.value[i].bits = flushed(value);
-        else
-            result.value[i].bits = value;
-    }
-}
-
-// collect.cpp takes only jumps that compare one component. If the first source reads y, the driver
-// puts both values into place 1, as the enable from ztOPT_GetUniformSrcLTC() says.
-ztSTATUS compare(const ztSL_INSTRUCTION& inst, const Record& a, const Record& b, Record& result) {
-    if (inst.target.condition > ztSL_COND_GE || a.format > ztSL_UINT) return ztSTATUS_INVALID_DATA;
-    const uint32_t format = a.format == ztSL_BOOL ? uint32_t{ztSL_INT} : a.format;
-    bool holds = true;
-    for (uint32_t i = 0; i < 4; ++i)
-        if (ztOpt_SwizzleReadsEnable(inst.source[0].swizzle, 1 << i))
-            holds &= conditionHolds(inst.target.condition, a.value[i].bits, b.value[i].bits,
-                                    format) == true;
-    result.enable = ztSL_ENABLE_X;
-    result.format = ztSL_BOOL;
-    result.value[0].bits = holds;
-    return ztSTATUS_OK;
-}
-
-ztSTATUS compute(const ztSL_INSTRUCTION& inst, const Record (&sources)[3], Record& result) {
-    const auto& [a, b, c] = sources;
-    const uint32_t format = inst.target.format;
-    switch (inst.opcode) {
-        case ztSL_JMP:
-            return compare(inst, a, b, result);
-        case ztSL_MOV:
-        case ztSL_LOAD:
-            std::ranges::copy(a.value, result.value);
-            return ztSTATUS_OK;
-        // With the instruction behind it, a SET is a selection: that one has the value for true.
-        // The first always asks for zero, and the second for the opposite.
-        case ztSL_SET:
-            for (uint32_t i = 0; i < 4; ++i) {
-                const uint32_t test = a.value[i].bits;
-                result.value[i] =
-                    ((isFloat(a.format) ? floatOf(test) != 0 : test != 0) ? c : b).value[i];
-            }
-            return ztSTATUS_OK;
-        case ztSL_DP2:
-        case ztSL_DP3:
-        case ztSL_DP4:
-        case ztSL_CROSS:
-        case ztSL_NORM:
-            if (!isFloatWord(format) && format != ztSL_INT) return ztSTATUS_INVALID_DATA;
-            (format == ztSL_INT ? computeVector<uint32_t> : computeVector<float>)(inst, a, b,
-                                                                                  result);
-            return ztSTATUS_OK;
-        default:
-            break;
-    }
-    // Integers of 8 and 16 bits have only the operations with two sources.
-    const bool hasTwo = inst.source[1].kind != ztSL_KIND_NONE;
-    if (!isFloatWord(format) &&
-        (format == ztSL_BOOL || format > (hasTwo ? ztSL_UINT16 : ztSL_UINT)))
-        return ztSTATUS_INVALID_DATA;
-    for (uint32_t i = 0; i < 4; ++i) {
-        if (!(result.enable >> i & 1)) continue;
-        const uint32_t x = a.value[i].bits, y = b.value[i].bits;
-        result.value[i].bits = isFloatWord(format)
-                                   ? floatComponent(inst.opcode, a.format, x, y)
-                                   : integerComponent(inst.opcode, isSigned(format), x, y);
-    }
-    return ztSTATUS_OK;
-}
-
+// What other expressions have written to the slot's other components stays.
 void store(const Record& result, Record& slot) {
     slot.enable |= result.enable;
     slot.sourceWord = result.sourceWord;
     slot.format = result.format;
     slot.index = result.index;
-    for (uint32_t i = 0; i < 4; ++i)
-        if (result.enable >> i & 1) slot.value[i] = result.value[i];
+    forEachComponent(result.enable, [&](uint32_t i) { slot.value[i] = result.value[i]; });
 }
 
 void trace(const char* label, const Record& record) {
@@ -230,10 +103,10 @@ void trace(const char* label, const Record& record) {
     line.add(" ]\n").write();
 }
 
-bool needsNoUniform(const ztSL_INSTRUCTION& inst, const Scratch<Record>& table) {
-    return std::ranges::all_of(inst.source, [&](const ztSL_SOURCE& source) {
-        if (source.kind != ztSL_KIND_TEMP) return source.kind != ztSL_KIND_UNIFORM;
-        return !(ztOpt_GetSourceEnable(inst, source) & ~table[source.index].enable);
+// Whether all that it reads is known at link time.
+bool isKnown(const ztSL_INSTRUCTION& inst, const Record* table) {
+    return std::ranges::all_of(std::array{0u, 1u}, [&](uint32_t which) {
+        return !sourceOf(inst, which).isUniform() && !missingComponents(inst, which, table);
     });
 }
 
@@ -293,14 +166,7 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
     if (isSelect) TZC_TRY(fetch((&inst)[1], 1, source2, table, sources[2]));
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
-    TZC_TRY(compute(inst, sources, *result));
-    // Under its own number, and for those that read its temp under that of the temp, which is the
-    // number of the first expression that writes it (collect.cpp):
-    //
-    //                        table[0]   table[1]   table[2]
-    //     0  ADD  t0.x, ...  x
-    //     1  MUL  t0.y, ...  x and y    y
-    //     2  JMP  ...        x and y    y          whether it jumps
+    TZC_TRY(computeExpression(inst, sources, *result));
     store(*result, table[expression]);
     if (inst.opcode != ztSL_JMP && !inst.target.indexMode) store(*result, table[inst.target.index]);
     if (ztDumpOption(kTraceEvaluation)) {
@@ -318,19 +184,21 @@ ztSTATUS ztSHADER_EvaluateLTCValueWithinLinkTime(ztSHADER* shader) {
     Scratch<Record> table;
     TZC_TRY(table.grow(code.size()));
     TZC_TRY(allocate(shader->ltcUniformCount, &shader->ltcValues));
-    uint32_t join = 0;  // which arm of a branch runs is left to the driver
+    // Which arm of a branch runs is left to the driver. So nothing is computed from a jump to where
+    // the arms join. A jump leads forward, and its target is the number of an expression.
+    uint32_t join = 0;
     for (uint32_t first = 0, last; first < code.size(); first = last + 1) {
-        last = first + (code[first].opcode == ztSL_SET && first + 1 < code.size());
-        if (code[first].opcode == ztSL_JMP) join = std::max(join, code[first].target.index);
-        if (first < join || !needsNoUniform(code[first], table) ||
-            !needsNoUniform(code[last], table)) {
+        const ztSL_INSTRUCTION& inst = code[first];
+        const bool isSelect = inst.opcode == ztSL_SET && first + 1 < code.size();
+        last = first + isSelect;
+        if (inst.opcode == ztSL_JMP) join = std::max(join, inst.target.index);
+        if (first < join || !isKnown(inst, table.begin()) || !isKnown(code[last], table.begin())) {
             // What an earlier writer left in the temp's slot no longer holds.
-            if (code[first].opcode != ztSL_JMP)
-                table[code[first].target.index].enable &= ~code[first].target.enable;
+            if (inst.opcode != ztSL_JMP) table[inst.target.index].enable &= ~inst.target.enable;
             continue;
         }
         Record result;
-        TZC_TRY(ztOPT_DoConstantFoldingLTC(shader, first, nullptr, nullptr, nullptr, last != first,
+        TZC_TRY(ztOPT_DoConstantFoldingLTC(shader, first, nullptr, nullptr, nullptr, isSelect,
                                            &result, table.begin()));
         for (uint32_t i = first; i <= last; ++i)
             if (const int32_t number = ztSHADER_GetLtcCodeUniformIndex(shader, i); number != -1)

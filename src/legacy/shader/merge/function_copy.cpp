@@ -1,19 +1,22 @@
-// Copying a function. Its room is taken first, as NOPs, so that a cycle of calls finds it with
-// code. Then its callees come in, and last the body is written, when all that it names has a
-// number.
+// The steps of copyFunction(), for `f(in t2, out t3)` of the library, whose own temps are t2 to t9.
+// The shader has declared it as `f(in t20, out t21)`, and its next free temp is t40:
 //
-// The link map says what becomes of the temps that the body names:
+//     takeTemps()          t40 to t47 for the copy, so the arguments move: t20 -> t40, t21 -> t41
+//     moveArguments()      the shader's record says f(in t40, out t41)
+//     mapArguments()       from now on the library's t2 means t40, and t3 means t41
+//     takeRoom()           NOPs for the code. So f counts as copied when a callee calls it again
+//     leadCallsToCopy()    MOV t20, a; CALL f      becomes  MOV t40, a; CALL f
+//     copyBody()           the callees, the variables, and then the code:
+//                          ADD t5, t2, t2          becomes  ADD t43, t40, t40
 //
-//     an argument, its own or a callee's     that argument of the shader's function
-//     one that shaders share in a merge      the temp that joinInterface() has chosen
-//     any other of the function's block      the same place in the copy's block
+// Where the shader has no such function, copyArguments() first makes a record with the library's
+// temps. Then the arguments move t2 -> t40 and t3 -> t41, and there are no calls yet to lead.
 #include "legacy/shader/merge/function_copy.h"
 
 #include "legacy/shader/code/builder.h"
-#include "legacy/shader/code/calls.h"
-#include "legacy/shader/code/insert.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/merge/code_copy.h"
 #include "legacy/shader/merge/lead_calls.h"
 #include "legacy/shader/temps.h"
 
@@ -21,21 +24,6 @@ using namespace tzc;
 using sl::CopyContext;
 
 namespace {
-
-// From now on these temps of the library become those of the shader from `to` on.
-void enter(ztLIB_LINK_MAP* map, uint32_t from, uint32_t to, uint32_t count) {
-    for (uint32_t i = 0; i < count && uint64_t{from} + i < map->tempCount; ++i)
-        map->temps[from + i] = to + i;
-}
-
-// Code from the library passes arguments to `own` where it passed them to `original`.
-ztSTATUS enterArguments(ztLIB_LINK_MAP* map, const ztFUNCTION* original, const ztFUNCTION* own) {
-    if (own->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    for (uint32_t i = 0; i < own->argumentCount; ++i)
-        enter(map, original->arguments[i].temp, own->arguments[i].temp,
-              sl::tempsOfArgument(map->library, original, i));
-    return ztSTATUS_OK;
-}
 
 // The copy stands alone. A member of an array of structures becomes an array over all of them, so
 // that an index still reaches as far.
@@ -82,34 +70,33 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
     return ztSTATUS_OK;
 }
 
-// The copy gets a block of temps like that of the original, and a block for all arguments when they
-// do not lie in there. `moves` has for each argument where the copy's record has it before
-// moveArguments(), and where afterwards. Before, that is the temp of the shader's own declaration,
-// or in a new record that of the library.
+sl::OwnTemps ownTempsOf(const ztFUNCTION* original, const ztFUNCTION* copy) {
+    return {original->firstTemp, copy->firstTemp, original->tempCount};
+}
+
+// The copy gets as many temps as the original has, and more for arguments that do not lie among
+// those. `moves` says for each argument where it lies in the copy's record now, and where it will.
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
                    ztFUNCTION* copy, sl::ArgumentMoves& moves) {
     if (copy->argumentCount != original->argumentCount)
         return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
                           "'%s' has %u arguments where it is declared, and %u with its code",
                           copy->name, copy->argumentCount, original->argumentCount);
-    const auto isInBlock = [=](uint32_t temp) {
-        return temp - original->firstTemp < original->tempCount;
-    };
-    sl::TempRange outside;
-    for (uint32_t i = 0; i < copy->argumentCount; ++i) {
-        const uint32_t temp = original->arguments[i].temp;
-        if (!isInBlock(temp))
-            outside.include({temp, temp + sl::tempsOfArgument(library, original, i)});
-    }
     copy->firstTemp = ztSHADER_NewTempRegs(shader, original->tempCount, ztTYPE_FLOAT_X4);
     copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
     copy->tempCount = original->tempCount;
+    const sl::OwnTemps own = ownTempsOf(original, copy);
+    sl::TempRange outside;
+    for (uint32_t i = 0; i < copy->argumentCount; ++i) {
+        const uint32_t temp = original->arguments[i].temp;
+        if (!own.holds(temp))
+            outside.include({temp, temp + sl::tempsOfArgument(library, original, i)});
+    }
     const uint32_t spare = ztSHADER_NewTempRegs(shader, outside.size(), ztTYPE_FLOAT_X4);
     for (uint32_t i = 0; i < copy->argumentCount; ++i) {
         const ztFUNCTION_ARGUMENT& argument = copy->arguments[i];
         const uint32_t temp = original->arguments[i].temp;
-        const uint32_t to = isInBlock(temp) ? temp - original->firstTemp + copy->firstTemp
-                                            : temp - outside.first + spare;
+        const uint32_t to = own.holds(temp) ? own.copyOf(temp) : temp - outside.first + spare;
         TZC_TRY(moves.push(
             {argument.temp, to, sl::tempsOfArgument(library, original, i), argument.qualifier}));
     }
@@ -140,144 +127,42 @@ ztSTATUS takeRoom(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* copy
     return ztSTATUS_OK;
 }
 
-// The shader's function for the one that a call in the library goes to.
-ztSTATUS bringCallee(const CopyContext& context, const ztSL_INSTRUCTION& call,
-                     ztFUNCTION** callee) {
-    ztSHADER* library = context.library;
-    const ztFUNCTION* original = sl::findCallee(library, call.target.index);
-    if (!original) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    *callee = sl::functionByName(context.shader, sl::nameOf(original));
-    if (!*callee || (original->codeLength && !(*callee)->codeLength)) {
-        const auto link = original->codeLength ? context.rules.linkCallee : nullptr;
-        TZC_TRY(link ? link(context.shader, library, original->name, callee)
-                     : sl::copyFunction(context.shader, library, original->name, context.rules,
-                                        callee));
-    }
-    if (!(*callee)->codeLength && sl::isFromBuiltinLibrary(original))
-        context.shader->flags |= ztSHADER_FLAG_NEEDS_BUILTINS;
-    return ztSTATUS_OK;
-}
-
-// The variables that the body's own temps lie in come along, for they say how far an index reaches.
-ztSTATUS copyVariables(const CopyContext& context) {
-    const ztFUNCTION* original = context.original;
+// The variables that the function's own temps lie in come along, for they say how far an index
+// reaches.
+ztSTATUS copyVariables(const CopyContext& context, std::span<const ztSL_INSTRUCTION> body) {
+    const sl::OwnTemps& temps = context.ownTemps;
+    // Arguments are in the map by now, and so is a variable that has been copied.
     const auto isNew = [&](uint32_t temp) {
-        return temp - original->firstTemp < original->tempCount && temp < context.map->tempCount &&
+        return temps.holds(temp) && temp < context.map->tempCount &&
                context.map->temps[temp] == ztNO_TEMP;
     };
     sl::Scratch<bool> isNamed;
-    TZC_TRY(isNamed.grow(original->tempCount));
-    for (const ztSL_INSTRUCTION& inst : codeOf(context.library, original))
+    TZC_TRY(isNamed.grow(temps.count));
+    for (const ztSL_INSTRUCTION& inst : body)
         for (const sl::TempUse& use : sl::tempsOf(inst))
-            if (isNew(use.temp)) isNamed[use.temp - original->firstTemp] = true;
+            if (isNew(use.temp)) isNamed[use.temp - temps.from] = true;
 
-    const uint32_t shift = context.copy->firstTemp - original->firstTemp;
+    const uint32_t shift = temps.to - temps.from;
     for (const ztVARIABLE* variable : variablesOf(context.library)) {
         const sl::TempRange own = sl::tempRangeOf(variable);
         bool isNeeded = false;
         for (uint32_t temp = own.first; temp < own.end && isNew(temp); ++temp)
-            isNeeded |= isNamed[temp - original->firstTemp];
+            isNeeded |= isNamed[temp - temps.from];
         if (!isNeeded) continue;
         TZC_TRY(copyVariable(context.shader, context.library, variable, shift, nullptr));
+        // The copy is an array over all members of this kind, so the others must not come as well.
         const sl::TempRange range = sl::indexingRangeOf(context.library, variable);
-        enter(context.map, range.first, range.first + shift, range.size());
+        sl::mapTemps(context.map, range.first, range.first + shift, range.size());
     }
     return ztSTATUS_OK;
 }
 
-ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
-    if (context.map->attributes && source.number() < context.library->attributeCount) {
-        source.setNumber(context.map->attributes[source.number()]);
-        return ztSTATUS_OK;
-    }
-    const ztATTRIBUTE* attribute = attributesOf(context.library).at(source.number());
-    if (!attribute) return ztSTATUS_INVALID_DATA;
-    ztATTRIBUTE* own;
-    if (!ztSHADER_FindAttributeByFullName(context.shader, context.library, attribute, &own)) {
-        TZC_TRY(ztSHADER_CopyAttribute(context.shader, attribute, &own));
-        own->ioBlockIndex = own->linkHalf = -1;
-        own->memberLinks = {-1, -1};
-        own->flags &= ~uint32_t{ztATTRIBUTE_FLAG_BLOCK_MEMBER};
-    }
-    source.setNumber(own->index);
-    return ztSTATUS_OK;
-}
-
-uint32_t _ztLIB_MapTemp(const CopyContext& context, const sl::TempUse& use) {
-    // Temp 0 stands for none where a target is only named.
-    const bool isDummy = use.role == sl::Role::Named && use.temp == 0;
-    return isDummy ? use.temp : ztSHADER_RemapFunctionTemp(context, use.temp);
-}
-
-ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
-    // A jump that leaves the function goes to its end.
-    if (sl::isJump(inst))
-        inst.target.index =
-            context.copy->codeStart +
-            std::min(inst.target.index - context.original->codeStart, context.copy->codeLength);
-    TZC_TRY(sl::renumberTemps(
-        inst, [&](const sl::TempUse& use) { return _ztLIB_MapTemp(context, use); }));
-    for (const uint32_t which : {0, 1}) {
-        sl::Source source = sl::sourceOf(inst, which);
-        if (source.isUniform()) TZC_TRY(_ztLIB_MapUniform(context, source));
-        if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(mapAttribute(context, source));
-        if (source.kind == ztSL_KIND_OUTPUT && context.map->outputs &&
-            source.number() < context.library->outputCount)
-            source.setNumber(context.map->outputs[source.number()]);
-        sl::setSource(inst, which, source);
-    }
-    return ztSTATUS_OK;
-}
-
-// Those of the calls in the code, in their order.
-ztSTATUS bringCallees(const CopyContext& context, std::span<const ztSL_INSTRUCTION> code,
-                      sl::Scratch<ztFUNCTION*>& callees) {
-    for (const ztSL_INSTRUCTION& inst : code) {
-        if (inst.opcode != ztSL_CALL) continue;
-        ztFUNCTION* callee;
-        TZC_TRY(bringCallee(context, inst, &callee));
-        TZC_TRY(callees.push(callee));
-    }
-    // Only now are the arguments of all callees where they stay: one that comes in may bring the
-    // code of another that was only declared, and then that one gets new temps.
-    ztFUNCTION** callee = callees.begin();
-    for (const ztSL_INSTRUCTION& inst : code)
-        if (inst.opcode == ztSL_CALL)
-            TZC_TRY(enterArguments(context.map, sl::findCallee(context.library, inst.target.index),
-                                   *callee++));
-    return ztSTATUS_OK;
-}
-
-ztSTATUS copyCode(const CopyContext& context, std::span<const ztSL_INSTRUCTION> code,
-                  ztFUNCTION* const* callee) {
-    uint32_t index = context.copy->codeStart;
-    for (ztSL_INSTRUCTION inst : code) {
-        TZC_TRY(translate(context, inst));
-        if (inst.opcode == ztSL_CALL) {
-            inst.target.index = (*callee)->codeLength ? (*callee)->codeStart : (*callee)->label;
-            ++callee;
-        }
-        sl::noteOperands(context.shader, inst);
-        inst.srcLoc = 0;  // a line of another source
-        context.shader->code[index++] = inst;
-    }
-    return ztSTATUS_OK;
-}
-
-ztSTATUS copyBody(const CopyContext& context) {
-    const std::span body = codeOf(context.library, context.original);
+ztSTATUS copyBody(const CopyContext& context, const ztFUNCTION* original, const ztFUNCTION* copy) {
+    const std::span body = codeOf(context.library, original);
     sl::Scratch<ztFUNCTION*> callees;
-    TZC_TRY(bringCallees(context, body, callees));
-    TZC_TRY(copyVariables(context));
-    return copyCode(context, body, callees.begin());
-}
-
-void freeMap(ztLIB_LINK_MAP* map) {
-    sl::release(map->temps);
-    sl::release(map->uniforms);
-    sl::release(map->attributes);
-    sl::release(map->outputs);
-    sl::release(map);
+    TZC_TRY(sl::bringCallees(context, body, callees));
+    TZC_TRY(copyVariables(context, body));
+    return sl::copyCode(context, body, original->codeStart, copy->codeStart, callees);
 }
 
 }  // namespace
@@ -315,92 +200,17 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     copy->flags = original->flags;
     copy->kind = original->kind;
     copy->recursive = original->recursive;
-    TZC_TRY(enterArguments(map, original, copy));
+    TZC_TRY(mapArguments(map, original, copy));
     if (original->codeLength) {
         TZC_TRY(takeRoom(shader, original, copy));
         TZC_TRY(leadCallsToCopy(shader, copy, moves));
-        TZC_TRY(copyBody({shader, library, map, original, copy, rules}));
+        const OwnTemps temps = ownTempsOf(original, copy);
+        TZC_TRY(copyBody({shader, library, map, rules, temps}, original, copy));
     }
     return give(out, copy);
-}
-
-ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object,
-                                   std::span<ztSL_INSTRUCTION>* copied) {
-    *copied = {};
-    CodeOwners owners;
-    TZC_TRY(owners.build(object));
-    // The code as if it lay in one function, and by index how much of it comes before.
-    Scratch<ztSL_INSTRUCTION> code;
-    Scratch<uint32_t> places;
-    for (const ztSL_INSTRUCTION& inst : codeOf(object)) {
-        const bool isOutside = !owners.at(places.size()) && inst.opcode != ztSL_NOP;
-        TZC_TRY(places.push(code.size()));
-        if (isOutside) TZC_TRY(code.push(inst));
-    }
-    if (!code.size()) return ztSTATUS_OK;
-    for (ztSL_INSTRUCTION& inst : code)
-        if (isJump(inst)) {
-            inst.target.index =
-                inst.target.index < places.size() ? places[inst.target.index] : code.size();
-        } else if (inst.opcode == ztSL_RET) {  // main goes on behind them
-            inst.opcode = ztSL_JMP;
-            inst.target.index = code.size();
-        }
-
-    const ztFUNCTION original = {};
-    ztFUNCTION copy = {};
-    ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
-    if (!map) return ztSTATUS_FAILED;
-    const CopyRules rules = {};
-    const CopyContext context = {shader, object, map, &original, &copy, rules};
-    Scratch<ztFUNCTION*> callees;
-    TZC_TRY(bringCallees(context, code, callees));
-    int32_t start;
-    TZC_TRY(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
-    // Behind all functions when there is no main code yet.
-    Gap gap = {start == -1 ? shader->lastInstruction : start, kNobodyEnters, code.size()};
-    TZC_TRY(openGaps(shader, {&gap, 1}));
-    copy.codeStart = gap.position;
-    copy.codeLength = code.size();
-    *copied = codeOf(shader, &copy);
-    return copyCode(context, code, callees.begin());
 }
 
 ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                 ztFUNCTION** copy) {
     return sl::copyFunction(shader, library, name, {}, copy);
-}
-
-uint32_t ztSHADER_RemapFunctionTemp(const CopyContext& context, uint32_t temp) {
-    const bool hasEntry = temp < context.map->tempCount;
-    if (hasEntry && context.map->temps[temp] != ztNO_TEMP) return context.map->temps[temp];
-    const uint32_t offset = temp - context.original->firstTemp;
-    if (offset >= context.original->tempCount) return temp;  // one of shared_temps.h
-    enter(context.map, temp, context.copy->firstTemp + offset, 1);
-    return context.copy->firstTemp + offset;
-}
-
-ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader) {
-    for (ztLIB_LINK_MAP* map : Chain(shader->libLinkMaps))
-        if (map->library == library) return map;
-    ztLIB_LINK_MAP* map;
-    if (failed(sl::allocate(1, &map))) return nullptr;
-    map->tempCount = library->tempRegCount;
-    // The lowest numbers are those of kernel arguments.
-    map->uniformCount = library->maxKernelFunctionArgs + library->uniformCount;
-    if (failed(sl::allocate(map->tempCount, &map->temps)) ||
-        failed(sl::allocate(map->uniformCount, &map->uniforms))) {
-        freeMap(map);
-        return nullptr;
-    }
-    std::fill_n(map->temps, map->tempCount, ztNO_TEMP);
-    std::fill_n(map->uniforms, map->uniformCount, sl::kUnmappedUniform);
-    map->library = library;
-    map->next = shader->libLinkMaps;
-    return shader->libLinkMaps = map;
-}
-
-void ztSHADER_FreeLibLinkMaps(ztSHADER* shader) {
-    for (ztLIB_LINK_MAP* map : Chain(shader->libLinkMaps)) freeMap(map);
-    shader->libLinkMaps = nullptr;
 }

@@ -1,13 +1,29 @@
 // The records of an object are taken in their order. One that the shader has too, its twin, becomes
-// that, and any other is copied. `Places` and the link map say what each has become:
+// that, and any other is copied:
 //
 //     object                  shader
 //     0  uniform tint         3  uniform tint       its twin
 //     1  uniform light        8  uniform light      a copy, behind all others
 //     0  variable sum = t2    5  variable sum = t7  its twin, so t2 becomes t7
 //
-// Then the common temps, which belong to no function, follow their records, and those without a
-// record get new numbers.
+// Three things say what has become of the object's numbers:
+//
+//     Places            the position of a record    links between records: parents, members, blocks
+//     map->uniforms     the number of a uniform     code, and the `uniformIndex` of a block
+//     map->temps        a temp                      code, and `tempIndex`
+//
+// A uniform's number is its `index`, and not its position. For all other records both are the same.
+//
+// A copied record has such numbers too. Each is translated as soon as what it names is there:
+//
+//     copy of     at once                  behind its kind      at the end of all
+//     block       position                                      members, neighbours, uniform
+//     input       position                 block, neighbours
+//     output      position, location       block, neighbours    temp
+//     uniform     number, block, tree      counter buffer
+//     variable    position, block, tree                         temp
+//
+// The tree is that of parents and siblings.
 #include "legacy/shader/merge/interface.h"
 
 #include <utility>
@@ -15,6 +31,7 @@
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/merge/array_lengths.h"
+#include "legacy/shader/merge/common_temps.h"
 #include "legacy/shader/merge/shared_variables.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/shader.h"
@@ -28,26 +45,33 @@ constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_VERTEX_ID | ztSHADER_FLAG_INS
                                      ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_CENTROID |
                                      ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
 
-// Indexed by position in the object: the position in the shader, and whether the record there is a
-// copy.
-struct Place {
-    int16_t position;
-    bool isKnown, isNew;
-};
-
+// What the object's records of one kind have become, by their positions.
 class Places {
   public:
     ztSTATUS grow(uint32_t count) { return places_.grow(count); }
     uint32_t size() const { return places_.size(); }
-    Place& operator[](uint32_t position) const { return places_[position]; }
-    // -1 for none.
-    int16_t of(int32_t position) const {
+
+    void setTwin(uint32_t theirs, uint32_t own) { places_[theirs] = {int16_t(own), Kind::Twin}; }
+    void setCopy(uint32_t theirs, uint32_t own) { places_[theirs] = {int16_t(own), Kind::Copy}; }
+
+    bool isCopied(uint32_t theirs) const { return places_[theirs].kind == Kind::Copy; }
+    // The position in the shader. -1 stands for no record on both sides.
+    int16_t of(int32_t theirs) const {
         const bool isKnown =
-            static_cast<uint32_t>(position) < places_.size() && places_[position].isKnown;
-        return isKnown ? places_[position].position : -1;
+            static_cast<uint32_t>(theirs) < places_.size() && places_[theirs].kind != Kind::None;
+        return isKnown ? places_[theirs].position : -1;
     }
 
   private:
+    enum class Kind : uint8_t {
+        None,
+        Twin,
+        Copy
+    };
+    struct Place {
+        int16_t position;
+        Kind kind;
+    };
     Scratch<Place> places_;
 };
 
@@ -65,12 +89,12 @@ bool areAlike(const ztVARIABLE* one, const ztVARIABLE* own) {
 class Joiner {
   public:
     Joiner(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map)
-        : to_(shader), from_(object), map_(map) {}
+        : to_(shader), from_(object), map_(map), commonTemps_(map) {}
 
     // Members ask where their block has gone, so the blocks come first. What these say of their
     // members is filled in last.
     ztSTATUS run() {
-        TZC_TRY(findCommonTemps());
+        TZC_TRY(commonTemps_.find(from_));
         TZC_TRY(joinBlocks(ioBlocksOf(from_), to_->ioBlocks, to_->ioBlockArraySize,
                            to_->ioBlockCount, ioBlocks_));
         TZC_TRY(joinBlocks(uniformBlocksOf(from_), to_->uniformBlocks, to_->uniformBlockArraySize,
@@ -85,7 +109,7 @@ class Joiner {
         TZC_TRY(variables_.grow(from_->variableCount));
         for (uint32_t i = 0; i < from_->variableCount; ++i) TZC_TRY(joinVariable(i));
         TZC_TRY(checkMovedVariable());
-        numberCommonTemps();
+        finishTemps();
         finishBlocks();
         to_->flags |= from_->flags & kInheritedFlags;
         to_->earlyFragTest |= from_->earlyFragTest;
@@ -96,32 +120,6 @@ class Joiner {
     }
 
   private:
-    // One without code has its arguments alone.
-    static uint32_t ownTempCount(const ztFUNCTION* function) {
-        return function->codeLength ? function->tempCount : 0;
-    }
-    static bool isInFunction(const ztSHADER* shader, uint32_t temp) {
-        return functionsOf(shader).find([&](const ztFUNCTION* function) {
-            return temp - function->firstTemp < ownTempCount(function);
-        });
-    }
-
-    ztSTATUS findCommonTemps() {
-        TZC_TRY(isCommon_.grow(map_->tempCount));
-        std::ranges::fill(isCommon_, true);
-        for (const ztFUNCTION* function : functionsOf(from_))
-            for (uint32_t i = 0; i < ownTempCount(function); ++i)
-                if (function->firstTemp + i < isCommon_.size())
-                    isCommon_[function->firstTemp + i] = false;
-        return ztSTATUS_OK;
-    }
-    bool isCommon(uint32_t temp) const { return temp < isCommon_.size() && isCommon_[temp]; }
-
-    void mapTemps(uint32_t theirs, uint32_t own, uint32_t count) {
-        for (uint32_t i = 0; i < count && isCommon(theirs + i); ++i)
-            map_->temps[theirs + i] = own + i;
-    }
-
     // ---- blocks
 
     static bool areOneBlock(const ztIO_BLOCK* one, const ztIO_BLOCK* other) {
@@ -142,14 +140,15 @@ class Joiner {
             Block* own = Members<Block>(all, count).find([&](const Block* other) {
                 return areOneBlock(block, other);
             });
-            places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
             if (own) {
+                places.setTwin(block->index, own->index);
                 own->blockFlags |= block->blockFlags;
                 if (!own->bindingPoint) own->bindingPoint = block->bindingPoint;
                 if (!placesVariables(block))
                     own->byteSize = std::max(own->byteSize, block->byteSize);
                 continue;
             }
+            places.setCopy(block->index, count);
             TZC_TRY(makeRoom(all, size, count));
             TZC_TRY(cloneRecord(block, &all[count]));
             all[count]->index = static_cast<int16_t>(count);
@@ -162,7 +161,7 @@ class Joiner {
     void finishBlocks(Members<Block> blocks, Block** all, const Places& places,
                       const Places& members) {
         for (const Block* original : blocks) {
-            if (!places[original->index].isNew) continue;
+            if (!places.isCopied(original->index)) continue;
             Block* block = all[places.of(original->index)];
             ztDESCRIPTION& description = block->description;
             description.firstMember = members.of(description.firstMember);
@@ -179,7 +178,7 @@ class Joiner {
         for (int32_t ztSHADER::*index : {&ztSHADER::defaultUboIndex, &ztSHADER::constantUboIndex})
             if (to_->*index == -1) to_->*index = uniformBlocks_.of(from_->*index);
         for (const ztIO_BLOCK* original : ioBlocksOf(from_)) {
-            if (!ioBlocks_[original->index].isNew) continue;
+            if (!ioBlocks_.isCopied(original->index)) continue;
             ztDESCRIPTION& description = to_->ioBlocks[ioBlocks_.of(original->index)]->description;
             const Places& members = description.isOutput ? outputs_ : attributes_;
             description.firstMember = members.of(description.firstMember);
@@ -194,14 +193,14 @@ class Joiner {
     template <class Record>
     void pairMembers(Members<Record> theirs, Members<Record> own, bool isOutput, Places& places) {
         for (const ztIO_BLOCK* block : ioBlocksOf(from_)) {
-            if (!block->description.isOutput != !isOutput || ioBlocks_[block->index].isNew)
+            if (!block->description.isOutput != !isOutput || ioBlocks_.isCopied(block->index))
                 continue;
             const Record* record = theirs.at(block->description.firstMember);
             const Record* twin =
                 own.at(to_->ioBlocks[ioBlocks_.of(block->index)]->description.firstMember);
             for (; record && twin; record = theirs.at(record->memberLinks.next),
                                    twin = own.at(twin->memberLinks.next))
-                places[record->index] = {static_cast<int16_t>(twin->index), true, false};
+                places.setTwin(record->index, twin->index);
         }
     }
 
@@ -218,30 +217,32 @@ class Joiner {
         TZC_TRY(attributes_.grow(from_->attributeCount));
         TZC_TRY(allocate(from_->attributeCount, &map_->attributes));
         pairMembers(theirs, attributesOf(to_), false, attributes_);
-        for (const ztATTRIBUTE* attribute : theirs) {
-            ztATTRIBUTE* own = attributesOf(to_).at(attributes_.of(attribute->index));
-            const bool isNew =
-                !own && !ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own);
-            if (isNew) {
-                TZC_TRY(ztSHADER_CopyAttribute(to_, attribute, &own));
-                TZC_TRY(ztSHADER_AddInputLocations(to_, own->location, 1));
-            } else if (attribute->type != own->type) {
-                return complain("input", attribute->name);
-            }
-            // An array without a size has that which its object needs.
-            own->arrayLength = std::max(own->arrayLength, attribute->arrayLength);
-            own->flags |= attribute->flags & ztATTRIBUTE_FLAG_STATICALLY_USED;
-            attributes_[attribute->index] = {static_cast<int16_t>(own->index), true, isNew};
-            map_->attributes[attribute->index] = own->index;
-        }
+        for (const ztATTRIBUTE* attribute : theirs) TZC_TRY(joinAttribute(attribute));
         for (const ztATTRIBUTE* attribute : theirs)
-            if (attributes_[attribute->index].isNew)
+            if (attributes_.isCopied(attribute->index))
                 finishVarying(to_->attributes[attributes_.of(attribute->index)], attributes_);
         return ztSTATUS_OK;
     }
 
-    // Two objects may number their outputs alike. Returns how far the locations of the new one move
-    // then.
+    ztSTATUS joinAttribute(const ztATTRIBUTE* attribute) {
+        ztATTRIBUTE* own = attributesOf(to_).at(attributes_.of(attribute->index));
+        if (own || ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own)) {
+            if (attribute->type != own->type) return complain("input", attribute->name);
+            attributes_.setTwin(attribute->index, own->index);
+        } else {
+            TZC_TRY(ztSHADER_CopyAttribute(to_, attribute, &own));
+            TZC_TRY(ztSHADER_AddInputLocations(to_, own->location, 1));
+            attributes_.setCopy(attribute->index, own->index);
+        }
+        // An array without a size has that which its object needs.
+        own->arrayLength = std::max(own->arrayLength, attribute->arrayLength);
+        own->flags |= attribute->flags & ztATTRIBUTE_FLAG_STATICALLY_USED;
+        map_->attributes[attribute->index] = own->index;
+        return ztSTATUS_OK;
+    }
+
+    // Two objects may give different outputs one location, since each numbers its own. Then the new
+    // output moves behind all others. Returns by how much.
     int32_t findShift(const ztOUTPUT* output) const {
         if (!isNumbered(to_, output)) return 0;
         int64_t end = 0;
@@ -261,34 +262,45 @@ class Joiner {
         pairMembers(theirs, outputsOf(to_), true, outputs_);
         int32_t shift = 0;
         for (const ztOUTPUT* output : theirs) {
-            ztOUTPUT* own = outputsOf(to_).at(outputs_.of(output->index));
-            if (!own)
-                own = outputsOf(to_).find([&](const ztOUTPUT* other) {
-                    return other->arrayIndex == output->arrayIndex && haveOneName(other, output);
-                });
-            const bool isNew = !own;
-            if (!output->arrayIndex) shift = isNew ? findShift(output) : 0;
-            if (isNew) {
-                TZC_TRY(makeRoom(to_->outputs, to_->outputArraySize, to_->outputCount));
-                TZC_TRY(cloneRecord(output, &own));
-                own->index = to_->outputCount;
-                own->location += shift;
-                to_->outputs[to_->outputCount++] = own;
-                TZC_TRY(ztSHADER_AddOutputLocations(to_, own->location, 1));
-            } else if (own->declaredType != output->declaredType || isLonger(output, own)) {
-                return complain("output", output->name);
-            } else if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP) {
-                mapTemps(firstTempOf(from_, output), firstTempOf(to_, own),
-                         typeInfo(output->type).rows);
-            }
+            ztOUTPUT* own = findTwin(output);
+            // An array has a record for each element, and they all move as far as the first.
+            if (!output->arrayIndex) shift = own ? 0 : findShift(output);
+            TZC_TRY(own ? joinTwin(output, own) : copyOutput(output, shift, &own));
             own->flags |= output->flags & ztOUTPUT_FLAG_STATICALLY_USED;
-            outputs_[output->index] = {static_cast<int16_t>(own->index), true, isNew};
             map_->outputs[output->index] = own->index;
         }
         for (const ztOUTPUT* output : theirs)
-            if (outputs_[output->index].isNew)
+            if (outputs_.isCopied(output->index))
                 finishVarying(to_->outputs[outputs_.of(output->index)], outputs_);
         return ztSTATUS_OK;
+    }
+
+    ztOUTPUT* findTwin(const ztOUTPUT* output) const {
+        if (ztOUTPUT* paired = outputsOf(to_).at(outputs_.of(output->index))) return paired;
+        return outputsOf(to_).find([&](const ztOUTPUT* other) {
+            return other->arrayIndex == output->arrayIndex && haveOneName(other, output);
+        });
+    }
+
+    ztSTATUS joinTwin(const ztOUTPUT* output, ztOUTPUT* own) {
+        if (own->declaredType != output->declaredType || isLonger(output, own))
+            return complain("output", output->name);
+        if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP)
+            commonTemps_.join(firstTempOf(from_, output), firstTempOf(to_, own),
+                              typeInfo(output->type).rows);
+        outputs_.setTwin(output->index, own->index);
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS copyOutput(const ztOUTPUT* output, int32_t shift, ztOUTPUT** out) {
+        TZC_TRY(makeRoom(to_->outputs, to_->outputArraySize, to_->outputCount));
+        TZC_TRY(cloneRecord(output, out));
+        ztOUTPUT* copy = *out;
+        copy->index = to_->outputCount;
+        copy->location += shift;
+        to_->outputs[to_->outputCount++] = copy;
+        outputs_.setCopy(output->index, copy->index);
+        return ztSHADER_AddOutputLocations(to_, copy->location, 1);
     }
 
     // ---- uniforms and variables
@@ -296,7 +308,8 @@ class Joiner {
     // Gives a copy the place in the shader's tree that its original has in the object's. The parent
     // and the earlier siblings are there: a record can only be added behind them (see canLink).
     template <class Record>
-    static void hang(Members<Record> all, Record* copy, const Places& places, int16_t position) {
+    static void putIntoTree(Members<Record> all, Record* copy, const Places& places,
+                            int16_t position) {
         copy->firstChild = copy->nextSibling = -1;
         copy->parent = places.of(copy->parent);
         copy->prevSibling = places.of(copy->prevSibling);
@@ -329,41 +342,45 @@ class Joiner {
             return other->category == uniform->category && other->parent == parent &&
                    other->blockIndex == block && nameOf(other) == nameOf(uniform);
         });
-        Place& place = uniforms_[position];
-        TZC_TRY(own ? joinTwin(uniform, own, place) : copyUniform(uniform, block, place, &own));
+        if (own) {
+            TZC_TRY(joinTwin(uniform, own));
+            uniforms_.setTwin(position, uniformPosition(to_, own->index));
+        } else {
+            uniforms_.setCopy(position, to_->uniformCount);
+            TZC_TRY(copyUniform(uniform, block, &own));
+        }
         map_->uniforms[uniform->index] = own->index;
         return ztSTATUS_OK;
     }
 
-    ztSTATUS joinTwin(const ztUNIFORM* uniform, ztUNIFORM* own, Place& place) {
+    ztSTATUS joinTwin(const ztUNIFORM* uniform, ztUNIFORM* own) {
         if (hasTypeId(uniform) && uniform->type != own->type)
             return complain("uniform", uniform->name);
         lengthen(own, uniform->arrayLength);
         own->flags |= uniform->flags;
         if (own->location == -1) own->location = uniform->location;
         if (own->bindingPoint == -1) own->bindingPoint = uniform->bindingPoint;
-        place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
         return ztSTATUS_OK;
     }
 
-    ztSTATUS copyUniform(const ztUNIFORM* uniform, int16_t block, Place& place, ztUNIFORM** out) {
+    ztSTATUS copyUniform(const ztUNIFORM* uniform, int16_t block, ztUNIFORM** out) {
         TZC_TRY(makeRoom(to_->uniforms, to_->uniformArraySize, to_->uniformCount));
         TZC_TRY(cloneRecord(uniform, out));
         ztUNIFORM* copy = *out;
-        place = {static_cast<int16_t>(to_->uniformCount), true, true};
+        const auto position = static_cast<int16_t>(to_->uniformCount);
         copy->index = to_->maxKernelFunctionArgs + to_->uniformCount;
         to_->uniforms[to_->uniformCount++] = copy;
         copy->blockIndex = block;
         copy->addressChainNext = nullptr;
         if (isSampler(copy)) numberSampler(copy);
-        hang(uniformsOf(to_), copy, uniforms_, place.position);
+        putIntoTree(uniformsOf(to_), copy, uniforms_, position);
         return ztSTATUS_OK;
     }
 
     // A counter may stand in front of its buffer.
     void finishCounters() {
         for (uint32_t i = 0; i < from_->uniformCount; ++i)
-            if (uniforms_[i].isNew)
+            if (uniforms_.isCopied(i))
                 to_->uniforms[uniforms_.of(i)]->counterBuffer =
                     uniforms_.of(from_->uniforms[i]->counterBuffer);
     }
@@ -394,36 +411,37 @@ class Joiner {
         if (!variable) return ztSTATUS_OK;
         const TempRange temps = tempRangeFrom(from_, variable, variable);
         const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
-        if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
+        if (isArgument || (temps.size() && !commonTemps_.holds(temps.first))) return ztSTATUS_OK;
         const int16_t parent = variables_.of(variable->parent),
                       block = storageBlocks_.of(variable->ownerBlock);
         const bool isShared =
             block != -1 && placesVariables(storageBlocksOf(from_).at(variable->ownerBlock));
         ztVARIABLE* own = findTwin(variable, parent, block);
-        return own ? joinTwin(variable, own, isShared, variables_[position])
-                   : copyVariable(variable, parent, block, isShared, variables_[position]);
+        return own ? joinTwin(variable, own, isShared)
+                   : copyVariable(variable, parent, block, isShared);
     }
 
-    ztSTATUS joinTwin(const ztVARIABLE* variable, ztVARIABLE* own, bool isShared, Place& place) {
+    ztSTATUS joinTwin(const ztVARIABLE* variable, ztVARIABLE* own, bool isShared) {
         if (!areAlike(variable, own)) return complain("variable", variable->name);
-        place = {static_cast<int16_t>(own->index), true, false};
+        variables_.setTwin(variable->index, own->index);
         if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
         if (hasTemps(variable))
-            mapTemps(variable->tempIndex, own->tempIndex, registerCountOf(variable));
+            commonTemps_.join(variable->tempIndex, own->tempIndex, registerCountOf(variable));
         return ztSTATUS_OK;
     }
 
-    ztSTATUS copyVariable(const ztVARIABLE* variable, int16_t parent, int16_t block, bool isShared,
-                          Place& place) {
-        TZC_TRY(ztSHADER_CopyVariable(to_, variable, &place.position));
-        place.isKnown = place.isNew = true;
-        ztVARIABLE* copy = to_->variables[place.position];
+    ztSTATUS copyVariable(const ztVARIABLE* variable, int16_t parent, int16_t block,
+                          bool isShared) {
+        int16_t position;
+        TZC_TRY(ztSHADER_CopyVariable(to_, variable, &position));
+        variables_.setCopy(variable->index, position);
+        ztVARIABLE* copy = to_->variables[position];
         copy->ownerBlock = block;
-        const bool joinsOthers = isShared && !storageBlocks_[variable->ownerBlock].isNew;
+        const bool joinsOthers = isShared && !storageBlocks_.isCopied(variable->ownerBlock);
         if (joinsOthers && parent == -1)
-            appendShared(to_, copy, place.position);
+            appendShared(to_, copy, position);
         else
-            hang(variablesOf(to_), copy, variables_, place.position);
+            putIntoTree(variablesOf(to_), copy, variables_, position);
         if (joinsOthers) {
             placeShared(to_, from_, variable, copy);
             movedVariable_ = variable;
@@ -442,25 +460,21 @@ class Joiner {
 
     // ---- temps
 
-    void numberCommonTemps() {
-        for (uint32_t temp = 0; temp < isCommon_.size(); ++temp)
-            if (isCommon_[temp] && map_->temps[temp] == ztNO_TEMP)
-                map_->temps[temp] = ztSHADER_NewTempRegs(to_, 1, ztTYPE_FLOAT_X4);
-        const auto follow = [&](uint32_t& temp) {
-            if (isCommon(temp)) temp = map_->temps[temp];
-        };
+    void finishTemps() {
+        commonTemps_.numberRest(to_);
+        const auto finish = [&](uint32_t& temp) { temp = commonTemps_.follow(temp); };
         for (const ztOUTPUT* output : outputsOf(from_))
-            if (outputs_[output->index].isNew)
-                follow(to_->outputs[outputs_.of(output->index)]->tempIndex);
+            if (outputs_.isCopied(output->index))
+                finish(to_->outputs[outputs_.of(output->index)]->tempIndex);
         for (uint32_t i = 0; i < from_->variableCount; ++i)
-            if (variables_[i].isNew && hasTemps(from_->variables[i]))
-                follow(to_->variables[variables_.of(i)]->tempIndex);
+            if (variables_.isCopied(i) && hasTemps(from_->variables[i]))
+                finish(to_->variables[variables_.of(i)]->tempIndex);
     }
 
     ztSHADER* to_;
     const ztSHADER* from_;
     ztLIB_LINK_MAP* map_;
-    Scratch<bool> isCommon_;  // by temp of the object: it belongs to no function
+    CommonTemps commonTemps_;  // of the object
     Places ioBlocks_, uniformBlocks_, storageBlocks_, attributes_, outputs_, uniforms_, variables_;
     const ztVARIABLE* movedVariable_ = nullptr;  // a shared one with another offset here
 };

@@ -2,7 +2,7 @@
 // outputs, uniforms, blocks and global variables become one interface.
 #pragma once
 
-#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/link_map.h"
 #include "legacy/shader/views.h"
 
 namespace tzc::sl {

@@ -6,6 +6,8 @@
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/array_lengths.h"
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/initializers.h"
 #include "legacy/shader/merge/interface.h"
 #include "legacy/shader/merge/shared_variables.h"
 #include "legacy/shader/refusal.h"

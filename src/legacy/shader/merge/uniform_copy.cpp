@@ -1,7 +1,7 @@
 // Copying the uniforms that a copied function names. Code and the link map name a uniform by its
 // number (ztUNIFORM::index), and links between uniforms by its position in the shader's array.
 #include "legacy/shader/members/records.h"
-#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/code_copy.h"
 #include "legacy/shader/operand.h"
 
 using namespace tzc;
