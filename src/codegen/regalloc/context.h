@@ -230,7 +230,7 @@ TZC_ERR tzcRA_PrepareCode(TZC_RA_CONTEXT* ctx);
 // Puts the sum of the LDARR's index and the offset into a general register, in front of the load.
 TZC_ERR tzcRA_KeepIndex(NUR_Inst* load, int32_t offset, tzc::Value* outIndex);
 
-// ---- opaque.cpp
+// ---- opaque_copies.cpp and opaque_loads.cpp
 
 // Lets those who read a copy of a sampler or image name the original.
 TZC_ERR tzcRA_ForwardOpaqueCopies(TZC_RA_CONTEXT* ctx);

@@ -39,7 +39,7 @@ bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     return isFound;
 }
 
-// opaque.cpp relies on it that loads of samplers and images pass this, and all else that
+// opaque_loads.cpp relies on it that loads of samplers and images pass this, and all else that
 // tzcRA_FindFoldEnd asks, where it has put them. A new condition must let them through.
 bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_USAGE* usage) {
     if (isOutputUsage(usage)) return false;

@@ -6,8 +6,8 @@
 //    takes from another one, such as gl_FragDepth;
 //  - the result of an ATOMCMPXCHG that also fills the channel beside it, where that is in use;
 //  - the index i of u[i + 20], a uniform: beside a register, an operand has room up to + 3.
-// Samplers and images in registers are a matter of their own: see opaque.cpp, where isClose() also
-// counts the moves that come from here.
+// Samplers and images in registers are a matter of their own: see opaque.h. keepsIndex() in
+// opaque_loads.cpp also counts the moves that come from here.
 #include <bit>
 
 #include "codegen/regalloc/forms.h"

@@ -1,17 +1,27 @@
 // find() goes in three steps:
 //
-// 1. An origin spreads to all that is computed from the address. But the difference of two of them
-//    is no address, only a distance:
+// 1. An origin spreads to all that is computed from the address.
 //
-//        SUB  d, p, q      d gets the origin of p, and should have none
-//        SUB  a, p, d      so a looks like a distance too, and is an address
+// 2. The difference of two addresses is only a distance, and must have no origin. What has an
+//    origin counts as an address, so a SUB gives a distance if its second source has one. But in
+//    step 1 distances got origins too. So each round takes out those that the last one has found,
+//    spreads the origins anew, and looks again, until it finds the same. With p and q from
+//    uniforms:
 //
-// 2. All that look like distances are taken out, and the origins spread anew. Now d has none, so a
-//    is seen to be an address. Each further round gets one difference of differences more right.
+//                          round 1     round 2     round 3     round 4
+//        taken out so far  none        d, a, e     d           d, e
+//        SUB  d, p, q      distance    distance    distance    distance
+//        SUB  a, p, d      distance    address     address     address
+//        SUB  e, p, a      distance    address     distance    distance
 //
-// 3. What has no origin by now did not begin in a uniform. Where a register may hold either this or
-//    an address that did, this may be one from elsewhere, such as from memory: its origins are then
-//    various. Earlier one could not tell it from an address that nothing had reached yet.
+// 3. What has no origin by now did not begin in a uniform. It may still be an address from
+//    elsewhere, such as x here, which comes from memory. What may be either this or an address with
+//    an origin has various origins:
+//
+//        CSELECT  a, c, p, x         a has various
+//
+//        MOV      b, p               in one branch
+//        MOV      b, x               in the other one: who reads b behind both reads various
 #include "hwpass/low/address_origins.h"
 
 #include <cstring>
@@ -56,7 +66,7 @@ std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
         case NUR_OP_MOVA:
         case NUR_OP_MUL:
             return {};
-        default:  // what is not computed by channel gives no addresses
+        default:  // any other may give one, as an AND aligns it, if it computes by channel
             return NUR_Inst_IsComponentwise(inst) ? sources : sources.first(0);
     }
 }
@@ -65,15 +75,17 @@ TZC_ERR AddressOrigins::find() {
     if (!du_) return TZC_OK;
     TZC_TRY(origins_.resize(defCount(du_)));
     TZC_TRY(spread());  // 1
-    // 2. In a loop the distances may go on to change. Where they are left wrong, an access may get
-    // all of memory for its bounds.
+    // 2. Of the distances of two rounds that follow each other, one set always holds the other: the
+    // more are taken out, the fewer are found next. So they are the same if their number is. In a
+    // loop they may go on to change. Where they are left wrong, an access may get all of memory for
+    // its bounds.
     constexpr uint32_t kMostRounds = 8;
     for (uint32_t round = 0, known = NUR_NONE; round < kMostRounds && distances_.size() != known;
          ++round) {
         known = distances_.size();
         TZC_TRY(findDistances());
     }
-    knowsAddresses_ = true;
+    seesForeign_ = true;
     return spread();  // 3
 }
 
@@ -81,7 +93,7 @@ TZC_ERR AddressOrigins::find() {
 TZC_ERR AddressOrigins::spread() {
     Vector<NUR_Inst*> work(mm_);
     for (NUR_Inst* inst : AllInsts(shader_)) {
-        if (knowsAddresses_ || std::ranges::any_of(carriersOf(inst), uniformIn))
+        if (seesForeign_ || std::ranges::any_of(carriersOf(inst), uniformIn))
             TZC_TRY(work.push(inst));
     }
     while (!work.empty()) {
@@ -94,7 +106,8 @@ TZC_ERR AddressOrigins::spread() {
     return TZC_OK;
 }
 
-// Updates the origins of what the instruction writes. Returns whether any has changed.
+// Updates the origins of what the instruction writes: of several registers only the first gets one.
+// Returns whether any has changed.
 bool AddressOrigins::update(NUR_Inst* inst) {
     const DefRange range = defRangeOf(inst);
     bool isChanged = false;
@@ -102,15 +115,9 @@ bool AddressOrigins::update(NUR_Inst* inst) {
         const uint32_t def = findDef(du_, inst, range.first, channel);
         if (def == NUR_NONE || distances_.contains(def)) continue;
         const Origin before = origins_[def];
-        bool mayPickForeign = false;
-        for (const NUR_Operand* source : carriersOf(inst)) {
-            const Origin origin = of(inst, source, channel);
-            origins_[def] |= origin;
-            // A selection may give this source alone. Other instructions add it to an address.
-            mayPickForeign |= knowsAddresses_ && inst->opcode == NUR_OP_CSELECT && !origin &&
-                              !NUR_Operand_IsConstOrInitUniform(source);
-        }
-        if (origins_[def] && mayPickForeign) origins_[def] = {.isVarious = true};
+        for (const NUR_Operand* source : carriersOf(inst))
+            origins_[def] |= of(inst, source, channel);
+        if (origins_[def] && maySelectForeign(inst, channel)) origins_[def] = {.isVarious = true};
         isChanged |= origins_[def] != before;
     }
     return isChanged;
@@ -122,30 +129,23 @@ uint32_t AddressOrigins::channelRead(const NUR_Inst* inst, const NUR_Operand* so
     return nurSwizzleChannel(source->swizzle, takesImage(inst->opcode) ? +NUR_CHANNEL_X : channel);
 }
 
-// Whether the definition may be an address from elsewhere, which no constant is. Asked in step 3.
-bool AddressOrigins::isForeign(uint32_t def) const {
-    NUR_Inst* inst = defAt(du_, def)->inst;
-    if (!knowsAddresses_ || origins_[def]) return false;
-    if (!isRealInst(inst)) return inst == INPUT_DEF_INST;
-    return inst->opcode != NUR_OP_MOV || !NUR_Operand_IsConstOrInitUniform(inst->src[0]);
+Origin AddressOrigins::of(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) const {
+    if (NUR_Symbol* uniform = uniformIn(source)) {
+        if (channelRead(inst, source, channel) != NUR_CHANNEL_X) return {};
+        if (!isImage(uniform) && !holdsBounds(uniform)) return {};
+        if (isArrayOfLoad(inst, source)) return {.isVarious = true};
+        return {uniform, constantOffsetOf(source)};
+    }
+    Origin origin;
+    bool mayBeForeign = false;
+    forEachDef(inst, source, channel, [&](uint32_t def) {
+        origin |= origins_[def];
+        mayBeForeign |= isForeign(def);
+    });
+    return origin && mayBeForeign ? Origin{.isVarious = true} : origin;
 }
 
-Origin AddressOrigins::of(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) const {
-    Origin origin;
-    NUR_Symbol* uniform = uniformIn(source);
-    if (!uniform) {
-        bool isMixed = false;
-        forEachDef(inst, source, channel, [&](uint32_t def) {
-            origin |= origins_[def];
-            isMixed |= isForeign(def);
-        });
-        return origin && isMixed ? Origin{.isVarious = true} : origin;
-    }
-    if (channelRead(inst, source, channel) != NUR_CHANNEL_X) return {};
-    if (!isImage(uniform) && !holdsBounds(uniform)) return {};
-    if (isArrayOfLoad(inst, source)) return {.isVarious = true};
-    return {uniform, constantOffsetOf(source)};
-}
+// ---- step 2: distances
 
 // Finds the distances by the origins as they are, and spreads these anew without them.
 TZC_ERR AddressOrigins::findDistances() {
@@ -160,6 +160,26 @@ TZC_ERR AddressOrigins::findDistances() {
     if (!hadAny && !distances_.size()) return TZC_OK;
     std::ranges::fill(origins_, Origin{});
     return spread();
+}
+
+// ---- step 3: addresses from elsewhere. Before it, both functions say no.
+
+// Whether the definition may be one. No constant is. Of anything else nobody knows, and to take a
+// number for an address does no harm: the bounds are then chosen while the shader runs.
+bool AddressOrigins::isForeign(uint32_t def) const {
+    if (!seesForeign_ || origins_[def]) return false;
+    NUR_Inst* inst = defAt(du_, def)->inst;
+    if (!isRealInst(inst)) return inst == INPUT_DEF_INST;
+    return inst->opcode != NUR_OP_MOV || !NUR_Operand_IsConstOrInitUniform(inst->src[0]);
+}
+
+// Whether the result may be one that the instruction selects. Others than a CSELECT only add such a
+// source to an address.
+bool AddressOrigins::maySelectForeign(NUR_Inst* inst, uint32_t channel) const {
+    return seesForeign_ && inst->opcode == NUR_OP_CSELECT &&
+           std::ranges::any_of(carriersOf(inst), [&](const NUR_Operand* source) {
+               return !of(inst, source, channel) && !NUR_Operand_IsConstOrInitUniform(source);
+           });
 }
 
 }  // namespace tzc

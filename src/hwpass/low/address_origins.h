@@ -46,17 +46,18 @@ class AddressOrigins {
 
   private:
     static uint32_t channelRead(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel);
-    bool isForeign(uint32_t def) const;
-    bool update(NUR_Inst* inst);
     TZC_ERR spread();
+    bool update(NUR_Inst* inst);
     TZC_ERR findDistances();
+    bool isForeign(uint32_t def) const;
+    bool maySelectForeign(NUR_Inst* inst, uint32_t channel) const;
 
     NUR_Shader* shader_;
     TZC_DU_INFO* du_;
     TZC_MM* mm_;
-    Vector<Origin> origins_;   // by definition
-    Set<uint32_t> distances_;  // definitions that subtract one address from another
-    bool knowsAddresses_ = false;
+    Vector<Origin> origins_;    // by definition
+    Set<uint32_t> distances_;   // definitions that subtract one address from another
+    bool seesForeign_ = false;  // in step 3, and behind it
 };
 
 }  // namespace tzc

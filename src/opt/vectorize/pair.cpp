@@ -49,33 +49,29 @@ bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNei
     return inst == a;
 }
 
-// Whether the two can meet, as far as their operands tell.
-enum class Prospect {
-    kNone,        // some operands can never be the same
-    kWithOthers,  // these two cannot, but A may meet others that are like B
-    kGood,
-};
-
-Prospect prospectOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+// Whether their operands are the same, or might become so.
+bool areAlike(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     if (a->condition != b->condition || a->srcCount != b->srcCount ||
         a->threadMode != b->threadMode)
-        return Prospect::kNone;
+        return false;
     // Conditional moves stay in their channels, so none can make room for the other.
-    if (a->dest->swizzle & b->dest->swizzle && NUR_Inst_IsPartialDestWrite(a))
-        return Prospect::kNone;
-    // Only the first pair that is to be reconciled is asked here, and the others when it is their
-    // turn.
-    bool isAsked = false;
-    bool mayMeet = true;
-    const auto mayMerge = [&](const TZC_VEC_OPND_PAIR& pair) {
-        const Likeness likeness = TZC_VEC_ClassifyOperandPair(vec, pair);
-        if (likeness == Likeness::kReconcilable && !std::exchange(isAsked, true))
-            mayMeet = pair.a->isDest || mayWritersMeet(vec, pair);
-        return likeness != Likeness::kUnlike;
+    if (a->dest->swizzle & b->dest->swizzle && NUR_Inst_IsPartialDestWrite(a)) return false;
+    const auto isLike = [&](const TZC_VEC_OPND_PAIR& pair) {
+        return TZC_VEC_ClassifyOperandPair(vec, pair) != Likeness::kUnlike;
     };
-    if (!allSourcePairs(a, b, mayMerge) || !mayMerge({a, b, a->dest, b->dest}))
-        return Prospect::kNone;
-    return mayMeet ? Prospect::kGood : Prospect::kWithOthers;
+    return allSourcePairs(a, b, isLike) && isLike({a, b, a->dest, b->dest});
+}
+
+// Whether the first pair of sources that has to be reconciled can be. The others are asked when it
+// is their turn, in step 4.
+bool mayFirstSourcesMeet(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    bool mayMeet = true;
+    allSourcePairs(a, b, [&](const TZC_VEC_OPND_PAIR& pair) {
+        if (TZC_VEC_ClassifyOperandPair(vec, pair) != Likeness::kReconcilable) return true;
+        mayMeet = mayWritersMeet(vec, pair);
+        return false;
+    });
+    return mayMeet;
 }
 
 bool writeTheSame(const NUR_Inst* a, const NUR_Inst* b) {
@@ -128,18 +124,24 @@ bool isCrowdedOut(const TZC_VEC& vec, const NUR_Inst* a, const NUR_Inst* b) {
            channelCount(channelsOf(vec, regOf(a->dest))) + wanted > NUR_CHANNEL_COUNT;
 }
 
+// Finds who alone reads A's result, and there nothing else.
+bool findOnlyReader(const TZC_VEC& vec, NUR_Inst* a, Use* outUse) {
+    return tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &outUse->inst,
+                                     &outUse->operand, nullptr) &&
+           !outUse->isOutput() && !isJoint(outUse->inst) &&
+           vec.chains.onlyDefOf(outUse->inst, outUse->operand) == a;
+}
+
 // When B overwrites A's result, or finds no room beside it, and that has one reader, A and the
 // reader get a register of their own.
 TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
+    const bool isWanted = writeTheSame(a, b) || isCrowdedOut(vec, a, b);
+    if (!isWanted || a->opcode == NUR_OP_MOVA) return TZC_OK;
     NUR_Operand* dest = a->dest;
     Use use;
-    if (a->opcode == NUR_OP_MOVA || !(writeTheSame(a, b) || isCrowdedOut(vec, a, b)) ||
-        namesOutput(dest) || NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
-        !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
-                                   nullptr) ||
-        use.isOutput() || isJoint(use.inst) || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
+    if (namesOutput(dest) || NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
+        !findOnlyReader(vec, a, &use))
         return TZC_OK;
-    }
     NUR_Symbol* fresh;
     TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
@@ -167,10 +169,13 @@ bool canChangePlace(const TZC_VEC& vec, NUR_Inst* inst, NUR_Inst* first, NUR_Ins
 
 namespace {
 
-// Makes a MAD of a sum that has taken over the channels `ofOther` of a difference, or the other way
-// round.
-TZC_ERR becomeMad(TZC_VEC& vec, NUR_Inst* sum, uint32_t ofOther) {
-    const uint32_t subtracted = sum->opcode == NUR_OP_SUB ? sum->dest->swizzle & ~ofOther : ofOther;
+// Makes a MAD of a sum that has taken over the channels of a difference, or the other way round:
+//
+//     ADD  t.xy, a.xy, b.xy         MAD  t, b, (1, 1, -1, -1), a
+//     SUB  u.zw, a.zw, b.zw         takenOver: zw
+TZC_ERR becomeMad(TZC_VEC& vec, NUR_Inst* sum, uint32_t takenOver) {
+    const uint32_t subtracted =
+        sum->opcode == NUR_OP_SUB ? sum->dest->swizzle & ~takenOver : takenOver;
     LaneValues factors;
     for (uint32_t lane = 0; lane < NUR_CHANNEL_COUNT; ++lane)
         factors[lane] = std::bit_cast<uint32_t>(nurEnableHas(subtracted, lane) ? -1.0f : 1.0f);
@@ -194,52 +199,44 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err || a->opcode == b->opcode ? err : becomeMad(vec, a, b->dest->swizzle);
 }
 
-// ---- the steps
-
-// Steps 1 and 2, but for what holds the two apart.
-TZC_ERR prepare(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, bool* outAreReady) {
-    *outAreReady = false;
-    const Prospect prospect = prospectOf(vec, a, b);
-    if (prospect == Prospect::kNone ||
-        (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
-        return TZC_OK;
-    TZC_TRY(giveFreshRegister(vec, a, b));
-    *outAreReady = prospect == Prospect::kGood && !readsResult(b, a);
-    return TZC_OK;
-}
-
-// Likewise, in the last look at a block. That is for those that were held apart: what writes B's
-// sources comes up in front of A. As this moves code, all else is asked before.
-TZC_ERR prepareByMoving(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours,
-                        bool* outAreReady) {
-    *outAreReady = false;
-    if (channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) > NUR_CHANNEL_COUNT)
-        return TZC_OK;
-    TZC_TRY(prepare(vec, a, b, areNeighbours, outAreReady));
-    return *outAreReady && areHeldApart(vec, a, b) ? bringWritersUp(vec, a, b, outAreReady)
-                                                   : TZC_OK;
-}
-
 }  // namespace
+
+// ---- the steps
 
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
-    bool areReady;
-    if (vec.movesWriters) {
-        TZC_TRY(prepareByMoving(vec, a, b, areNeighbours, &areReady));
-    } else {
-        if (areHeldApart(vec, a, b)) return TZC_OK;  // most pairs end here
-        TZC_TRY(prepare(vec, a, b, areNeighbours, &areReady));
-    }
-    if (!areReady) return TZC_OK;
+    // Step 1. Most pairs are held apart, so that is asked first. The last look at a block can bring
+    // these together, by moving code, and so does that only when all else is right.
+    const bool isLastLook = vec.movesWriters;
+    if (!isLastLook && areHeldApart(vec, a, b)) return TZC_OK;
+    // With more than four channels some would have to fall out of B. No code is moved for that.
+    const uint32_t channels = channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle);
+    if (isLastLook && channels > NUR_CHANNEL_COUNT) return TZC_OK;
+    if (!areAlike(vec, a, b)) return TZC_OK;
+    if (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)) return TZC_OK;
+    const bool mayMeet = mayFirstSourcesMeet(vec, a, b);
 
+    // Step 2 also helps where these two cannot meet. Once they write different registers, later
+    // pairs and the scheduler can move one past the other.
+    TZC_TRY(giveFreshRegister(vec, a, b));
+    if (!mayMeet || readsResult(b, a)) return TZC_OK;
+    if (isLastLook && areHeldApart(vec, a, b)) {
+        bool areUp;
+        TZC_TRY(bringWritersUp(vec, a, b, &areUp));
+        if (!areUp) return TZC_OK;
+    }
+
+    // Step 3: B goes up to A, or else A down to B. Whether A's result is read on the way is quickly
+    // told, and often decides the second.
     const bool isAtA = canChangePlace(vec, b, a, b);
     if (!isAtA && (isReadBefore(vec, a, b) || !canChangePlace(vec, a, a, b))) return TZC_OK;
 
+    // Step 4
     bool areTogether;
     TZC_TRY(bringTogether(vec, a, b, &areTogether));
     if (!areTogether) return TZC_OK;
 
+    // Step 5
     const bool hasRest = b->dest->swizzle != 0;
     *outcome = isAtA || !hasRest ? Outcome::kAtA : Outcome::kAtB;
     if (hasRest) TZC_TRY(merge(vec, a, b));
