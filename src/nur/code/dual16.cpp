@@ -130,17 +130,17 @@ TZC_ERR tzc::findSingleThreadNeeds(NUR_Inst* inst, uint32_t* outNeedsSingleT,
     const bool isTraced = traceOptions && traceOptions->trace & kTraceReasons;
     TZC_ERR err = TZC_OK;  // the first one; the other operands are looked at all the same
     bool needsAny = false;
-    const auto report = [&](auto... text) {
+    const auto report = [&](const char* format, auto where) {
         needsAny = true;
         if (!isTraced) return;
-        tzcDumper_PrintStrSafe(dumper, text...);
+        tzcDumper_PrintStrSafe(dumper, format, where);
         tzcDumper_DumpBuffer(dumper);
     };
-    if (opcodeNeedsSingleT(inst)) report("needs to run in singleT because of op.\n");
+    if (opcodeNeedsSingleT(inst)) report("needs to run in singleT because of %s.\n", "op");
     if (inst->dest) {
         bool needs = false;
         err = checkOperand(inst, inst->dest, &needs, outNotSupported);
-        if (needs) report("needs to run in singleT because of dest.\n");
+        if (needs) report("needs to run in singleT because of %s.\n", "dest");
     }
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         if (!inst->src[i]) continue;
