@@ -3,9 +3,10 @@
 
 #include "pass/pass.h"
 
-// Makes the changes that the driver's request lists. Most replace operations by functions from the
-// libraries that it brings, such as reads of formats that the chip does not know. One turns
-// gl_FrontFacing round, for a driver that draws its pictures upside down.
+// Makes changes that the driver asks for, since its formats or settings need them. Most replace
+// operations by functions from libraries that the driver brings, such as reads of formats that the
+// chip does not know. One turns gl_FrontFacing round, for a driver that draws its pictures upside
+// down.
 TZC_DECLARE_PASS(TZC_LINKLIB);
 struct TZC_LINKLIB_PASS_DATA {
     uint32_t reportsChanges;

@@ -14,7 +14,7 @@ TZC_DECLARE_PASS(TZC_REMOVENOP);
 // between the stages.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // The chip has no operand for the offset of a texture read, which counts texels: textureOffset(s,
-// uv, offset) becomes texture(s, uv + offset / size).
+// uv, offset) becomes texture(s, uv + offset / size), with the size of the mip level that is read.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 // Atomics on the memory of a work group become calls of library functions in which the invocations
 // take turns: on some chips atomics at different addresses disturb each other.
@@ -40,9 +40,8 @@ TZC_DECLARE_PASS(TZC_INSTUSAGE);
 // - A value without a precision gets the one of what it is computed from.
 // - Scalar numbers are immediates, which stand in the instruction itself.
 // - On chips without integers, floats stand for them.
-// - The calls are marked that TZC_IL must still replace: of functions that get a texture from their
-//   caller, as legacy shaders and libraries may have brought some, and all of them where
-//   TZC_CUTWGSIZE may have work, which can handle no calls.
+// - Calls that must still be inlined are marked for TZC_IL: those that pass a texture, and all of
+//   them if TZC_CUTWGSIZE may have work, which can handle no calls.
 TZC_DECLARE_PASS(TZC_LLPREPROC);
 // Raises to 32 bits what the chip cannot do with 16, whatever the shader has declared: an address
 // that is computed from mediump integers, for example.
@@ -99,21 +98,23 @@ TZC_DECLARE_PASS(TZC_DYNIDXFIX);
 // Fits what is left to the chip before code is generated:
 // - A modifier that the chip lacks, such as the absolute value of an integer, becomes an
 //   instruction.
-// - Front ends put casts around a vision instruction, which only say that the same bits are of
-//   another type: the instruction then names that type itself, and the casts go.
+// - Casts around a vision instruction go. They only let front ends name the same bits by a variable
+//   of another type, which the instruction can read and write itself: t = VX_ABSDIFF(a, b); r =
+//   cast(t) becomes r = VX_ABSDIFF(a, b).
 // - In dual-16 mode a mediump float is a half float in its register. An instruction that reads its
 //   bits as an integer, for floatBitsToInt(), would see 0x3C00 for 1.0, and not 0x3F800000: a move
 //   first brings the float to the width that the instruction reads.
 TZC_DECLARE_PASS(TZC_FCP);
-// In dual-16 mode, marks what must run once for each of the two threads. A jump cannot: one stands
-// for both, and where their results differ, the chip lets each thread go its own way. If a jump
-// compares values of 32 bits, the comparison becomes an instruction of its own, which runs for each
-// thread, and the jump tests what this has found.
+// In dual-16 mode, marks what must run once for each of the two threads, since it computes with
+// more than 16 bits: a sum with a highp float, for one. A jump always stands for both, and where
+// their results differ, the chip lets each thread go its own way. So if a jump compares values of
+// 32 bits, the comparison becomes an instruction of its own, which runs for each thread, and the
+// jump tests what this has found.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
 // Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
-// name are placed from x on. One of them, VX_ATOMICADD, counts in the memory of the work group.
-// Some chips deliver the address of that memory in the w of gl_LocalInvocationID: it is first
-// copied to the x of another register, from which the instruction reads it.
+// name are placed from x on. Where the chip delivers the address of the work group's memory in the
+// w of gl_LocalInvocationID, VX_ATOMICADD, which counts in that memory, could not read it: the
+// address is first copied to the x of another register.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);
@@ -128,8 +129,8 @@ TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding:
 // - What runs for one thread at a time is written once for each.
 // - Where a chip has no move of half floats, it moves a short with the same bits.
-// - In dual-16 mode a float of medium precision is a half float in its register: a conversion of it
-//   to an int is told so here.
+// - In dual-16 mode the registers of mediump values have 16 bits. A conversion says which type its
+//   value has, and must now say half instead of float, and short instead of int.
 // - Some chips must know in advance that the next instruction is the target of a jump: the one
 //   before it gets a mark.
 // - The driver is told how each texture and image is used: sampled, loaded, stored, or asked for

@@ -16,9 +16,9 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
 // of a call becomes a move to each parameter. An array stays one variable, whose elements are read
 // one at a time.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
-// Lowers to the middle level: built-in functions become instructions. So does an access to an
-// element of an array whose index is known only at run time (LDARR, STARR), and each to what the
-// vertices of a primitive have, such as gl_in[2].gl_Position (ATTR_LD, ATTR_ST).
+// Lowers to the middle level. Built-in functions become instructions. So do accesses to an element
+// of an array whose index is known only at run time (LDARR, STARR), and accesses to the inputs and
+// outputs that each vertex of a primitive has, such as gl_in[2].gl_Position (ATTR_LD, ATTR_ST).
 TZC_DECLARE_PASS(TZC_HL2ML);
 // Lowers to the low level. What only some chips have is written as what all have: a / b becomes a *
 // (1 / b). Where the chip computes only one channel at a time, as with 1 / b, a vector operation

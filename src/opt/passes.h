@@ -65,6 +65,6 @@ TZC_DECLARE_PASS(TZC_VEC);
 TZC_DECLARE_PASS(TZC_JOINLOADS);
 // Takes out of loops what does not change, moves their tests to the bottom, and unrolls.
 TZC_DECLARE_PASS(TZC_LOOP);
-// Passes long arguments, such as arrays, through the thread's spill memory: they would take a
-// register for each element.
+// Passes long arguments, such as arrays, through memory that each thread has for itself: they would
+// take a register for each element.
 TZC_DECLARE_PASS(TZC_PAOPT);

@@ -1,4 +1,6 @@
-// Members that say where they lie, by their registers and first channel.
+// Packed members lie in another variable now. Code names that variable, but the profile still asks
+// some members where they lie: what feedback captures, and what is interpolated in its own way. So
+// these get its registers, and say in which channel they begin.
 #include "opt/vectorize/io_places.h"
 
 #include "nur/symbol/reg_symbol.h"
@@ -9,7 +11,8 @@
 namespace tzc {
 namespace {
 
-// `part` is the member, or lies in it, and moves as the member does. Then it begins at `channel`.
+// `part` is the member, or lies in it, and moves as it does: if the array a had registers 4 to 6,
+// and now begins at register 10, its register 5 becomes 11.
 void locate(NUR_Symbol* part, const NUR_Symbol* member, const TZC_VEC_IO_PACKED& place,
             uint32_t channel) {
     const uint32_t regCount = regCountOfVariable(part);
@@ -27,23 +30,27 @@ TZC_ERR replaceRegister(const NUR_Symbol* reg, uint32_t* capturedId) {
     captured->typeId = reg->typeId;
     captured->firstVirReg = reg->regNumber;
     captured->endVirReg = reg->regNumber + 1;
-    nurSymbolSetComponent(captured, 0);
     captured->flags2 &= ~NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
     captured->flags2 |= reg->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
     return TZC_OK;
 }
 
-// A varying that feedback captures is a member, or lies in one: as a register of an array, or since
-// an earlier run has packed it. If b lies in y of a+b then, and a+b now begins at y of c+a+b, b
-// comes to lie in z.
+// What feedback captures moves with the member that it lies in:
+//
+//     captured                         lies in                 from
+//     a register of an array           the array               its first channel
+//     b, which an earlier run packed   a+b, a member by now    the channel that it has there
+//     a member                         itself                  its first channel
 TZC_ERR locateCaptured(NUR_Shader* shader, const Packing& packing, uint32_t& id) {
     const NUR_Symbol* captured = symbolAt(shader, id);
     const NUR_Symbol* member = captured;
     uint32_t channelInMember = 0;
     const bool isRegister = captured->kind == NUR_SYM_VIRREG;
+    const bool wasPackedBefore =
+        captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured);
     if (isRegister) {
         member = variableOf(captured);
-    } else if (captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured)) {
+    } else if (wasPackedBefore) {
         member = variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg));
         channelInMember = captured->component;
     }
