@@ -21,7 +21,9 @@ TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
-// Makes a sampler of each pair of image and sampler that the shader uses, as the chip wants them.
+// Vulkan shaders name a texture and the way to filter it apart, and the chip wants one number for
+// both. Each pair that the shader uses, such as (picture, smooth), becomes a uniform of its own,
+// which gets that number.
 TZC_DECLARE_PASS(TZC_COMBSAMPLER);
 // Marks the functions that get a texture or an image as an argument. They must be inlined, as no
 // register can hold one.
@@ -77,14 +79,14 @@ TZC_DECLARE_PASS(TZC_CONST2IMM);
 // An immediate has room for 20 bits. A number that needs more, such as 0.1, becomes a uniform: the
 // driver is told its value, and writes it to a constant register.
 TZC_DECLARE_PASS(TZC_IMM2UNIFORM);
-// The same as TZC_STAGEUBO, for all stages of a program at once: a uniform that moves does so for
+// The same as TZC_CLAUBO, for all stages of a program at once: a uniform that moves does so for
 // each of them.
 TZC_DECLARE_PROGRAM_PASS(TZC_DUBO);
-// The same as TZC_STAGEUBO, for OpenCL kernels that came as legacy shaders.
+// Moves uniforms that do not fit the constant registers to memory, for an OpenCL kernel that came
+// as a legacy shader. On chips that are slow to index constant registers, arrays with an index
+// known only at run time move even if there is room.
 TZC_DECLARE_PASS(TZC_CLAUBO);
-// Moves uniforms that do not fit the constant registers to memory, for a stage or kernel that came
-// as NUR and is compiled by itself. On chips that are slow to index constant registers, arrays with
-// an index known only at run time move even if there is room.
+// The same as TZC_CLAUBO, for a stage or kernel that came as NUR and is compiled by itself.
 TZC_DECLARE_PASS(TZC_STAGEUBO);
 // Writes gl_FragDepth at the very end: the chip takes it from the register in which the position of
 // the pixel arrives, which the code may still need until then.
@@ -127,10 +129,10 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // every one. Then TZC_RA begins anew.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding:
-// - What runs for one thread at a time is written once for each.
+// - In dual-16 mode, what runs for one thread at a time is written once for each.
 // - Where a chip has no move of half floats, it moves a short with the same bits.
-// - In dual-16 mode the registers of mediump values have 16 bits. A conversion says which type its
-//   value has, and must now say half instead of float, and short instead of int.
+// - In dual-16 mode a mediump float lies in its register as a half. So a conversion of it, as in
+//   int(x), must become one from half to int, and the float in the instruction makes way for it.
 // - Some chips must know in advance that the next instruction is the target of a jump: the one
 //   before it gets a mark.
 // - The driver is told how each texture and image is used: sampled, loaded, stored, or asked for

@@ -39,8 +39,9 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
     const uint32_t row = reg % type.rows, rowBytes = type.components * width;
     const uint64_t stride =
         uniform->elementStride > 0 ? uniform->elementStride : type.rows * rowBytes;
-    const uint64_t start = uniform->offset + reg / type.rows * stride +
-                           (row - row % parts) * rowBytes + row % parts * width;
+    const uint32_t word = row % parts;  // 1 for the high words
+    const uint64_t vector = uniform->offset + reg / type.rows * stride + (row - word) * rowBytes;
+    const uint64_t start = vector + word * width;
     const uint32_t sign = width < 4 && sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
     for (uint32_t component = 0; component < type.components; ++component) {
         const uint64_t at = start + component * width * parts;
@@ -104,31 +105,42 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 
 // ---------------------------------------------------------------- who gets registers
 
-// Who gets registers. That depends on the uniform's kind, and on who reads it: the code, only the
+// Who gets registers depends on the uniform's kind, and on who reads it: the code, only the
 // load-time constants, or nobody.
 //
-//                                          code   constants   nobody (a)
-//     plain uniform, value of the driver   yes    no          yes
-//     member of a uniform block            yes    no          if it has been chosen, or all are
-//     address of a uniform block           yes    no          if all members have registers (b)
-//     address of other memory              yes    no          yes
-//     image of a kernel, index of a view   yes    no          no
+//                                          code     constants   nobody
+//     plain uniform, value of the driver   Placed   LeftAlone   Placed (a)
+//     address of memory                    Placed   LeftAlone   Placed (a)
+//     member of a uniform block
+//         that is to be in registers       Placed   LeftAlone   Placed (a)
+//         any other                        Placed   LeftAlone   LeftAlone
+//     address of a uniform block
+//         with all members in registers    Placed   LeftAlone   Placed (a) (b)
+//         any other                        Placed   LeftAlone   LeftAlone
+//     image of a kernel, index of a view   Placed   LeftAlone   LeftAlone
 //
 // The driver computes the load-time constants and uploads their results, so what they alone read
-// need not be in a register. The application still sets it, and so it stays visible.
-// (a) Not in a link with ztLINK_CUT_UNIFORM_ARRAYS, as most are: see fateOfUnread().
+// need not be in a register. The application still sets it, and so it stays as visible as it was.
+// (a) Most links have ztLINK_CUT_UNIFORM_ARRAYS, and spare these registers: see fateOfUnread().
 // (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
 //     gets a register there is not known, but without it all later uniforms would move.
+enum class Fate {
+    Placed,     // gets registers, and so the application sees it
+    Shown,      // the application sees it all the same,
+    Hidden,     // or does not
+    LeftAlone,  // no registers; as visible as it was
+};
+
 class Mapping {
   public:
     Mapping(const ztLINKTREE* tree, ztCODEGEN* codegen)
         : tree_(tree), shader_(tree->shader), codegen_(codegen) {
-        // _ztLinkPlaceUniformBlocks chooses the members, if there is a default block. A kernel has
-        // none; there defaultUBO says that its constants have been through it.
+        // Some members of blocks may lie in registers. _ztLinkPlaceUniformBlocks has chosen them if
+        // the shader has a default block, or, being a kernel, a default UBO.
         hasChosenMembers_ =
             shader_->uniformBlockCount &&
             (shader_->defaultUboIndex != -1 || (codegen->isKernel && shader_->defaultUBO));
-        // They stay in registers if the chip has no blocks, or if the driver uploads all of them.
+        // Else it is all of them, if the chip has no blocks or the driver uploads them so, or none.
         hasAllMembers_ = shader_->uniformBlockCount && !hasChosenMembers_ &&
                          (!tree::hasFeature(tree, TZC_HW_UNIFORM_BLOCKS) || tree->uploadMode);
     }
@@ -137,7 +149,9 @@ class Mapping {
         TZC_TRY(isPlaced_.grow(shader_->uniformCount));
         for (ztUNIFORM* uniform : uniformsOf(shader_))
             if (!sl::isSampler(uniform)) uniform->physical = -1;
-        // A uniform's level (mappingLevel) is the number of links that have placed it.
+        // A uniform's level (mappingLevel) is the number of links that have placed it. In the third
+        // link of a shader those of level 2 come first, and get the places that they had: the first
+        // ones. What comes from another shader may have been through more links than this one.
         for (uint32_t level = shader_->uniformMappingLevel + 1; level-- > 0;) {
             for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
                 ztUNIFORM* uniform = shader_->uniforms[position];
@@ -167,12 +181,6 @@ class Mapping {
     }
 
   private:
-    enum class Fate {
-        Placed,     // gets registers, and so the application sees it
-        Shown,      // the application sees it all the same,
-        Hidden,     // or does not
-        LeftAlone,  // no registers; as visible as it was
-    };
     // The columns of the table, from left to right.
     Fate fateOf(const ztUNIFORM* uniform) const {
         if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return Fate::LeftAlone;
@@ -197,8 +205,8 @@ class Mapping {
                 return true;
         }
     }
-    // Note (a): a link that cuts arrays spares these registers, but for members of the default
-    // block.
+    // Note (a): a link that cuts arrays spares these registers, but for what the passes of NUR have
+    // moved to the default block.
     Fate fateOfUnread(const ztUNIFORM* uniform) const {
         if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
             uniform->flags & ztUNIFORM_FLAG_IN_DEFAULT_BLOCK)
