@@ -17,7 +17,7 @@ TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // uv, offset) becomes texture(s, uv + offset / size), with the size of the mip level that is read.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 // Atomics on the memory of a work group become calls of library functions in which the invocations
-// take turns: on some chips atomics at different addresses disturb each other.
+// take turns: on some chips atomics at different addresses spoil each other's results.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
@@ -131,8 +131,8 @@ TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding:
 // - In dual-16 mode, what runs for one thread at a time is written once for each.
 // - Where a chip has no move of half floats, it moves a short with the same bits.
-// - In dual-16 mode a mediump float lies in its register as a half. So a conversion of it, as in
-//   int(x), must become one from half to int, and the float in the instruction makes way for it.
+// - In dual-16 mode the register of a mediump float x holds a half. The instruction for int(x) has
+//   a field for the type that it converts from: until here it says float, and now half.
 // - Some chips must know in advance that the next instruction is the target of a jump: the one
 //   before it gets a mark.
 // - The driver is told how each texture and image is used: sampled, loaded, stored, or asked for
