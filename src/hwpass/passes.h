@@ -10,8 +10,8 @@
 TZC_DECLARE_PASS(TZC_MOVFOLD);
 // Deletes the instructions that do nothing.
 TZC_DECLARE_PASS(TZC_REMOVENOP);
-// Marks the inputs and outputs that no instruction names, which then get no register and no place
-// between the stages.
+// Marks the inputs and outputs that no instruction names: they get no register, and no place
+// between the stages when these are linked.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // The chip has no operand for the offset of a texture read, which counts texels: textureOffset(s,
 // uv, offset) becomes texture(s, uv + offset / size), with the size of the mip level that is read.
@@ -60,7 +60,8 @@ TZC_DECLARE_PASS(TZC_POINTSIZE);
 //   group 13 gets the part of group 5. The driver sees to it that group 5 has ended by then. Some
 //   chips deliver the address of the part themselves.
 // - The id of the work group gets an offset where several GPUs share a kernel.
-// - A shader that asks for its subgroup finds one of a single invocation.
+// - A shader can ask for its subgroup, the invocations that run in step with it and can exchange
+//   values: it finds that it is alone in one.
 // - All shaders, not only these, get the uniform that tells where their spill memory is: there lies
 //   what finds no register.
 TZC_DECLARE_PASS(TZC_MCPREPROC);

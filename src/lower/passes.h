@@ -11,10 +11,10 @@ struct TZC_LOWERM2LDIVMOD_PASS_DATA {
     uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
 };
 
-// Makes operations on one register each. A struct becomes a variable for each member. A product of
-// two matrices, a * b, becomes one for each column of b: a times that column. The list of arguments
-// of a call becomes a move to each parameter. An array stays one variable, whose elements are read
-// one at a time.
+// Makes operations on one register each. A struct becomes a variable for each member. A matrix
+// times a vector, m * v, becomes a sum over the columns of m: m[0] * v.x + m[1] * v.y and so on.
+// The list of arguments of a call becomes a move to each parameter. An array stays one variable,
+// whose elements are read one at a time.
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 // Lowers to the middle level. Built-in functions become instructions. So do accesses to an element
 // of an array whose index is known only at run time (LDARR, STARR), and accesses to the inputs and

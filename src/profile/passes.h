@@ -18,8 +18,8 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // Gives each input and output of a stage its place: outputs 0 and 1 go to the next stage, say,
 // which reads them by these numbers. When stages are linked, the link has matched them already, and
-// those keep their numbers. Tessellation and geometry stages find their inputs in memory, and also
-// get their offsets there.
+// those keep their numbers. Tessellation and geometry stages find their inputs in memory: theirs
+// also get an offset there.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // A location between two stages has four components, and shaders may put several variables there,
 // such as two vec2. Makes one variable of them.
