@@ -258,7 +258,7 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_JOINTS));
     run(TZC_PASS(TZC_SCPP));
-    // The counters of kernels are copied between two rounds.
+    // Kernels count by `MOV t, i` and `ADD i, t, 1`. TZC_LOOP knows a counter by `ADD i, i, 1`.
     if (!hasPropagated_ && isOpenClKernel(shader_)) propagateCopies(0);
     run(TZC_PASS(TZC_LOOP));
     run(TZC_PASS(TZC_CFO));
@@ -296,7 +296,8 @@ void Pipeline::lowToMachine() {
     run(TZC_PASS(TZC_LL2MC));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MACHINE);
     if (usesFullLinker(request_->systemContext->hwConfig)) {
-        // Integers are computed channel by channel from here on. In some of them nothing is added.
+        // Integers are computed channel by channel from here on. Some channels then turn out to be
+        // moves: of `ADD t.xy, a, {0, 4}`, x adds 0.
         run(TZC_PASS(TZC_SIMP));
         run(TZC_PASS(TZC_MCPREPROC));
         run(TZC_PASS(TZC_SPECIALHWPATCH));

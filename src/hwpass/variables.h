@@ -11,7 +11,7 @@ namespace tzc {
 // Null when the list has no live variable of that name.
 NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId);
 // An I/O index for one more variable: behind the list's live ones or, if none is left there, the
-// first free one. -1 while these have none: they get theirs together, and one may get the same.
+// first free one. -1 while these have none: TZC_IOLAYOUT or a linker will number them all together.
 int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables);
 // Finds or makes an input that the chip fills, and makes it live.
 TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,

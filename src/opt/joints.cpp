@@ -80,7 +80,7 @@ class WritesByReg {
 class DefSets {
   public:
     struct Set {
-        uint32_t first;  // in defs_, where they lie in ascending order
+        uint32_t first;  // in defs_, where they lie in ascending order, unless it is too large
         uint32_t count;
 
         bool isTooLarge() const { return count > kMany; }
@@ -154,6 +154,14 @@ class Joiner {
     //
     //     i                      write i, or the joint right behind it
     //     writeCount + stretch   the joint at the start of that stretch
+    //
+    // If 2 were many, they would be these in stretch 5, which has the writes 20 and 21 of 40:
+    //
+    //                            7, 8, 9       come from the stretches before: too many
+    //     x = x                  45            so there is a joint at the start
+    //     x = a ? b : x          20, 45
+    //     x = c ? d : x          20, 21, 45    too many again
+    //     x = x                  21            a joint behind write 21
     struct Reaching {
         DefSets::Set channels[NUR_CHANNEL_COUNT];
     };
@@ -211,13 +219,15 @@ class Joiner {
         return TZC_OK;
     }
 
+    // Goes through the stretch as in the example above.
     TZC_ERR pass(uint32_t stretch, std::span<Write> writes) {
         StretchState& state = states_[stretch];
         const auto writeCount = static_cast<uint32_t>(writes.size());
         const auto isInStretch = [&](uint32_t write) {
             return write < writeCount && writes[write].stretch == stretch;
         };
-        // One that an earlier run has put there does the work.
+        // An earlier run may have put a joint to the same place, which is a write by now: right at
+        // the start of a stretch, or right behind a write. Then no other is needed there.
         const auto isJointAt = [&](uint32_t write) {
             return isInStretch(write) && isJoint(writes[write].inst);
         };

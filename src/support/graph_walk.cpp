@@ -14,7 +14,19 @@ using namespace tzc;
 namespace {
 
 // What a walk does at its nodes; a visitor hides the functions that it needs. They are the
-// callbacks of tzcDG_TraverseWithCallbacks.
+// callbacks of tzcDG_TraverseWithCallbacks. Where A leads to B and C, they are called like this:
+//
+//     depth first         children first      breadth first
+//     skip A              skip A              skip A
+//     skipChild B         skip B, skip C      skipChild B
+//     skip B              skipChild B         backFrom B
+//     leave B             leave B             the same for C
+//     backFrom B          backFrom B          leave A
+//     the same for C      the same for C      skip B, leave B
+//     leave A             leave A             skip C, leave C
+//
+// If B is skipped, what stands of it below `skip B` falls away, but for the backFrom of a
+// depth-first walk.
 struct Visitor {
     // On meeting a node; breadth first, only when its turn in the queue comes. True: go no further.
     bool skip(TZC_DG_NODE*) { return false; }

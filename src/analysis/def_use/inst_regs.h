@@ -52,7 +52,8 @@ inline RegRange accessedElements(const NUR_OperandInfo& array, const NUR_Operand
     return {array.first, array.count};
 }
 
-// visit(operand, its information, the registers read) if the operand reads any.
+// visit(operand, its information, the registers read) if the operand reads any. A COPY reads the
+// whole variable that it names, and any other instruction one register.
 template <class Visit>
 void visitRead(NUR_Inst* inst, NUR_Operand* operand, Visit& visit) {
     NUR_OperandInfo info;

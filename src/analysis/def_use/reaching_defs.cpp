@@ -124,9 +124,10 @@ extern "C" uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineForward(dfa, flow);
 }
 
-// A block ends in its CALL when it is made, but passes may have added instructions on either side.
-// What those in front of the CALL write reaches the callee: _tzcRD_FuncCombine() adds that. What
-// those behind it write leaves the block.
+// The end of the block gets the callee's set. That already holds what the block has written in
+// front of the CALL, since _tzcRD_FuncCombine() lets it into the callee. Added here is what stands
+// behind the CALL: a block ends in it when it is made, but passes may have put instructions there
+// since.
 extern "C" uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->out, &flowOf(dfa, calleeNode(call))->out);

@@ -11,11 +11,12 @@ ztSTATUS _ztSHADER_PatchCentroid(ztSHADER* shader);
 
 namespace tzc::patch {
 
-// advanced_blend.cpp
+// advanced_blend.cpp: blend equations that the chip lacks, at the end of main.
 ztSTATUS blendOutputs(ztSHADER* shader, ztSHADER* library);
-// vertices.cpp: the ids as the code wants them, and transform feedback by stores.
+// vertices.cpp: makes integers of the vertex and instance ids where the chip gives floats, adds the
+// start of the draw, and writes transform feedback by stores.
 ztSTATUS prepareVertexShader(ztSHADER* shader);
-// main_code.cpp
+// main_code.cpp: puts the parts of main together, behind all functions.
 ztSTATUS gatherMain(ztSHADER* shader);
 
 }  // namespace tzc::patch

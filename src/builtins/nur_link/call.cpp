@@ -19,8 +19,9 @@
 namespace tzc {
 namespace {
 
-// The samplers of OpenCL do not count, which are words, nor does the number of a sampler that was
-// passed before.
+// Whether it is a texture that lies in no register, so that a call passes the number of its slot. A
+// texture that came as an argument is such a number already, and a sampler of OpenCL is a word:
+// both have registers, and are passed as they are.
 bool namesTexture(const NUR_Symbol* symbol) {
     return symbol && (symbol->kind == NUR_SYM_SAMPLER ||
                       (symbol->kind == NUR_SYM_VARIABLE && symbol->flags & NUR_SYMFLAG_NO_VIRREG));
@@ -48,6 +49,13 @@ class Arguments {
   public:
     Arguments(Call& call, Emitter& code, TZC_MM* mm) : call_(call), code_(code), results_(mm) {}
 
+    // What becomes of the argument depends on the parameter whose turn it is:
+    //
+    //     in       gets the argument, or 0 where there is none
+    //     inout    gets the argument, and the result goes back there, if that can be written
+    //     out      the result goes there, if that can be written. Else the argument is dropped, and
+    //              the parameter waits for the destination
+    //     none     the argument is dropped
     void pass(const NUR_Operand* argument) {
         if (isOfKind(argument, NUR_OPND_TEXLD)) return passModifiers(argument);
         const uint32_t count =

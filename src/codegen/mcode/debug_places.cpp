@@ -57,7 +57,7 @@ class FirstAssignments {
             } else if (hasHwRegister(inst->dest)) {
                 const NUR_Operand* dest = inst->dest;
                 // The value may start at another channel of its register than x.
-                const uint32_t channels = dest->swizzle << firstChannel(dest) & NUR_ENABLE_XYZW;
+                const uint32_t channels = dest->swizzle << firstHwChannel(dest) & NUR_ENABLE_XYZW;
                 for (const uint32_t channel : Channels(channels))
                     TZC_TRY(
                         note(toRegisters_, NUR_CHANNEL_COUNT * dest->hwRegister + channel, inst));
@@ -145,8 +145,13 @@ class FirstAssignments {
     Vector<uint32_t> behindCallsOf_;  // by a function's first one, that behind all of its calls
     Vector<const NUR_Inst*> toRegisters_;  // by channel
     Vector<const NUR_Inst*> toMemory_;     // by the slot of a register
-    Vector<const NUR_Inst*> toElements_;   // of arrays in memory, by an index
+    Vector<const NUR_Inst*> toElements_;   // stores to memory that an index chooses
 };
+
+// Register allocation has left a mark in endPc, which gets its pc only now.
+bool isThereFromStart(const TZC_DI_SW_LOCATION& source, const TZC_DI_HW_LOCATION& location) {
+    return !source.isRegister || source.isUniform || location.endPc != kNotYetThere;
+}
 
 uint16_t narrow(uint32_t pc) {
     return static_cast<uint16_t>(std::min<uint32_t>(pc, UINT16_MAX));
@@ -180,10 +185,9 @@ TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         const TZC_DI_SW_LOCATION source = info->swLocs[index];
         for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
             const TZC_DI_VARIABLE_LOCATION place = info->hwLocs[i].place;
-            const bool isThereFromStart =
-                !source.isRegister || source.isUniform || info->hwLocs[i].endPc != kNotYetThere;
-            const NUR_Inst* first =
-                isThereFromStart ? nullptr : assignments.firstFor(source, place);
+            const NUR_Inst* first = isThereFromStart(source, info->hwLocs[i])
+                                        ? nullptr
+                                        : assignments.firstFor(source, place);
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);

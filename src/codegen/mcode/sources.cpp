@@ -155,7 +155,7 @@ uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
     if (readsThroughMap(operand->symbol)) {
         swizzle = NUR_Swizzle_Compose(operand->symbol->uniform->swizzle, swizzle);
     } else {
-        const uint32_t first = firstChannel(operand);
+        const uint32_t first = firstHwChannel(operand);
         swizzle = NUR_Swizzle_FromChannels((nurSwizzleChannel(swizzle, 0) + first) % 4,
                                            (nurSwizzleChannel(swizzle, 1) + first) % 4,
                                            (nurSwizzleChannel(swizzle, 2) + first) % 4,
@@ -167,7 +167,7 @@ uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
     // registers, the source has become zw, and y is to read z, and z to read w.
     if (NUR_Inst_IsComponentwise(inst) ||
         nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), index)) {
-        swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << firstChannel(inst->dest));
+        swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << firstHwChannel(inst->dest));
     }
     return swizzle;
 }

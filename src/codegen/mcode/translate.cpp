@@ -214,7 +214,7 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                                                         : operand->swizzle & NUR_ENABLE_XYZW;
         // A store's channels name those of its value, which moves along only in some stores.
         if (hasRegister || nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), 2)) {
-            dest.writeMask = dest.writeMask << firstChannel(operand) & NUR_ENABLE_XYZW;
+            dest.writeMask = dest.writeMask << firstHwChannel(operand) & NUR_ENABLE_XYZW;
         }
         dest.relative = _tzcGEN_GetRelAddrMode(ctx, operand);
     }

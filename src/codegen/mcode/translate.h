@@ -64,7 +64,7 @@ inline bool hasHwRegister(const NUR_Operand* operand) {
 }
 
 // The channel at which the operand's value begins in its register.
-inline uint32_t firstChannel(const NUR_Operand* operand) {
+inline uint32_t firstHwChannel(const NUR_Operand* operand) {
     return hasHwRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwChannel
                                                                               : 0;
 }

@@ -8,17 +8,17 @@
 //                                      LDARR  t, textures, kept
 //     TEXLD  color, s, v               TEXLD  color, t, v
 //
-// Later the LDARR is folded into its reader: TEXLD color, textures[a0.x], v. Nothing else can be
-// made of it: if tzcRA_FindFoldEnd() refuses one, the encoder refuses the shader. Here is why it
-// finds no reason to:
+// Later the LDARR is folded into its reader (folding.cpp): TEXLD color, textures[a0.x], v. Nothing
+// else can be made of it: if it cannot be folded, the encoder refuses the shader. This is what
+// speaks against folding a load, and why it does not happen to one that has been here:
 //
 //     a reader in another block or far away,     keepsIndex() sees to it for a load that stays, and
 //     an index that changes on the way           a new one is right in front of its reader
 //     a constant index                           the reader names the element, and the load goes
-//     an element with several writers            this alone is left to be refused: no instruction
-//                                                can read a sampler that a branch has chosen
 //     a reader that has an index of its own,     what is loaded is one sampler or image in a temp,
 //     an element that is part of a variable      and no array
+//     an element with several writers            this does happen, and is refused: no instruction
+//                                                can read a sampler that a branch has chosen
 #include "codegen/regalloc/opaque.h"
 #include "nur/code/questions.h"
 #include "tzc/nur/operand.h"
@@ -37,7 +37,9 @@ const TZC_DU_WEB* webOfLoaded(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
 // Whether the index is sure to stay in its address register from the load up to the reader.
 bool keepsIndex(const NUR_Inst* load, const NUR_Inst* reader) {
     // So many instructions may yet come beside each one: the load of another sampler or image, and
-    // the two moves of a pair (movePair in prepare.cpp) or the one of a result (moveResult).
+    // the two moves of a pair (movePair in prepare.cpp) or the one of a result (moveResult). Such a
+    // load is right in front of its reader, and so needs one of the other address channels only for
+    // a moment.
     constexpr uint32_t kMostAdded = 1 + 2;
     constexpr uint32_t kReach = kMaxFoldDistance / (1 + kMostAdded);
     const NUR_Inst* inst = load->next;
@@ -124,6 +126,7 @@ class LoadMover {
         return isCopy ? webOfLoaded(ctx_, reader) : nullptr;
     }
 
+    // Whether the load can stay where it is, to be folded or, for a mere descriptor, as a move.
     static bool canStay(const NUR_Inst* load, std::span<const Read> reads, bool isCopied) {
         if (isImage(load->src[0])) {
             const auto accesses = std::ranges::count_if(
@@ -133,10 +136,11 @@ class LoadMover {
             // A load is folded for all its readers or for none, and here only some want it.
             if (accesses != std::ssize(reads)) return false;
         }
-        // From here on it can stay if it will be folded.
-        return !reads.empty() && !isCopied && !isConstantIndex(load->src[1]) &&
-               std::ranges::all_of(
-                   reads, [](const Read& read) { return keepsIndex(read.load, read.reader); });
+        if (reads.empty()) return false;                  // nobody needs it
+        if (isCopied) return false;                       // readers of a copy need the array itself
+        if (isConstantIndex(load->src[1])) return false;  // the readers can name the element
+        return std::ranges::all_of(
+            reads, [](const Read& read) { return keepsIndex(read.load, read.reader); });
     }
 
     // Gives the reader a load of its own right in front, or with a constant index the element.

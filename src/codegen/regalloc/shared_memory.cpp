@@ -4,8 +4,8 @@
 //
 // Who has written the code that finds a group's part, here of 64 bytes:
 //
-//     a front end, or lower/high/         IMOD    place, id, 0x1234
-//     shared_memory.cpp                   IMADLO0 address, place, 64, base
+//     a front end, or                     IMOD    place, id, 0x1234
+//     src/lower/high/shared_memory.cpp    IMADLO0 address, place, 64, base
 //     TZC_MCPREPROC, for kernels of       IMOD    place, id, #workGroupCount
 //     OpenCL's own driver                 IMADLO0 address, place, 64, base
 //     TZC_MCPREPROC, where the chip       MOV     address, gl_LocalInvocationID.w
@@ -103,6 +103,13 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 
 }  // namespace
 
+// Who puts in the number of groups:
+//
+//                          for local memory                 for the buffer
+//     marked, 0x1234       tzcRA_PatchWorkGroupIdMod()      the same
+//     marked, uniform      tzcRA_PatchSharedMemoryBase()    tzcRA_PatchWorkGroupIdMod()
+//     unmarked, uniform    tzcRA_PatchSharedMemoryBase()    the driver
+
 // Makes the code find its part in local memory. It has one of the two base addresses.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
     TZC_TRY(replaceUniform(ctx, "#workGroupCount", groups, [](NUR_Inst*, NUR_Operand*) {}));
@@ -120,8 +127,7 @@ TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
 TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (!inst->isGroupPlace) continue;
-        // #workGroupCount, which all of them read on a chip without immediates. For local memory it
-        // has the number already.
+        // #workGroupCount, which all of them read on a chip without immediates.
         if (isUniform(inst->src[1])) return makeLiteral(inst->src[1]->symbol, groups);
         Value(groups).storeIn(inst->src[1]);
     }
@@ -151,8 +157,7 @@ static TZC_ERR placeParts(TZC_RA_CONTEXT* ctx, uint32_t* groups) {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
-    // Kernels of OpenCL's own driver have no marked instruction. They read #workGroupCount, which
-    // was replaced above for local memory; for the buffer the driver writes it.
+    // Kernels of OpenCL's own driver have no marked instruction.
     const bool isMarked = !isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK;
     return isMarked && shader->kind == NUR_SHADER_COMPUTE
                ? tzcRA_PatchWorkGroupIdMod(shader, *groups)

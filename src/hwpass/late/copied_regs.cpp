@@ -58,7 +58,9 @@ TZC_ERR CopiedRegs::duplicateVariable(const NUR_Symbol* variable, uint32_t dista
     return TZC_OK;
 }
 
-// What a copy has in place of a register: the register itself in copy 0, or when all share it.
+// What a copy has in place of a register: the register itself in copy 0, or when all share it. An
+// operand may also name a variable, which stands for its first register. Its duplicate always names
+// the register.
 TZC_ERR CopiedRegs::findDuplicate(NUR_Symbol* symbol, uint32_t copy, NUR_Symbol** outDuplicate) {
     const uint32_t reg = firstRegOf(symbol);
     *outDuplicate = symbol;
@@ -94,6 +96,8 @@ TZC_ERR CopiedRegs::_tzcHWP_DuplicateOperandSymbol(NUR_Operand* operand, uint32_
 
 // With two copies, a thread that the chip calls 3 is invocation 6 in copy 0, and 7 in copy 1. Only
 // the dimension that is cut changes. The fourth channel of an id is the chip's, and comes along.
+//
+// All this begins the new code, which is written behind the old. That goes in the end.
 TZC_ERR CopiedRegs::setUpInputs(uint32_t dimension) {
     const uint32_t enable = 1 << dimension;
     Emitter code = Emitter::atEnd(shader_->mainFunction);

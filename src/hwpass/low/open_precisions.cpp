@@ -1,6 +1,13 @@
-// Decides the precisions that a shader has left open. An instruction's result gets the one that
-// follows from its sources. declaredPrecision notes it in the symbol, for the operands further down
-// that read it: so that is always the precision of the value that was written last.
+// Decides the precisions that a shader has left open. An operand finds its precision in one of two
+// places:
+//
+//     symbol->precision      what the shader has declared. It counts unless it is NUR_PRECISION_ANY
+//     operand->precision     counts for such an open symbol. This is decided here
+//
+// A result gets the precision that follows from the sources. The operands further down that read it
+// get the same: until then it is noted in symbol->declaredPrecision, which nothing else reads. So
+// that is always the one of the value that was written last. A loop is walked only once: what its
+// top reads of the round before has the precision of what was written above the loop.
 #include <cstring>
 
 #include "hwpass/low/steps.h"
@@ -49,6 +56,7 @@ void decidePrecisions(NUR_Shader* shader) {
             NUR_Operand_GetPrecision(inst->dest) != NUR_PRECISION_ANY) {
             continue;
         }
+        // The base sampler itself has no precision that could count, but the index has.
         const bool picksSampler =
             inst->opcode == NUR_OP_LDARR && isBaseSampler(shader, inst->src[0]);
         inst->dest->precision = picksSampler ? NUR_Operand_GetPrecision(inst->src[1])

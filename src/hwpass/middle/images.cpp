@@ -36,8 +36,9 @@ uint16_t imageTypeOf(uint32_t typeId) {
     }
 }
 
-// Notes in the image's record what the instruction knows of it. Null when the instruction stays as
-// it is in any case.
+// The uniform of the image that a kernel's instruction accesses. It learns what the instruction
+// says of the image, by which the library function is chosen. Null for vision instructions, which
+// need no function, and where the image is not known.
 NUR_Uniform* describeImage(const NUR_Inst* inst) {
     const NUR_Symbol* image = nurOpcodeIsVisionExtension(inst->opcode) ? nullptr : imageIn(inst);
     if (!image) return nullptr;
@@ -56,11 +57,11 @@ TZC_ERR gatherArguments(NUR_Inst* inst) {
     return TZC_OK;
 }
 
-TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* image, const ImageFunctionName& name) {
+TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* uniform, const ImageFunctionName& name) {
     NUR_Shader* shader = functionOf(inst)->shader;
-    TZC_TRY(NUR_Shader_AddString(shader, name.text, &image->image.libFuncNameId));
+    TZC_TRY(NUR_Shader_AddString(shader, name.text, &uniform->image.libFuncNameId));
     TZC_TRY(gatherArguments(inst));
-    NUR_Operand_SetName(inst->src[0], image->image.libFuncNameId);
+    NUR_Operand_SetName(inst->src[0], uniform->image.libFuncNameId);
     inst->opcode = NUR_OP_EXTCALL;
     return TZC_OK;
 }
@@ -73,19 +74,19 @@ bool needsBothHalves(const NUR_Symbol* image, const NUR_Inst* inst, const TZC_HW
 }
 
 TZC_ERR _tzcIMG_ReplaceReadWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* read) {
-    NUR_Uniform* image = describeImage(read);
+    NUR_Uniform* uniform = describeImage(read);
     ImageFunctionName name;
-    if (!image ||
-        !_tzcIMG_GetReadLibFuncName(&image->image.desc, image->image.boundSampler, hw, &name))
+    if (!uniform ||
+        !_tzcIMG_GetReadLibFuncName(&uniform->image.desc, uniform->image.boundSampler, hw, &name))
         return TZC_OK;
-    return turnIntoCall(read, image, name);
+    return turnIntoCall(read, uniform, name);
 }
 
 TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write) {
-    NUR_Uniform* image = describeImage(write);
+    NUR_Uniform* uniform = describeImage(write);
     ImageFunctionName name;
-    if (!image || !_tzcIMG_GetWriteLibFuncName(&image->image.desc, hw, &name)) return TZC_OK;
-    return turnIntoCall(write, image, name);
+    if (!uniform || !_tzcIMG_GetWriteLibFuncName(&uniform->image.desc, hw, &name)) return TZC_OK;
+    return turnIntoCall(write, uniform, name);
 }
 
 // The library for graphics has a function for each format, so an image must have one.

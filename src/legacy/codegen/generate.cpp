@@ -214,8 +214,13 @@ void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSH
 // ---------------------------------------------------------------- the program state
 
 // The state that will take the old one's place: what that has, and the stage's part behind it. This
-// object owns what the caller's state does not: the new buffers and code, and once these are handed
-// over, the replaced ones.
+// object owns, and releases in the end, what the caller's state does not have:
+//
+//                          state_, the caller's     next_          hints
+//     before handOver()    old buffers and hints    new buffers    the new hints, with new code
+//     behind it            new buffers and hints    old buffers    the old hints, with old code
+//
+// A caller without a record for hints gets a new one.
 class NextState {
   public:
     NextState(const ztLINKTREE* tree, ztPROGRAM_STATE& state)
@@ -234,7 +239,8 @@ class NextState {
         }
     }
 
-    // The first run has no buffers, and only finds out how large they must be.
+    // The first run has no buffers, and only finds out how large they must be. It takes no video
+    // memory for the code either.
     ztSTATUS emit(const ztLINKTREE* tree, ztCODEGEN* codegen) {
         ztHINTS measured = hints;
         startWriter(codegen, UINT32_MAX);
@@ -253,7 +259,7 @@ class NextState {
         return _ztCG_EmitStates(tree, codegen, &hints, &next_.patchOffsets);
     }
 
-    // Both sides change places, so that this object is left with what was the caller's.
+    // Both sides change places. The caller's record for hints stays, with the new ones in it.
     void handOver() {
         if (state_.hints) next_.hints = std::exchange(state_.hints, nullptr);
         std::swap(*next_.hints, hints);

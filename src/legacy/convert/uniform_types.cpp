@@ -21,6 +21,13 @@ uint32_t widened(uint32_t typeId) {
                       type.componentCount);
 }
 
+// Whether it is a vector, or an array of some, that is wider than the type of the record says.
+bool isWideVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t typeId) {
+    return isOpenClKernel(c.nur) && symbolKindOf(uniform) == NUR_SYM_UNIFORM &&
+           uniform->arrayLength > 1 && sl::dataFormatOf(uniform) < ztUNIFORM_NAMED_STRUCT &&
+           sl::vectorWidthOf(uniform) > _tzcConv_GetTypeComponentCount(c.nur, typeId, false);
+}
+
 // A wide vector of OpenCL is declared as an array of its parts. Makes it the vector again, and
 // gives the length that is left:
 //
@@ -31,10 +38,7 @@ uint32_t widened(uint32_t typeId) {
 // The record of the first is still marked as an array, so typeOfUniform() makes one of one element.
 int32_t foldIntoVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t* typeId) {
     const int32_t length = uniform->arrayLength;
-    if (!isOpenClKernel(c.nur) || symbolKindOf(uniform) != NUR_SYM_UNIFORM || length <= 1 ||
-        sl::dataFormatOf(uniform) >= ztUNIFORM_NAMED_STRUCT ||
-        sl::vectorWidthOf(uniform) <= _tzcConv_GetTypeComponentCount(c.nur, *typeId, false))
-        return length;
+    if (!isWideVector(c, uniform, *typeId)) return length;
     const int32_t parts =
         uniform->arrayDimCount > 0 ? uniform->arrayLengths[uniform->arrayDimCount - 1] : length;
     const uint32_t whole = c.typeOf(sl::dataFormatOf(uniform), sl::vectorWidthOf(uniform));
@@ -46,8 +50,15 @@ int32_t foldIntoVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t* 
     return length / parts;
 }
 
-// The children of an array of structures are its elements, and the first says what all hold. Where
-// that is a leaf, there are no records of elements, and the children are the members themselves.
+// The records below an array of structures `s` have one of two forms. In the first there is one for
+// each element, of which the first says what all hold. In the second the members follow at once:
+//
+//     s                s
+//       s[0]             s.a
+//         s[0].a         s.b
+//         s[0].b
+//       s[1]
+//         ...
 int32_t firstMemberOf(const ztSHADER* shader, const ztUNIFORM* structure) {
     const ztUNIFORM* child = uniformsOf(shader).at(structure->firstChild);
     const bool isElement = structure->arrayLength > 1 && child && !sl::hasTypeId(child);
@@ -103,7 +114,8 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
     return TZC_OK;
 }
 
-TZC_ERR declaredTypeOf(Conversion& c, const ztUNIFORM* uniform, bool isPointer, uint32_t* outId) {
+TZC_ERR declaredArgumentType(Conversion& c, const ztUNIFORM* uniform, bool isPointer,
+                             uint32_t* outId) {
     *outId = c.typeOf(sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK,
                       std::max(sl::vectorWidthOf(uniform), 1u));
     const uint32_t nameAt = uniform->typeNamePlace;

@@ -78,7 +78,7 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
         record->bindingKey = uniform->index;
     const bool hasDeclaredType =
         record->isPointer || sl::dataFormatOf(uniform) >= ztUNIFORM_NAMED_STRUCT;
-    return hasDeclaredType ? declaredTypeOf(c, uniform, record->isPointer, &record->typeId)
+    return hasDeclaredType ? declaredArgumentType(c, uniform, record->isPointer, &record->typeId)
                            : TZC_OK;
 }
 

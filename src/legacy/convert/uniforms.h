@@ -23,7 +23,8 @@ uint32_t _tzcConv_GetTypeComponentCount(const NUR_Shader* nur, uint32_t typeId, 
 TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outTypeId);
 // Makes the type that the source declares for a kernel's argument: what a pointer points at, or a
 // type with a name.
-TZC_ERR declaredTypeOf(Conversion& c, const ztUNIFORM* uniform, bool isPointer, uint32_t* outId);
+TZC_ERR declaredArgumentType(Conversion& c, const ztUNIFORM* uniform, bool isPointer,
+                             uint32_t* outId);
 
 // ---- uniform_values.cpp
 

@@ -193,8 +193,10 @@ class Packer {
             routine->firstTemp = numberOf(first);
             routine->lastTemp = numberOf(std::max(first, last));
             routine->tempCount = routine->lastTemp - routine->firstTemp + 1;
-        } else {  // an empty range: where it begins means nothing, and only shows in stored shaders
-            routine->firstTemp = numberOf(first) + isUsed({first, first + 1});
+        } else {
+            // Where an empty range begins means nothing, and only shows in stored shaders: behind
+            // the temp that it named, or at 0 if that is gone.
+            routine->firstTemp = isUsed({first, first + 1}) ? numberOf(first) + 1 : 0;
             routine->lastTemp = 0;
         }
         for (ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))

@@ -35,7 +35,7 @@ bool collectVector(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp, Constant
     if (!temp.inUse || temp.isOutput || temp.isInRange || !temp.users || !temp.definitions ||
         !temp.definitions->next)
         return false;
-    const uint32_t last = temp.definitions->index;
+    const uint32_t last = temp.definitions->index;  // the list begins with the latest
     vector.format = tree->shader->code[last].target.format;
     if (vector.format != ztSL_FLOAT && vector.format != ztSL_INT && vector.format != ztSL_UINT)
         return false;

@@ -105,6 +105,7 @@ constexpr TZC_PATTERN kProjective[] = {
      {kInvertForXyz, kDivideXyz,
       emit(NUR_OP_MOV, t1(asFloat), o4).only(NUR_ENABLE_W),
       emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
+    // here w is divided too, before the bias takes its place
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(hasBias)},
      {kInvert, kDivide,
       emit(NUR_OP_MOV, t1(writeW), o4).like(o4),

@@ -39,7 +39,7 @@ bool isDecidedByValues(uint32_t condition, bool isFloatCompare, bool isSigned) {
             return !isFloatCompare;
         case NUR_COND_ANYMSB:
         case NUR_COND_ALLMSB:
-            return !isFloatCompare && !isSigned;
+            return !isFloatCompare && !isSigned;  // of signed values it knows neither
         case NUR_COND_SELMSB:
             return true;
         default:

@@ -21,12 +21,13 @@ struct Code {
     NUR_Inst* before;
 };
 
-// The target or the source of an assignment, of which one part after the other is copied. A part is
-// told in one of two ways:
+// The target or the source of an assignment, of which one part after the other is copied. Where the
+// value lies in virtual registers, each part is named by the symbol of its first register.
+// Elsewhere all parts are named by the value's own symbol, and have an index. Element 2 of a
+// `mat4 m[3]` begins 8 registers behind the first:
 //
-//     where the value lies in virtual registers    by the symbol of the part's first register. The
-//                                                  index stays as it was given
-//     elsewhere                                    by the value's own symbol. The index grows
+//     m is a variable with the registers 200 to 211    the symbol of register 208
+//     m is a uniform                                   the symbol of m, with the index 8
 class Side {
   public:
     Side(const Code& code, const SymbolPart& whole, bool isDest) : part_(whole), code_(code) {

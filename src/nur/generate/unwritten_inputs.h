@@ -5,9 +5,9 @@
 
 namespace tzc {
 
-// A built-in that is read as the number from now on, and is no input any more.
+// Puts the number in place of all reads of the built-in, which is no input any more.
 void readAsNumber(NUR_Shader* shader, uint32_t nameId, uint32_t number);
-// A built-in that the driver writes into a uniform of this kind.
+// Makes the built-in a uniform of this kind, which the driver writes.
 TZC_ERR readFromDriver(NUR_Shader* shader, uint32_t nameId, uint32_t uniformKind);
 
 }  // namespace tzc

@@ -43,8 +43,8 @@ struct Context {
     Trace trace;
     TZC_DU_INFO* chains;      // null when there are none
     uint32_t isGraphSpoiled;  // blocks or edges have gone
-    // Among them one by which a value could come to a reader, had any thread taken it. So def-use
-    // information is out of date too.
+    // Among them an edge on which the def-use chains still count: by it a value would come to a
+    // reader, though no thread ever takes it.
     bool isWayLost;
 };
 

@@ -100,13 +100,18 @@ bool isReadBy(const NUR_Inst* move, Use use) {
 
 // Whether another reader of the result can read it from where the move would have put it.
 bool canFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, Use use) {
-    return !use.isOutput() && comesBefore(def, use.inst) && !mayTouchArray(use.inst) &&
-           !isVision(use.inst) && use.operand->kind == NUR_OPND_SYMBOL &&
-           regOf(use.operand) == regOf(def->dest) && !isIndexed(use.operand) &&
-           channelsRead(use.inst, use.operand) == def->dest->swizzle &&
-           cpp.chains.onlyDefOf(use.inst, use.operand) == def &&
-           (comesBefore(use.inst, move) ||
-            !cpp.chains.writerBetween(move, use.inst, regsWritten(move)));
+    const bool canNameAnotherPlace = !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL &&
+                                     !isIndexed(use.operand) && !mayTouchArray(use.inst) &&
+                                     !isVision(use.inst);
+    if (!canNameAnotherPlace) return false;
+    const bool readsOnlyThis = comesBefore(def, use.inst) &&
+                               regOf(use.operand) == regOf(def->dest) &&
+                               channelsRead(use.inst, use.operand) == def->dest->swizzle &&
+                               cpp.chains.onlyDefOf(use.inst, use.operand) == def;
+    if (!readsOnlyThis) return false;
+    // In front of the move, isWayClear() sees to it that nothing overwrites the new place.
+    return comesBefore(use.inst, move) ||
+           !cpp.chains.writerBetween(move, use.inst, regsWritten(move));
 }
 
 // Whether all other readers of the result can. Only for a scalar that is moved into a vector: other
@@ -119,7 +124,8 @@ bool canAllFollow(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
                def, [&](Use use) { return isReadBy(move, use) || canFollow(cpp, def, move, use); });
 }
 
-// Makes `def` write to `dest`, in place of the move, and its other readers read from there.
+// Makes `def` write to `dest`, in place of the move, and its other readers read from there. These
+// are unlinked as long as both name the old place, and linked again when both name the new one.
 TZC_ERR followTo(TZC_CPP& cpp, NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* move) {
     TZC_TRY(cpp.chains.collectUses(def, cpp.uses));
     for (const Use use : cpp.uses) {
@@ -129,7 +135,7 @@ TZC_ERR followTo(TZC_CPP& cpp, NUR_Inst* def, const NUR_Operand& dest, NUR_Inst*
     for (const Use use : cpp.uses) {
         if (isReadBy(move, use)) continue;
         nameSamePlace(use.operand, &dest);
-        use.operand->swizzle = firstChannel(dest.swizzle) * NUR_SWIZZLE_YYYY;
+        use.operand->swizzle = firstChannel(dest.swizzle) * NUR_SWIZZLE_YYYY;  // for all lanes
         TZC_TRY(cpp.chains.linkToDef(use.inst, use.operand, def));
     }
     return TZC_OK;

@@ -83,8 +83,8 @@ TZC_ERR useArgument(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     if (!canStandIn(site.callee, reg, outer) ||
         (hasRegNumber(outer) && isPassedTwice(site, move, regOf(outer))))
         return TZC_OK;
-    TZC_TRY(site.images().set(reg, outer->symbol));
-    TZC_TRY(site.images().set(parameter, outer->symbol));
+    TZC_TRY(site.twins().set(reg, outer->symbol));
+    TZC_TRY(site.twins().set(parameter, outer->symbol));
     *outIsDone = true;
     return NUR_Function_ChangeInstToNop(site.caller, move);
 }

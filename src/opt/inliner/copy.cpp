@@ -5,8 +5,8 @@
 //     MOV   b, r       return:
 //                         MOV   b, r1
 //
-// Each copy has labels and local variables of its own, here called the *images* of the callee's. So
-// have most parameters, and the moves around the call are redirected to these images. But a copy
+// Each copy has labels and local variables of its own, here called the *twins* of the callee's. So
+// have most parameters, and the moves around the call are redirected to these twins. But a copy
 // works on the parameter itself where all copies have to share it (parameters.cpp) or a debugger
 // looks for it, and on the argument where that is as good (arguments.cpp).
 #include "nur/code/labels.h"
@@ -25,7 +25,7 @@ namespace {
 
 // ---- variables
 
-TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbol** outImage) {
+TZC_ERR addTwin(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbol** outTwin) {
     NUR_Shader* shader = site.shader;
     uint32_t nameId, id;
     TZC_TRY(addFormattedString(shader, &nameId, "%u-%u-%s-%u-%u", site.caller->symbolId,
@@ -36,10 +36,10 @@ TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbo
                                                 variable->typeId, &id)
                 : NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId,
                                        typeAt(shader, variable->typeId), NUR_STORAGE_NONE, &id));
-    NUR_Symbol* image = *outImage = NUR_Function_GetSymFromId(site.caller, id);
-    image->precision = variable->precision;
-    image->flags |= variable->flags & ~NUR_SYMFLAG_LOCAL;
-    return site.images().set(variable, image);
+    NUR_Symbol* twin = *outTwin = NUR_Function_GetSymFromId(site.caller, id);
+    twin->precision = variable->precision;
+    twin->flags |= variable->flags & ~NUR_SYMFLAG_LOCAL;
+    return site.twins().set(variable, twin);
 }
 
 TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParameter) {
@@ -47,23 +47,23 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
         return TZC_OK;
     if (isParameter) variable = wholeOf(variable);
     if (isDebugged(site.shader, variable->firstVirReg)) return TZC_OK;
-    bool isDone = site.images().contains(variable) || site.shared.contains(variable);
+    bool isDone = site.twins().contains(variable) || site.shared.contains(variable);
     if (!isDone && isParameter) TZC_TRY(useArgument(site, variable, &isDone));
     if (isDone) return TZC_OK;
 
     // Local, so that it begins anew with each call of the caller; main runs once.
     const bool isLocal = !(site.caller->flags & NUR_FUNCFLAG_MAIN);
-    NUR_Symbol* image;
-    TZC_TRY(addImage(site, variable, isLocal, &image));
+    NUR_Symbol* twin;
+    TZC_TRY(addTwin(site, variable, isLocal, &twin));
     const uint32_t count = regCountOfVariable(variable);
-    allocateRegs(image, count);
+    allocateRegs(twin, count);
     for (uint32_t i = 0; i < count; ++i) {
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
-        if (!reg || site.images().contains(reg)) continue;
-        NUR_Symbol* regImage;
-        TZC_TRY(addRegSymbol(image, i, reg->typeId, &regImage));
-        regImage->precision = reg->precision;
-        TZC_TRY(site.images().set(reg, regImage));
+        if (!reg || site.twins().contains(reg)) continue;
+        NUR_Symbol* regTwin;
+        TZC_TRY(addRegSymbol(twin, i, reg->typeId, &regTwin));
+        regTwin->precision = reg->precision;
+        TZC_TRY(site.twins().set(reg, regTwin));
     }
     return TZC_OK;
 }
@@ -80,42 +80,42 @@ TZC_ERR TZC_IL_MapParamsAndLocals(Site& site) {
 
 // One half of a sampled image: a symbol's id, and its function's when it is a local one.
 void remapHalf(Site& site, const NUR_Symbol* half, uint32_t& id, uint32_t& functionId) {
-    const NUR_Symbol* image = half ? site.images().get(half) : nullptr;
-    if (!image) return;
-    id = image->id;
-    functionId = image->flags & NUR_SYMFLAG_LOCAL ? image->ownerFunction->symbolId : NUR_NONE;
+    const NUR_Symbol* twin = half ? site.twins().get(half) : nullptr;
+    if (!twin) return;
+    id = twin->id;
+    functionId = twin->flags & NUR_SYMFLAG_LOCAL ? twin->ownerFunction->symbolId : NUR_NONE;
 }
 
 // A sampled image is a variable without registers that pairs an image and a sampler. One whose
 // halves are parameters pairs other ones in each copy.
 TZC_ERR mapSampledImage(Site& site, const NUR_Symbol* pair) {
     if (pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG) ||
-        site.images().contains(pair))
+        site.twins().contains(pair))
         return TZC_OK;
     const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(site.shader, pair);
-    const NUR_Symbol* picture = NUR_Symbol_GetSeparateImage(site.shader, pair);
-    if (!(pair->flags & NUR_SYMFLAG_LOCAL) && !site.images().contains(sampler) &&
-        !site.images().contains(picture))
+    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(site.shader, pair);
+    if (!(pair->flags & NUR_SYMFLAG_LOCAL) && !site.twins().contains(sampler) &&
+        !site.twins().contains(image))
         return TZC_OK;
-    NUR_Symbol* image;
-    TZC_TRY(addImage(site, pair, false, &image));
-    image->samplerId = pair->samplerId;
-    image->samplerFunctionId = pair->samplerFunctionId;
-    image->imageId = pair->imageId;
-    image->functionId = pair->functionId;
-    image->samplerIndex = pair->samplerIndex;
-    image->imageIndex = pair->imageIndex;
-    remapHalf(site, sampler, image->samplerId, image->samplerFunctionId);
-    remapHalf(site, picture, image->imageId, image->functionId);
+    NUR_Symbol* twin;
+    TZC_TRY(addTwin(site, pair, false, &twin));
+    twin->samplerId = pair->samplerId;
+    twin->samplerFunctionId = pair->samplerFunctionId;
+    twin->imageId = pair->imageId;
+    twin->functionId = pair->functionId;
+    twin->samplerIndex = pair->samplerIndex;
+    twin->imageIndex = pair->imageIndex;
+    remapHalf(site, sampler, twin->samplerId, twin->samplerFunctionId);
+    remapHalf(site, image, twin->imageId, twin->functionId);
     return TZC_OK;
 }
 
 TZC_ERR mapOwnReg(Site& site, const NUR_Symbol* reg) {
-    if (!site.ownRegs.has(site.callee, reg) || site.images().contains(reg)) return TZC_OK;
-    NUR_Symbol* image;
-    TZC_TRY(addRegister(site.shader, reg->typeId, reg->precision, &image));
-    TZC_TRY(site.ownRegs.add(site.caller, image));
-    return site.images().set(reg, image);
+    if (!site.ownRegs.has(site.callee, reg) || site.twins().contains(reg)) return TZC_OK;
+    NUR_Symbol* twin;
+    TZC_TRY(addRegister(site.shader, reg->typeId, reg->precision, &twin));
+    TZC_TRY(site.ownRegs.add(site.caller, twin));
+    return site.twins().set(reg, twin);
 }
 
 TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
@@ -128,13 +128,13 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
     } else if (namesSymbol(operand->kind)) {
         TZC_TRY(mapSampledImage(site, operand->symbol));
         TZC_TRY(mapOwnReg(site, operand->symbol));
-        if (NUR_Symbol* image = site.images().get(operand->symbol)) {
-            operand->symbol = image;
-            if (hasUniform(image)) operand->kind = NUR_OPND_SYMBOL;  // no register any more
+        if (NUR_Symbol* twin = site.twins().get(operand->symbol)) {
+            operand->symbol = twin;
+            if (hasUniform(twin)) operand->kind = NUR_OPND_SYMBOL;  // no register any more
         }
         const NUR_Symbol* index =
             isIndexedByRegister(operand)
-                ? site.images().get(symbolAt(site.shader, indexSymbolId(operand)))
+                ? site.twins().get(symbolAt(site.shader, indexSymbolId(operand)))
                 : nullptr;
         if (index) NUR_Operand_SetRelIndexing(operand, index->id);
     }
@@ -143,13 +143,13 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
 
 // ---- code
 
-TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outImage) {
-    if ((*outImage = site.labels.get(label->id))) return TZC_OK;
+TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outTwin) {
+    if ((*outTwin = site.labels.get(label->id))) return TZC_OK;
     uint32_t nameId;
     TZC_TRY(addFormattedString(site.shader, &nameId, "%s_%u_%u_%u", nameOfFunction(site.callee),
                                site.runNumber, site.index, label->id));
-    TZC_TRY(addLabel(site.caller, textAt(site.shader, nameId), outImage));
-    return site.labels.set(label->id, *outImage);
+    TZC_TRY(addLabel(site.caller, textAt(site.shader, nameId), outTwin));
+    return site.labels.set(label->id, *outTwin);
 }
 
 // Also gives the site an index that no earlier copy has had, for the callee may have come into the
@@ -200,7 +200,7 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
 }
 
 // Who reads a result of the call reads the copy's. All of them stand in the straight code behind
-// it, or the parameter would be shared and have no image. NUR_Function_MapCallSiteParameters, which
+// it, or the parameter would be shared and have no twin. NUR_Function_MapCallSiteParameters, which
 // redirects the arguments, would look for them up to the next call of the function.
 void redirectResults(Site& site) {
     for (const uint32_t id : idsOf(site.callee->parameters)) {
@@ -212,12 +212,12 @@ void redirectResults(Site& site) {
         for (uint32_t i = 0; i < regCountOfVariable(parameter); ++i) {
             const NUR_Symbol* reg =
                 NUR_Shader_FindVirRegSymbol(site.shader, firstRegOf(parameter) + i);
-            const NUR_Symbol* image = reg ? site.images().get(reg) : nullptr;
-            if (!image) continue;
+            const NUR_Symbol* twin = reg ? site.twins().get(reg) : nullptr;
+            if (!twin) continue;
             for (NUR_Inst* inst = site.call->next; inst; inst = inst->next) {
                 forEachSource(inst, [&](NUR_Operand* source) {
                     if (namesSymbol(source->kind) && source->symbol == reg)
-                        NUR_Operand_SetSymbolWithType(source, site.caller, image->id,
+                        NUR_Operand_SetSymbolWithType(source, site.caller, twin->id,
                                                       source->typeId);
                 });
                 if (isCall(inst) || inst->opcode == NUR_OP_LABEL || jumpTarget(inst)) break;
@@ -281,7 +281,7 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
     context.isChanged = true;
     const auto* edge = reinterpret_cast<const TZC_CALL_EDGE*>(tzcDG_GetEdge(graph, from, to));
     for (NUR_Inst* call : arrayOf<NUR_Inst*>(edge->callSites)) {
-        if (calleeNode(call) != callee->callNode) continue;
+        if (calleeNode(call) != callee->callNode) continue;  // still listed, but replaced since
         site.call = call;
         TZC_TRY(inlineCall(site));
         ++site.index;

@@ -24,8 +24,9 @@ struct TZC_IL_CONTEXT {
 
 // An element of an array that is handed over register by register stands for that array.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
-// Whether a function names a parameter of one that it does not call (parameters.cpp says why that
-// matters). If none does, none will when some are inlined.
+// Whether a parameter has a *far name*: f has it, f calls g, and the code of g names it too. All
+// copies of f then have to share it, since there is only one g (parameters.cpp). If none has one,
+// none will when some functions are inlined.
 TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas);
 // Lists the parameters, as wholeOf() gives them, that all copies of the callee in this caller have
 // to share.

@@ -21,7 +21,7 @@ struct Site {
     NUR_Inst* call;
 
     // What the copy names in place of a symbol of the callee.
-    HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
+    HashTableView<const NUR_Symbol*, NUR_Symbol*> twins() {
         return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
     }
 };

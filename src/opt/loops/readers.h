@@ -76,6 +76,12 @@ class Readers {
     }
 
   private:
+    // After these lines of the example, r has
+    //
+    //                          written  writtenAgain  writtenHere     isCarried
+    //     MOV   r.x, 1         x                      x
+    //     MOV   r.x, 2         x        x             x, in `next`
+    //     ADD   c, r.x, 1      x        x             x, in `next`    true: `last` reads it
     struct Reg {
         uint32_t lastRead;     // in reads_, counted from 1
         uint8_t written;       // channels

@@ -5,18 +5,17 @@
 
 namespace tzc {
 
-// All in instructions.
-inline constexpr uint32_t kMostAddedInsts = 1024;  // by a loop that is unrolled altogether
+inline constexpr uint32_t kMostAddedInsts = 1024;  // by a loop that is unrolled fully
 
 // The number of rounds, found by running the counter. 0 when there are more than `most`, or it
 // cannot be known.
 uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most);
 // Whether the loop reads memory often enough for the reads of several rounds to overlap.
 bool gainsByOverlap(const TZC_LOOP_INFO* loop);
-// Whether the counter is an integer that moves towards a bound that does not change, by steps of
-// which so many fit into a word.
+// Whether `rounds` at a time may run without a test between them, as long as so many are left: the
+// counter is an integer that moves towards a fixed bound, and as many steps do not overflow.
 bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds);
-// Whether what the copies add is little enough for what they save.
+// Whether the copies save enough for the `added` instructions. One round has `length` of them.
 bool mayAdd(const TZC_LOOP_INFO* loop, uint32_t length, uint64_t added, uint32_t shaderLength);
 
 // Does nothing, nor does anybody jump there.

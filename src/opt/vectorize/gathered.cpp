@@ -83,26 +83,28 @@ bool isNeverWritten(const TZC_VEC& vec, const NUR_Operand* operand) {
     return true;
 }
 
+// What the source reads in this channel. It goes back from move to move. For u.y of the example,
+// where a MUL has written a.x, the content is at first the word y of the MOV, and then the word x
+// of the MUL, negated.
 Content contentOf(const TZC_VEC& vec, const NUR_Inst* inst, const NUR_Operand* source,
                   uint32_t channel) {
     NUR_Inst* const writer = writerOf(vec, inst, source, channel);
     Content content = {writer, writer, channel};
-    // From move to move. What is wanted is in this channel of its result, negated or not.
-    bool isNegated = false;
-    for (NUR_Inst* move = writer; move && handsOn(vec, move);) {
+    for (const NUR_Inst* move = writer; move && handsOn(vec, move);) {
         const NUR_Operand* from = move->src[0];
-        isNegated ^= (move->opcode == NUR_OP_NEG) != (from->modifier == NUR_SRCMOD_NEG);
+        const bool negates = (move->opcode == NUR_OP_NEG) != (from->modifier == NUR_SRCMOD_NEG);
+        const bool isNegated = content.isNegated != negates;
         if (isLiteral(from)) {
-            const uint32_t word = literalValues(vec.shader, from)[channel];
-            return {writer, nullptr, word ^ (isNegated ? kSign : 0)};
+            const uint32_t number = literalValues(vec.shader, from)[content.word];
+            return {writer, nullptr, number ^ (isNegated ? kSign : 0)};
         }
-        channel = nurSwizzleChannel(from->swizzle, channel);
+        const uint32_t word = nurSwizzleChannel(from->swizzle, content.word);
         if (namesUniform(from) || (namesInput(from) && isNeverWritten(vec, from))) {
             const auto element = static_cast<uint32_t>(constantOffsetOf(from));
-            return {writer, from->symbol, element * NUR_CHANNEL_COUNT + channel, isNegated};
+            return {writer, from->symbol, element * NUR_CHANNEL_COUNT + word, isNegated};
         }
-        move = writerOf(vec, move, from, channel);
-        if (move) content = {writer, move, channel, isNegated};
+        move = writerOf(vec, move, from, word);
+        if (move) content = {writer, move, word, isNegated};
     }
     return content;
 }
@@ -213,6 +215,7 @@ class GatheredList {
         for (const Content& content : gathered.channels) {
             NUR_Inst* writer = content.writer;
             if (!writer || !handsOn(vec, writer) || vec.chains.isUsed(writer)) continue;
+            // Also in the channels still to come: what writes several goes only once.
             forget(gathered, writer);
             for (Gathered& known : list_) forget(known, writer);
             TZC_TRY(vec.chains.remove(writer));

@@ -34,10 +34,12 @@ bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, const ChannelMap& p
         return false;
     // A dot product gives the same sum to whatever channels it writes.
     if (isDotProduct(opcode)) return true;
+    // All that computes its result channel by channel takes its source 0 so.
     if (!isPlainLoad(opcode))
         return isSourceByChannel(inst, 0) && !readsMemory(opcode) && !writesMemory(opcode);
     // A load puts neighbours in memory into neighbouring channels. So what it loads to xy may go to
-    // yz, but not to xz, where z would get the third word in place of the second.
+    // yz, but not to xz, where z would get the third word in place of the second. The places have
+    // the same order as the channels: only the gaps between them can differ.
     const uint32_t target = places.placesOf(moved);
     return moved >> firstChannel(moved) == target >> firstChannel(target);
 }

@@ -36,6 +36,9 @@ namespace {
 using Binding = TZC_PROG_VK_BINDING;
 using DescriptorSet = TZC_PROG_VK_DESCRIPTOR_SET;
 // Where the allocation of uniforms has put a binding in one stage: see codegen/uniforms/layout.cpp.
+// `hwReg` is a sampler slot or a constant register, by the type of the binding and the flags. Where
+// the stage does not use the binding, it is the constant register that is kept free, whatever the
+// type; what the entry then says of a place, such as hwSamplerSlot, means nothing.
 using Placement = TZC_RES_BINDING_ALLOC;
 
 template <class Entry>

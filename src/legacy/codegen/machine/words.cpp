@@ -24,7 +24,12 @@ ztCG_VALUE _ztCG_MakeImmediateValue(uint32_t format, uint32_t raw) {
 }
 
 ztCG_VALUE _ztCG_DecodeImmediate(uint32_t raw, uint32_t kind) {
-    constexpr uint32_t kFormats[] = {ztSL_FLOAT, ztSL_INT, ztSL_UINT, ztSL_UINT16};
+    constexpr uint32_t kFormats[] = {
+        ztSL_FLOAT,   // MC_IMM_FLOAT
+        ztSL_INT,     // MC_IMM_SIGNED
+        ztSL_UINT,    // MC_IMM_UNSIGNED
+        ztSL_UINT16,  // MC_IMM_PACKED16, which this generator never makes
+    };
     return _ztCG_MakeImmediateValue(kFormats[kind], raw);
 }
 
@@ -51,6 +56,7 @@ uint32_t perChannelSlots(const TZC_MC_INST& inst) {
 
 uint32_t _ztCG_TypeOfFormat(uint32_t format) {
     static constexpr uint8_t kTypes[] = {
+        // by ztSL_FORMAT
         MC_TYPE_F32, MC_TYPE_S32, MC_TYPE_S32,     MC_TYPE_U32,    MC_TYPE_S8,     MC_TYPE_U8,
         MC_TYPE_S16, MC_TYPE_U16, MC_TYPE_S64,     MC_TYPE_U64,    MC_TYPE_SNORM8, MC_TYPE_UNORM8,
         MC_TYPE_F16, MC_TYPE_F32, MC_TYPE_SNORM16, MC_TYPE_UNORM16};
@@ -79,6 +85,8 @@ bool _ztCG_FitsImmediate(ztCG_VALUE value) {
     }
 }
 
+// A ztSL_UINT16 goes in as a signed number, since what fits is below 0x8000. It is read back as
+// ztSL_INT.
 void _ztCG_SetImmediateSource(TZC_MC_INST& inst, uint32_t slot, ztCG_VALUE value) {
     TZC_MC_SRC source{};
     source.type = MC_SRC_IMMEDIATE;

@@ -128,9 +128,11 @@ void programOutputs(StageStates& stage, const Slots& slots) {
 void balanceLoad(StageStates& stage, const Slots& slots) {
     const ztHW_CAPS& caps = stage.tree->hwCaps;
     const bool hasOutputs = stage.shader->outputCount;
-    // The slots of a vertex, in pairs, with those that packing has freed; or, on some chips, as
-    // many as its components would fill, and one. There the point size counts twice.
-    uint32_t size = (stage.tree->packedOutputCount + slots.count + 1) & ~1u;
+    // The slots of a vertex as if no varyings had been packed, rounded up to pairs: 4 for the
+    // position and two varyings.
+    uint32_t size = (slots.count + stage.tree->packedOutputCount + 1) & ~1u;
+    // Some chips go by the slots that its components would fill, and one more: also 4 for the
+    // position, a vec3 and a vec2, which have 9 components. The point size counts as two.
     if (stage.has(TZC_HW_VS_OUTPUT_BY_COMPONENTS))
         size = (slots.components + slots.hasPointSize + 3) / 4 + 1;
     if (!hasOutputs) size = 1;

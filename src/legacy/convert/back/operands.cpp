@@ -6,13 +6,15 @@
 //                                       MOV  t2.y, 3
 //                                       ADD  r, table[t1], t2
 //
-// So each function that makes an operand may write instructions first. They call each other like
-// this, and stand in this order:
+// So each function that makes an operand may write instructions first, with
+// _tzcConvBack_AddOpcode() and _tzcConvBack_NewTemp(). Behind these two they stand in this order,
+// and call each other so:
 //
 //     _tzcConvBack_AddSource()              any source
 //       inSymbol()                          a value in a register or uniform
 //         _tzcConvBack_GetIndexRegister()   its index, which may be any source itself
 //         placed()                          the operand with its offset and index
+//           servesAsIndex()                 whether the index register needs no copy
 //       immediate(), inConstant()           numbers
 //     target()                              a result: uses the index and placed() as well
 //     sampler(), writeSamplerNumber()       a sampler, and the number that stands for one
@@ -310,6 +312,8 @@ sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
             isInt64(operand) ? constant->value.u64[component] : constant->value.u32[component];
         values[component] = modified(bits, format, withModifiers({}, operand));
     }
+    // Of an instruction that works by components, only those count that it writes. Any other, such
+    // as a dot product, may need them all.
     const bool isPerChannel =
         NUR_Inst_IsComponentwise(inst_) && inst_->dest && namesSymbol(inst_->dest->kind);
     const uint32_t swizzle = _tzcConvBack_GetSwizzle(operand);

@@ -35,8 +35,8 @@ uint32_t flushed(float value) {
     return bitsOf(std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value);
 }
 
-// An operation that is not known here gives its first source. So does DIV: the collected code has a
-// reciprocal and a product in its place.
+// An operation that is not known here gives its first source. So does DIV, which no collected code
+// has: driver_code.cpp makes a reciprocal and a product of it.
 uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint32_t b) {
     if (opcode == ztSL_I2F)
         return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
@@ -104,9 +104,9 @@ void computeVector(const ztSL_INSTRUCTION& inst, const Record& first, const Reco
     }
 }
 
-// Whether the condition holds for each component that the first source names. A collected jump
-// names one. For `JMP.L u.y, v.x` both values lie in place 1 of their records, since a driver fills
-// in the places that the enable from ztOPT_GetUniformSrcLTC() names, and that is the y.
+// Whether the condition holds for each component that the first source names. Both values then lie
+// in the place of that component: for `JMP.L u.y, v.x` in value[1] of `a`, and of `b` too. For a
+// jump ztOPT_GetUniformSrcLTC() tells the driver, of either source, to fill in these places.
 ztSTATUS compare(const ztSL_INSTRUCTION& inst, const Record& a, const Record& b, Record& result) {
     if (inst.target.condition > ztSL_COND_GE || !isWord(a.format)) return ztSTATUS_INVALID_DATA;
     const uint32_t format = a.format == ztSL_BOOL ? uint32_t{ztSL_INT} : a.format;

@@ -16,9 +16,15 @@ bool mayShareRegister(const ztSHADER* shader, const Source& a, const Source& b) 
 
 }  // namespace
 
-// `inst` is the expression as the driver gets it, where a quotient is a product and a NEG may be
-// one too. The opcode that the shader itself has, in `code`, tells what it costs there. Modifiers
-// cost nothing, and to read a second constant register costs a copy.
+// What the expression costs the shader. The driver gets some in another form, `inst`, than the
+// shader has in `code`. Of a quotient it gets two expressions, and the first has no `code`:
+//
+//     code             inst              cost
+//     -                RCP  r, b         1, or 2 for several components
+//     DIV  t, a, b     MUL  t, a, r      1, or 0 if a is 1.0
+//     NEG  t, a        MUL  t, a, -1     0
+//
+// Modifiers cost nothing, and to read a second constant register costs a copy.
 uint32_t opt::ownCost(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst,
                       const ztOPT_CODE* code) {
     const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
@@ -27,7 +33,7 @@ uint32_t opt::ownCost(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst
         case ztSL_NEG:
         case ztSL_ABS:
             return 0;
-        case ztSL_DIV:  // the product behind the reciprocal, which 1 / x does without
+        case ztSL_DIV:
             return a.isConstant() && a.bits() == std::bit_cast<uint32_t>(1.0f) ? 0 : 1;
         // The chip computes one component at a time. All that is more than one counts as two.
         case ztSL_RCP:

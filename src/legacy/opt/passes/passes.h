@@ -6,28 +6,56 @@
 
 #include "legacy/opt/flow/upkeep.h"
 
-ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);  // reports no change
-// Goes by the present data flow. It also deletes the jumps that skip nothing, and says whether any.
-bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function);
+// ---- values
+
+// Deletes what no result depends on, and what no way leads to. Reports no change.
+ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
+// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b`, and readers of a copy read what was copied.
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer);
+// `MOV t.x, 1; MOV t.y, 2; MOV u, t` becomes `MOV u.x, 1; MOV u.y, 2` (constant_vectors.cpp).
 ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer);
+// `MOV t, 2; MUL u, t, 3` becomes `MOV u, 6`.
+ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer);
+// A function sets an argument itself that is the same constant in all calls.
+ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer);
+// What depends on uniforms alone is left to the driver.
+ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);
+// What may be read before it is written starts at 0.
+ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer);
+// Gives the temps of a fragment shader their precisions. Reports no change.
+ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer);
+
+// ---- functions
+
 ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer);
 // Inlines only what the chip's call stack cannot hold.
 ztSTATUS ztOpt_FitCallStack(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer);
+
+// ---- jumps
+
+// Decides the jumps whose operands are known (jumps.cpp).
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer);
+// Up to four like jumps in a row become one that compares vectors (jumps.cpp).
 ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer);
+// Makes a loop of a long row of loads whose values go into one result, such as a sum.
 ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer);  // reports no change
-ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer);
+// Deletes what no way leads to by the present data flow, and the jumps that skip nothing. Says
+// whether there were such jumps.
+bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function);
+
+// ---- places of instructions, for the legacy code generator
+
+// Puts a product right before the sum that reads it, for a MAD (placement.cpp).
+ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer);
+// `MOV t.x, a.x` and a later `MOV t.y, a.y` become `MOV t.xy, a.xy` (placement.cpp).
+ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer);
+// Computes behind a jump what is only read there (placement.cpp).
+ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer);
+// Puts what reads a loaded value in front of the next LOAD.
+ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer);
+// Repeats texture loads and splits products, where options ask for it (patches.cpp).
 ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer);
-ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);
 
 namespace tzc::sl::opt {
 

@@ -35,8 +35,10 @@ struct Gap {
     Entry entry;
     uint32_t count;
     // Results
-    uint32_t position;    // its first NOP
-    uint32_t routineEnd;  // in the first gap before a function or kernel: where that ended; else 0
+    uint32_t position;  // its first NOP
+    // In the first gap before a function or kernel, the old index at which that ended: a jump to
+    // its start that stood before this is a loop inside it. Else 0.
+    uint32_t routineEnd;
 };
 
 // The gaps are sorted by index and then by entry. Packed code stays packed. A failure changes
