@@ -141,6 +141,7 @@ ztSTATUS ztoSHADER_AllocateVidMem(void* driver, uint32_t type, const char* name,
                                   uint32_t alignment, void** node, void** reserved,
                                   uint32_t* gpuAddress, const void* content, uint32_t zeroFill);
 ztSTATUS ztoSHADER_FreeVidMem(void* driver, uint32_t type, const char* name, void* node);
+/* The compiler passes 0 for the flags. */
 ztSTATUS ztoSURF_LockNode(void* node, uint32_t flags, void** memory);
 ztSTATUS ztoSURF_UnLockNode(void* node, uint32_t type);
 

@@ -187,7 +187,7 @@ typedef struct ztUNIFORM {
     uint32_t type;               /* for structures and blocks the index of a type name */
     uint32_t argumentQualifiers; /* ztQUALIFIER_* of a kernel argument or an image */
     uint32_t precision;
-    int32_t bindingPoint;
+    int32_t bindingPoint; /* the binding of its declaration; -1 for none */
     int32_t location;
     uint32_t modelViewProj; /* of a matrix that makes the position: 1 is applied last; else 0 */
     uint32_t imageFormat;   /* of the data, in spite of the name: see ztUNIFORM_FORMAT_MASK */
@@ -216,8 +216,9 @@ TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint3
                                        ztUNIFORM** uniform);
 /* All that a declaration may say. The offset is that in the block. A member names its structure and
  * the member before it by their positions. -1 stands for none of these, and for no location or
- * binding. A structure or block has a typeNameIndex in place of a type, and an image a
- * ztIMAGE_FORMAT. *position becomes that of the uniform. */
+ * binding, which is that of the source and becomes the bindingPoint. A structure or block has a
+ * typeNameIndex in place of a type, and an image a ztIMAGE_FORMAT. *position becomes that of the
+ * uniform. */
 TZC_API ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t type,
                                         uint32_t precision, int32_t location, int32_t binding,
                                         int32_t offset, int32_t dimensionCount,

@@ -209,12 +209,9 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
     sl::Source vertex = vertexId;
     if (includesStart)
         vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
-    // The vertices of an instance are stored behind those of the one before. On chips without the
-    // feature the code does not ask the driver how many each has, and the id alone is the place.
-    if (chipHas(TZC_HW_VERTEX_ID_FROM_START)) {
-        const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
-        vertex = compute(code, ztSL_ADD, vertex, compute(code, ztSL_MUL, instanceId, count));
-    }
+    // The vertices of an instance are stored behind those of the one before.
+    const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
+    vertex = compute(code, ztSL_ADD, vertex, compute(code, ztSL_MUL, instanceId, count));
     TZC_TRY(hasOneBuffer(shader) ? storeInOneBuffer(code, shader, vertex)
                                  : storeInBuffers(code, shader, vertex));
     code.define(done);

@@ -209,15 +209,16 @@ TEST(Prelink, IdsReachTheMachineCode) {
     for (const std::string& vertex : {variables, inputs})
         for (const char* chip : {"small", "unified", "full"})
             for (const uint32_t level : kLevels)
-                for (const auto& [isPipeline, isReloaded] :
-                     {std::pair(false, false), {true, false}, {false, true}})
+                for (const auto& [isPipeline, isLinkedTwice, isReloaded] :
+                     {std::tuple(false, false, false), {true, false, false}, {false, true, true}})
                     EXPECT_EQ(
                         legacyLinksRight({vertex, kPlainFragments}, {.chip = chip,
                                                                      .level = level,
                                                                      .isPipeline = isPipeline,
+                                                                     .isLinkedTwice = isLinkedTwice,
                                                                      .isReloaded = isReloaded}),
                         "")
-                        << chip << level << isPipeline << isReloaded;
+                        << chip << level << isPipeline << isLinkedTwice << isReloaded;
 }
 
 const std::string kCaptured = R"(vertex
@@ -324,17 +325,17 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
     const std::pair<std::string, std::string> ids[] = {
         {variable, "77"}, {variable, "i9.x"}, {input, "gl_VertexID.x"}};
     uint32_t turn = 0;
-    for (const bool countsInstances : {false, true})
+    for (const bool includesStart : {false, true})
         for (const Buffers& buffers : kBuffers)
             for (const std::string& shape : shapesOfMain(kCaptured))
                 for (const float way : {-1, 1}) {
                     const auto& [id, number] = ids[turn / std::size(kLevels) % std::size(ids)];
                     std::string text = shape;
                     text.replace(text.find(variable), variable.size(), id);
-                    useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, countsInstances}});
+                    useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, includesStart}});
                     EvalInput input = {.values = {{"way", wordsOf({way})},
                                                   {"v", wordsOf({0.5f, 2, 3, 4})},
-                                                  {"gl_VertexID", {countsInstances ? 41u : 1u}},
+                                                  {"gl_VertexID", {includesStart ? 41u : 1u}},
                                                   {"gl_InstanceID", {2}},
                                                   {"#sh_startVertex", {40}},
                                                   {"#sh_totalVtxCountPerInstance", {3}}}};
@@ -343,8 +344,7 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                     const auto varyings =
                         varyingsOf(run(capturing(text, buffers, number).get(), seen));
                     const auto prepare = [&](const ztSHADER* shader, auto& expected) {
-                        EvalInput all =
-                            withBuffers(shader, input, countsInstances ? 7 : 1, varyings, expected);
+                        EvalInput all = withBuffers(shader, input, 7, varyings, expected);
                         all.values[shader->feedbackStateUniform->name] = {1};
                         return all;
                     };
@@ -364,6 +364,9 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                     program.add(parseLegacy(kPlainFragments));
                     ASSERT_EQ(way < 0 ? program.link(flags) : program.linkAsPipeline(flags),
                               ztSTATUS_OK);
+                    if (way < 0 && turn % 4 < 2) {
+                        ASSERT_EQ(program.linkAgain(flags), ztSTATUS_OK);
+                    }
                     expected.clear();
                     all = prepare(program.shaders[0].get(), expected);
                     LegacyDriver driver(program, all);

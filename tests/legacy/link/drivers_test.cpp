@@ -343,6 +343,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform uint p\n LOAD t1, p.x, 16.0", "LOAD .* the bits of a float for an integer"},
         {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* share a temp"},
         {"output matrix4x4 m = t5\n output float4 n = t6\n MOV t1, a", "'m' and 'n' .* share"},
+        {"output float4 m[3] = t0\n MOV t1, a", "'gl_Position' and 'm' .* share a temp"},
+        {"MOV t1, a\n function main() {\n MOV t1, a\n RET\n }",
+         "never calls its function 'main': the code that runs lies in none"},
         {"uniform float k\n uniform float k\n MOV t1, a", "has two uniforms 'k'"},
         {"MOV t2.y, a\n MUL t1, a, t2.x", "reads a component of temp 2, to which nothing writes"},
         {"F2I t2, a\n MUL t1, a, t2", "the integers in temp 2 for floats: only I2F converts"},
@@ -557,6 +560,14 @@ TEST(LegacyLink, AnOutputWithoutATempSharesNone) {
     hepTestCaptureConsole();
     EXPECT_EQ(program.link(useLevel(kLevels[0])), ztSTATUS_OK);
     EXPECT_EQ(std::string(hepTestTakeConsole()), "");
+
+    LegacyProgram colors(
+        {kVertexHead + "MOV t1, a", "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+    colors.shaders[ztHINTS_STAGE_FRAGMENT]->outputs[0]->tempIndex = ztNO_TEMP;
+    hepTestCaptureConsole();
+    EXPECT_EQ(colors.link(kFlags), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::HasSubstr("'color' of the fragment shader has no t"));
 }
 
 TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {

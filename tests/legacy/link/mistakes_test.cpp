@@ -144,6 +144,8 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kFragment, "float4 g", "float4 g pervertex", kInvalid,
          "'g', whose ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY is for tessellation and geometry"},
         {kFragment, "MOV t1, g", "ATTR_LD t1, g, 0", kInvalid, "only tessellation and geometry"},
+        {kGeometry, "ATTR_LD t2, v, 1", "ATTR_LD t2, v, 1\n KILL", kInvalid,
+         "KILL stands in the geometry shader, and only fragment has it"},
         {kFragment, "MOV t1, g", "LOAD_L t1, 0u, 0u", kInvalid, "only work groups have it"},
     };
     useChip("full");
@@ -653,6 +655,31 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         EXPECT_NE(console.find(reason), console.npos) << console;
     }
     EXPECT_EQ(ztDestroyPatchDirective(&list), ztSTATUS_OK);
+}
+
+TEST(LegacyMistakes, AProgramIsForOneClient) {
+    useChip("full");
+    for (const bool differ : {false, true}) {
+        LegacyProgram program({kVertex, replaced(kFragment, "\\bg( flat)?\\b", "v")});
+        if (differ) program.shaders[ztHINTS_STAGE_FRAGMENT]->clientApiVersion = ztCLIENT_D3D;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          differ ? "fragment shader is for ztCLIENT_D3D, and the vertex" : ""),
+                  "");
+    }
+}
+
+TEST(LegacyMistakes, LocalMemoryIsThatOfTheChip) {
+    for (const bool hasSome : {true, false}) {
+        useChip("full");
+        ztHW_SetFeature(ztGetHWCaps(), TZC_HW_COMPUTE_GROUP_STATE, true);
+        ztGetHWCaps()->localMemorySize = hasSome ? 4096 : 0;
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n"
+             "LOAD_L u2, 0u, 0u\n STORE u2, S, 0u"});
+        EXPECT_EQ(faultOf(program, kFlags, hasSome ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
+                          hasSome ? "" : "LOAD_L .* the chip has no local memory"),
+                  "");
+    }
 }
 
 TEST(LegacyMistakes, TheMemoryOfAWorkGroupHasASize) {

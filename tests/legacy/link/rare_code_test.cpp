@@ -93,6 +93,13 @@ constexpr const char* kBodies[] = {
        ADD t1, t1.yzwx, table[i2.x]
        ADD i2.x, i2.x, 1
        JMP.L again, i2.x, 5)",
+    R"(MOV t1, 0.0
+       MOV t2.x, 0.0
+       again:
+       MOV i3.x, i2.x
+       ADD t1, t1.yzwx, table[i3.x]
+       ADD i2.x, i2.x, 1
+       JMP.L again, i2.x, 5)",
     // An output is written and read back through indices.
     R"(output float4 rest[2] location(1) = t7
        MOV t7, color

@@ -70,6 +70,21 @@ TEST(Roads, RandomComputeShadersAndKernels) {
     });
 }
 
+// An application may link its shaders again, and the driver has no others.
+TEST(Roads, ASecondLinkOfTheSameShadersGivesTheSameProgram) {
+    for (uint32_t seed : seeds(39)) {
+        const Road road = roadFor(seed);
+        const bool computes = seed % 2 && road.hasKernels();
+        const uint32_t type = seed % 4 == 1 ? ztSHADER_TYPE_CL : ztSHADER_TYPE_COMPUTE;
+        const Texts texts =
+            computes ? Texts{randomComputation(seed, road, type, 20)} : randomPair(seed, road, 12);
+        const std::string verdict =
+            linksRight(texts, {.chip = road.chip, .level = road.level, .isLinkedTwice = true});
+        EXPECT_TRUE(verdict.empty() || verdict.starts_with("status -1016 "))
+            << "seed " << seed << ", " << road.name() << ": " << verdict;
+    }
+}
+
 // Of all sizes, some of them arrays, matrices, flat, unread or written in part; each counts towards
 // the colour.
 Texts randomVaryings(uint32_t seed, const Road& road) {
@@ -259,6 +274,9 @@ TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
         ADD t1, t2, t3)",
                            "fragment\noutput float4 color location(0) = t1\nMOV t1, 1.0"};
     EXPECT_EQ(linksRight(indexed, {.chip = "full", .level = ztNURCG_NUR, .runs = 8}), "");
+    // The next link would take the registers for temps.
+    EXPECT_TRUE(linksRight(indexed, {.level = ztNURCG_NUR, .isLinkedTwice = true})
+                    .starts_with("status -17 "));
     unsetenv("TZC_OPTION");
 }
 

@@ -13,9 +13,12 @@ using namespace tzc;
 
 namespace {
 
+// An index register has the type of its symbol. So an integer that lies in one for floats, as a
+// counter may that starts as 0.0, is no such index.
 bool isPlainRegister(const NUR_Operand* index) {
-    return symbolIn(index) && firstRegOf(index->symbol) != NUR_NONE && !index->modifier &&
-           !hasRunTimeIndex(index);
+    if (!symbolIn(index) || firstRegOf(index->symbol) == NUR_NONE) return false;
+    const bool isForFloats = typeInfo(index->symbol->typeId).flags & NUR_BUILTIN_FLOAT;
+    return !index->modifier && !hasRunTimeIndex(index) && (!isForFloats || isFloat(index));
 }
 
 // An operand has room for a number or for a register, not for both.

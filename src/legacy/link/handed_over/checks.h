@@ -231,6 +231,7 @@ void warnOfOutputNumbers(HandedOver& handed, std::span<const TempNotes> temps);
 // ---- stages.cpp
 
 void warnWithoutPosition(const Stages& stages);
+void warnOfOtherClient(const Stages& stages);
 ztSTATUS warnOfUnwritten(const Stages& stages);
 
 }  // namespace tzc::tree

@@ -214,7 +214,9 @@ void warnOfSharedTemp(const ztSHADER* shader) {
                    output->tempIndex - other->tempIndex <
                        std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
         });
-        if (first == output || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
+        if (!first || first == output || output->tempIndex == ztNO_TEMP ||
+            (output->arrayIndex && sl::haveOneName(first, output)))
+            continue;
         TZC_WARN("the outputs '%s' and '%s' of the %s shader share a temp", sl::shownName(first),
                  sl::shownName(output), sl::stageName(shader));
         return;

@@ -32,6 +32,7 @@
 #include "legacy/link/handed_over/temps.h"
 #include "legacy/link/handed_over/textures.h"
 #include "legacy/link/handed_over/vertices.h"
+#include "legacy/shader/shader.h"
 
 namespace tzc::tree {
 
@@ -117,9 +118,20 @@ ztSTATUS checkCode(HandedOver& handed) {
     return ztSTATUS_OK;
 }
 
+// The next link can take what the last one has left. But the legacy generator would take the temps
+// for registers, if the last link was at level 2, or the passes of NUR were told to allocate them.
+ztSTATUS checkLinkedBefore(const ztSHADER* shader) {
+    if (!ztSHADER_IsRegisterAllocated(shader) || linkLevel() == ztNURCG_FULL_LINKER)
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the %s shader has registers from its last link, which only level 2 can link "
+                      "again",
+                      sl::stageName(shader));
+}
+
 // The evaluation stage is that of the program, or null.
 ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
-    if (shader->flags & ztSHADER_FLAG_LINKED) return ztSTATUS_OK;
+    if (shader->flags & ztSHADER_FLAG_LINKED) return checkLinkedBefore(shader);
     HandedOver handed = {shader, evaluation};
     TZC_TRY(checkRecords(handed));
     TZC_TRY(checkCode(handed));
@@ -144,6 +156,7 @@ ztSTATUS checkHandedOver(const Stages& stages) {
     for (const ztSHADER* shader : present(stages))
         TZC_TRY(checkShader(shader, stages[kTessEvaluation]));
     warnWithoutPosition(stages);
+    warnOfOtherClient(stages);
     return warnOfUnwritten(stages);
 }
 

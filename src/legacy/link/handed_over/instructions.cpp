@@ -81,12 +81,22 @@ const char* othersWith(const ztSHADER* shader, const Inst& inst) {
             return isControl || isGeometry || type == ztSHADER_TYPE_TES
                        ? nullptr
                        : "tessellation and geometry have";
+        case ztSL_KILL:
+            return type == ztSHADER_TYPE_FRAGMENT ? nullptr : "fragment has";
         case ztSL_LOAD_L:
         case ztSL_STORE_L:
             return isOfWorkGroup(shader) ? nullptr : "work groups have";
         default:
             return nullptr;
     }
+}
+
+// A block of shared variables lies where the chip has room, and the link chooses the instructions.
+bool lacksLocalMemory(const ztSHADER* shader, const Inst& inst) {
+    if (inst.opcode != ztSL_LOAD_L && inst.opcode != ztSL_STORE_L) return false;
+    const bool hasSome = ztGetHWCaps()->localMemorySize && (chipHas(TZC_HW_COMPUTE_GROUP_STATE) ||
+                                                            chipHas(TZC_HW_COMPUTE_GROUP_HINT));
+    return !hasSome && !storageBlocksOf(shader).find(isShared);
 }
 
 }  // namespace
@@ -100,6 +110,11 @@ ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst) {
     if (const char* others = othersWith(shader, inst))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s stands in the %s shader, and only %s it",
                           nameOf(inst), sl::stageName(shader), others);
+    if (lacksLocalMemory(shader, inst))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s stands in the %s shader, and the chip has no local memory: a block "
+                          "with ztBLOCK_FLAG_SHARED_VARIABLES needs none",
+                          nameOf(inst), sl::stageName(shader));
     return sl::namesVertex(inst) ? checkVertex(shader, inst) : ztSTATUS_OK;
 }
 

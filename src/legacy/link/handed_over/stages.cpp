@@ -1,4 +1,6 @@
 // What the stages of a program lack together, where each by itself is sound.
+#include <functional>
+
 #include "legacy/link/handed_over/checks.h"
 #include "legacy/link/interfaces.h"
 
@@ -15,6 +17,18 @@ void warnWithoutPosition(const Stages& stages) {
     if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
                          "the %s stage has no output gl_Position", sl::stageName(last));
+}
+
+// The states of some stages then follow the rules of Direct3D, and those of others do not.
+void warnOfOtherClient(const Stages& stages) {
+    const auto isOfD3d = [](const ztSHADER* shader) {
+        return shader->clientApiVersion == ztCLIENT_D3D;
+    };
+    const ztSHADER* one = present(stages).find(isOfD3d);
+    const ztSHADER* other = present(stages).find(std::not_fn(isOfD3d));
+    if (one && other)
+        TZC_WARN("the %s shader is for ztCLIENT_D3D, and the %s shader for another client",
+                 sl::stageName(one), sl::stageName(other));
 }
 
 namespace {

@@ -41,6 +41,12 @@ void Temps::warnOfUnwrittenOutput() const {
         return true;
     };
     for (const ztOUTPUT* output : outputsOf(shader_)) {
+        if (output->tempIndex == ztNO_TEMP && output->arrayLength == 1 &&
+            shader_->type == ztSHADER_TYPE_FRAGMENT && !sl::isBuiltin(output)) {
+            TZC_WARN("the output '%s' of the %s shader has no temp, and so no value",
+                     sl::shownName(output), sl::stageName(shader_));
+            return;
+        }
         if (output->tempIndex >= notes_.size() ||
             (output->flags & ztOUTPUT_FLAG_ARRAY && !isUnwrittenArray(output)))
             continue;
@@ -87,6 +93,13 @@ bool isReadBeside(const ztSHADER* shader, const ztFUNCTION* routine, uint32_t te
 
 // The CALL may be forgotten, or lead to another function.
 void Temps::warnOfUncalledFunction() const {
+    const ztFUNCTION* main = functionsOf(shader_).find(
+        [](const ztFUNCTION* routine) { return sl::nameOf(routine) == "main"; });
+    if (main && main->codeLength && !isCalled(shader_, main)) {
+        TZC_WARN("the %s shader never calls its function 'main': the code that runs lies in none",
+                 sl::stageName(shader_));
+        return;
+    }
     uint32_t looks = 0;  // each goes over all code
     constexpr uint32_t kMostLooks = 4;
     for (const ztFUNCTION* routine : functionsOf(shader_))

@@ -165,6 +165,12 @@ ztSTATUS LegacyProgram::link(uint32_t flags) {
     return status;
 }
 
+ztSTATUS LegacyProgram::linkAgain(uint32_t flags) {
+    const ztSTATUS status = ztFreeProgramState(&state);
+    state = {};
+    return status == ztSTATUS_OK ? link(flags) : status;
+}
+
 // The shaders' ids say how many the process has made before.
 void LegacyProgram::noteLinked() {
     for (const ztSHADER* stage : pointers())
@@ -264,7 +270,8 @@ std::string legacyLinksRight(const std::function<void(LegacyProgram&)>& build,
     build(sources);
     build(linked);
     const PassChecker checker;
-    const ztSTATUS status = setup.isPipeline ? linked.linkAsPipeline(flags) : linked.link(flags);
+    ztSTATUS status = setup.isPipeline ? linked.linkAsPipeline(flags) : linked.link(flags);
+    if (status == ztSTATUS_OK && setup.isLinkedTwice) status = linked.linkAgain(flags);
     std::string text = checker.complaint;
     if (text.empty() && status != ztSTATUS_OK)
         text = "status " + std::to_string(status) + " " + checker.failedPass + "\n";
