@@ -183,21 +183,24 @@ static inline void listArguments(NUR_Function* function, NUR_Operand* list,
 
 /* A built-in function such as clamp or normalize: a NUR_INTRIN_* with the arguments that it has in
  * GLSL. */
-static inline void callBuiltin(NUR_Function* function, uint32_t intrinsic, const NUR_Symbol* result,
-                               const NUR_Symbol* const* arguments, uint32_t count) {
+static inline NUR_Inst* callBuiltin(NUR_Function* function, uint32_t intrinsic,
+                                    const NUR_Symbol* result, const NUR_Symbol* const* arguments,
+                                    uint32_t count) {
     NUR_Inst* inst = assign(function, NUR_OP_INTRINSIC, result);
     NUR_Operand_SetIntrinsic(inst->src[0], intrinsic);
     listArguments(function, inst->src[1], arguments, count);
+    return inst;
 }
 
-/* The arguments stand in a PARM right before the CALL, one for each parameter. */
-static inline void call(NUR_Function* function, NUR_Function* callee,
-                        const NUR_Symbol* const* arguments, uint32_t count) {
+/* The arguments stand in a PARM right before the CALL, one for each parameter. Gives the CALL. */
+static inline NUR_Inst* call(NUR_Function* function, NUR_Function* callee,
+                             const NUR_Symbol* const* arguments, uint32_t count) {
     NUR_Inst* parm = add(function, NUR_OP_PARM, NUR_TYPE_UNKNOWN);
     NUR_Operand_SetFunction(parm->dest, callee);
     listArguments(function, parm->src[0], arguments, count);
     NUR_Inst* inst = add(function, NUR_OP_CALL, NUR_TYPE_UNKNOWN);
     NUR_Operand_SetFunction(inst->dest, callee);
+    return inst;
 }
 
 #endif

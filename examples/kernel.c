@@ -89,7 +89,6 @@ static NUR_Shader* buildKernel(void) {
 
     /* The profile describes the arguments only of a function that is known as a kernel. */
     static NUR_KernelInfo info;
-    info.isMain = 1;
     shader->kernelFunction = function;
     function->kernelInfo = &info;
     return shader;

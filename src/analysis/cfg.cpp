@@ -3,6 +3,7 @@
 
 #include "analysis/call_graph.h"
 #include "analysis/reachability.h"
+#include "nur/refusal.h"
 #include "nur/views.h"
 #include "support/bit_vector.h"
 #include "support/memory.h"
@@ -96,7 +97,10 @@ TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         const bool isReached = block->node.visitMark;
         if (isReached && block->last && isJump(block->last) && !tzcCFG_GetJmpTargetBB(block)) {
-            return TZC_ERR_INVALID_DATA;
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage goes to a LABEL that was removed, as it did not "
+                              "know the jump: see NUR_Function_BuildLabelReferrers",
+                              nameOf(block->last), stageName(functionOf(block)->shader));
         }
     }
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {

@@ -15,6 +15,18 @@ namespace {
 
 // ---- geometry
 
+// The fewest vertices of a strip that gives a primitive.
+uint32_t verticesPerStrip(const NUR_Shader* geometry) {
+    switch (geometry->layout.geometry.outputPrimitive) {
+        case NUR_GEOMETRY_LINE_STRIP:
+            return 2;
+        case NUR_GEOMETRY_TRIANGLE_STRIP:
+            return 3;
+        default:
+            return 1;
+    }
+}
+
 // Visits what each invocation runs first, up to a jump or a call.
 template <class Visit>
 void forEachFirst(const NUR_Shader* shader, Visit visit) {
@@ -70,6 +82,22 @@ void warnOfVerticesRead(const NUR_Shader* legacyGeometry) {
                          "the geometry stage reads vertex %u in a loop, and its primitives "
                          "have %u vertices",
                          count - 1, given);
+}
+
+// How many vertices a strip ends with that has too few for a line or a triangle, or 0. Strips
+// behind a jump or a call are not looked at.
+uint32_t verticesOfShortStrip(const NUR_Shader* geometry) {
+    const uint32_t needed = verticesPerStrip(geometry);
+    uint32_t count = 0;
+    for (const NUR_Inst* inst : instsOf(geometry->mainFunction)) {
+        if (isJump(inst) || inst->opcode == NUR_OP_CALL) return 0;
+        if (inst->opcode == NUR_OP_EMIT0) ++count;
+        if (inst->opcode == NUR_OP_RET) break;
+        if (inst->opcode != NUR_OP_RESTART0) continue;
+        if (count && count < needed) return count;
+        count = 0;
+    }
+    return count < needed ? count : 0;
 }
 
 // ---- tessellation
@@ -191,6 +219,10 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
                              "the geometry stage emits %u vertices, and may emit %u by the "
                              "maxVertices of %s",
                              count, most, layout);
+    } else if (const uint32_t lost = verticesOfShortStrip(geometry)) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "the geometry stage ends a strip of %u vertices, which gives no %s",
+                             lost, verticesPerStrip(geometry) == 2 ? "line" : "triangle");
     }
 }
 

@@ -110,6 +110,10 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.shader->level = NUR_LEVEL_MIDDLE; }, ztSTATUS_INVALID_ARGUMENT,
          "level 4, and was not compiled that far"},
         {[](Request& r) { r.shader->mainFunction = nullptr; }, ztSTATUS_FAILED, "called main"},
+        {[](Request& r) {
+             EXPECT_EQ(NUR_Shader_RemoveFunction(r.shader.get(), r.shader->mainFunction), TZC_OK);
+         },
+         ztSTATUS_FAILED, "called main"},
         {[](Request& r) { r.symbol("a")->typeId = 4000; }, ztSTATUS_INVALID_ARGUMENT,
          "'a' .* a type that the shader lacks"},
         {[](Request& r) { r.symbol("surface")->typeId = NUR_NONE; }, ztSTATUS_INVALID_ARGUMENT,
@@ -308,6 +312,26 @@ TEST(Mistakes, AreNamed) {
              nurLabelSetDefinition(label->dest->label, label);
          },
          ztSTATUS_INVALID_DATA, "LABEL .* another places it too"},
+        {[](Request& r) {
+             NUR_Inst* jump;
+             EXPECT_EQ(
+                 NUR_Function_AddInstructionBefore(r.shader->mainFunction, NUR_OP_JMPC,
+                                                   NUR_TYPE_VOID, r.inst(NUR_OP_MAD), false, &jump),
+                 TZC_OK);
+             nurInstSetCondition(jump, NUR_COND_LT);
+             NUR_Operand_SetImmediateFloat(jump->src[0], 1);
+             NUR_Operand_SetImmediateFloat(jump->src[1], 2);
+             NUR_Operand_SetLabel(jump->dest, r.inst(NUR_OP_JMPC)->dest->label);
+         },
+         ztSTATUS_INVALID_DATA, "LABEL that was removed, .* NUR_Function_BuildLabelReferrers"},
+        {[](Request& r) {
+             NUR_Operand_SetLabel(r.inst(NUR_OP_ADD)->src[1], r.inst(NUR_OP_JMP)->dest->label);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* no value in a source, but a label"},
+        {[](Request& r) { r.symbol("tint")->typeId = NUR_TYPE_VOID; }, ztSTATUS_INVALID_DATA,
+         "'tint' .* a type of which there are no values"},
+        {[](Request& r) { std::ranges::fill(r.chip.caps.features, 0); }, ztSTATUS_FAILED,
+         "lacks TZC_HW_TORVE0 and all other features"},
         // Nobody jumps there.
         {[](Request& r) { r.inst(NUR_OP_LABEL)->dest->label->definition = nullptr; }, ztSTATUS_OK,
          ""},
@@ -938,6 +962,11 @@ TEST(Mistakes, InCallsAreNamed) {
              parm->src[0]->parameters->args[0]->symbol = foreign;
          },
          "PARM .* names 'w' of another shader"},
+        {[](NUR_Inst* parm, NUR_Symbol*) {
+             NUR_Function* f = parm->dest->function;
+             EXPECT_EQ(NUR_Shader_RemoveFunction(f->shader, f), TZC_OK);
+         },
+         "PARM .* names 'f', which NUR_Shader_RemoveFunction has removed"},
         {[](NUR_Inst* parm, NUR_Symbol* foreign) {
              parm->next->next->src[1]->parameters->args[0]->symbol = foreign;
          },
@@ -1012,6 +1041,7 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
+    EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 32 of 'pushed', which has 16"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 
     const ShaderPtr plain = readShader(R"(VK:fragment
@@ -1243,6 +1273,25 @@ TEST(Mistakes, WarnOfAnArrayOfNoElements) {
     }
 }
 
+TEST(Mistakes, WarnOfABlockWithoutALengthWhoseMembersHaveOne) {
+    for (const char* last : {"uint", "uint[4]", "uint[]"}) {
+        const ShaderPtr shader = readShader(std::string(R"(VK:compute
+            group_size 1 1 1
+            struct S { uint first; )") + last +
+                                            R"( second; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            function @main(void)() { RET })");
+        nurSymbolSetBlockFlag(findSymbol(shader.get(), "b"), NUR_BLOCK_UNSIZED);
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        EXPECT_THAT(request.compile(),
+                    testing::ContainsRegex(last == std::string("uint[]")
+                                               ? "^$"
+                                               : "'b' .* NUR_BLOCK_UNSIZED, and no member"));
+    }
+}
+
 TEST(Mistakes, WarnOfMembersThatNoBlockHasSo) {
     const struct {
         int32_t offset;
@@ -1435,6 +1484,8 @@ TEST(Mistakes, WithImagesAreNamed) {
         {"image_2d uniform", "IMG_STORE_3D v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
          "IMG_STORE_3D .* is not for a image_2d"},
         {"sampler2D uniform", store, kStored, ztSTATUS_INVALID_DATA, "the texture 'img'"},
+        {"uint buffer", store, TZC_DESCRIPTOR_STORAGE_BUFFER, ztSTATUS_INVALID_DATA,
+         "IMG_STORE .* takes for an image 'img'"},
         {"image_2d uniform", "IMG_STORE v, p, p, v", kStored, ztSTATUS_INVALID_DATA,
          "types ivec2 and image_2d"},
         {"image_2d uniform", "IMG_STORE v, img, p, vec3 v.xyz", kStored, ztSTATUS_OK,

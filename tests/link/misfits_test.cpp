@@ -749,6 +749,10 @@ TEST(Misfits, GeometryStages) {
         {"max_vertices 3 in 3 out 6", load + "0", ztSTATUS_OK, "emits no vertex"},
         {"max_vertices 3 in 3 out 6", strip, ztSTATUS_OK, ""},
         {"max_vertices 2 in 3 out 6", strip, ztSTATUS_OK, "emits 3 vertices, and may emit 2"},
+        {"max_vertices 3 in 3 out 6", load + "0\n" + numbered(2, "EMIT0"), ztSTATUS_OK,
+         "ends a strip of 2 vertices, which gives no triangle"},
+        {"max_vertices 3 in 3 out 5", load + "0" + emit, ztSTATUS_OK,
+         "ends a strip of 1 vertices, which gives no line"},
         {"max_vertices 512 in 3 out 6", load + "0" + emit, ztSTATUS_LIMIT_EXCEEDED,
          "up to 512 vertices, and may have 127 of 511"},
     };
@@ -821,7 +825,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
                   "vec4 global t;",
                   "ATTR_LD t, corner, 1, 0\nADD shade, t, rough"),
         stageText(
-            "VK:geometry\ngeometry invocations 1 max_vertices 2 in 3 out 6",
+            "VK:geometry\ngeometry invocations 1 max_vertices 2 in 3 out 5",
             "vec4 in per_vertex layout(location=0) shade;\nvec4 out gl_Position;\n"
             "vec4 out layout(location=0) tint;",
             numbered(2, "ATTR_LD gl_Position, shade, #, 0\nATTR_LD tint, shade, #, 0\nEMIT0") +
@@ -941,6 +945,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "writes 'tint' for one vertex and not for another"},
         {kGeometry, "ATTR_LD tint, shade, 1, 0", "ATTR_ST tint, 1, 0, gl_Position",
          ztSTATUS_INVALID_DATA, "stores what a MOV and its like write, 'tint'"},
+        {kControl, "vec4 global t;", "vec4 global t;\nvec4 in gl_Position;", ztSTATUS_INVALID_DATA,
+         "'gl_in.gl_Position' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX, nor"},
         {kGeometry, "in per_vertex", "in", ztSTATUS_INVALID_DATA,
          "'shade' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX\n"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; int in gl_PrimitiveID;",

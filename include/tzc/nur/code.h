@@ -389,7 +389,7 @@ typedef struct NUR_KernelInfo {
     uint32_t samplerArgCount;
     NUR_ValueList imageSamplers; /* of NUR_KernelImageSampler */
     NUR_ValueList properties;    /* of NUR_KernelProperty */
-    uint32_t isMain;             /* its code stands in the main function */
+    uint32_t isMain;             /* its code stands in the main function; may be left 0 */
 } NUR_KernelInfo;
 
 struct NUR_Function {

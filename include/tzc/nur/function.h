@@ -71,7 +71,8 @@ TZC_API TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label);
 TZC_API TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function);
 
 /* ---- taking instructions out; Delete releases them too. Labels, jump lists and block bounds are
- * kept right. The CheckBB forms store 1 through outEmptied (or null) when that empties a block. */
+ * kept right. Move puts `inst` in front of `before`. The CheckBB forms store 1 through outEmptied
+ * (or null) when that empties a block. */
 
 TZC_API TZC_ERR NUR_Function_RemoveInstruction(NUR_Function* function, NUR_Inst* inst);
 TZC_API TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst);

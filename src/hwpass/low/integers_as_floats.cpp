@@ -6,6 +6,8 @@
 //     a comparison                      gives other numbers: see convertInst()
 #include "hwpass/low/steps.h"
 
+#include <algorithm>
+
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -185,10 +187,14 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
 TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (takesAddress(inst->opcode))
-            return TZC_REFUSE(TZC_ERR_FAILURE,
-                              "%s in the %s stage takes an address, and the chip has no integers: "
-                              "see TZC_HW_TORVE0",
-                              nameOf(inst), stageName(shader));
+            return TZC_REFUSE(
+                TZC_ERR_FAILURE,
+                "%s in the %s stage takes an address, and the chip has no integers: "
+                "its description lacks TZC_HW_TORVE0%s",
+                nameOf(inst), stageName(shader),
+                std::ranges::count(hw->caps.features, 0u) < std::ssize(hw->caps.features)
+                    ? ""
+                    : " and all other features, as if nobody had filled it");
         // The integer of an ARCTRIG is no value: it says which step the chip takes.
         if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, inst));
     }

@@ -224,8 +224,10 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
                           stageName(shader), kIndexLimit, nameOf(variable));
     }
     if (!count) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has no length",
-                          nameOf(variable), stageName(shader));
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA, "'%s' of the %s stage has %s", nameOf(variable),
+            stageName(shader),
+            isBuiltinType(type->typeId) ? "a type of which there are no values" : "no length");
     }
     if (!variable->precision) variable->precision = NUR_PRECISION_HIGH;
     variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;

@@ -177,6 +177,17 @@ TZC_ERR refuseWithoutEnable(const NUR_Inst* inst) {
                       stageName(functionOf(inst)->shader), nameOf(symbol));
 }
 
+bool isRemoved(const NUR_Function* function) {
+    return function && NUR_Function_GetSymFromId(function, function->symbolId)->flags &
+                           NUR_FUNCSYM_DECLARED_ONLY;
+}
+TZC_ERR refuseRemoved(const NUR_Inst* call) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage names '%s', which NUR_Shader_RemoveFunction has removed",
+                      nameOf(call), stageName(functionOf(call)->shader),
+                      nameOfFunction(call->dest->function));
+}
+
 bool namesLabel(const NUR_Operand* dest) {
     return dest->kind == NUR_OPND_LABEL && dest->label;
 }
@@ -286,6 +297,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             return refuse(inst, kNames[i]);
         }
         if (namesPart(source)) return refusePart(inst);
+        if (source->kind == NUR_OPND_LABEL)
+            return refuse(inst, "value in a source, but a label, which is for destinations");
         if (source->kind != NUR_OPND_TEXLD) continue;
         if (i != 2 || !nurOpcodeIsTextureSample(inst->opcode))
             return refuse(inst,
@@ -310,6 +323,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     const bool isCall = inst->opcode == NUR_OP_CALL;
     if (isCall && (inst->dest->kind != NUR_OPND_FUNCTION || !inst->dest->function))
         return refuse(inst, "function to call, which NUR_Operand_SetFunction gives it");
+    if (inst->dest->kind == NUR_OPND_FUNCTION && isRemoved(inst->dest->function))
+        return refuseRemoved(inst);
     if (inst->opcode == NUR_OP_LABEL && !namesLabel(inst->dest))
         return refuse(inst, "label to place, which NUR_Operand_SetLabel gives it");
     if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))

@@ -92,9 +92,9 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
     if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex) return TZC_OK;
     const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s' of the %s stage is not marked as what each vertex has, by "
+                      "'%s%s' of the %s stage is not marked as what each vertex has, by "
                       "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
-                      nameOf(io), stageName(shader),
+                      isInput && isOfVertex ? "gl_in." : "", nameOf(io), stageName(shader),
                       hasPatches ? ", nor as what the patch has, by " : "",
                       hasPatches ? patch : "");
 }

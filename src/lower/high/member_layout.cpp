@@ -147,17 +147,27 @@ void tzc::warnOfMemberLayout(const NUR_Symbol* block) {
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
     const std::span<const uint32_t> ids = fieldsOf(type);
+    bool hasLength = !ids.empty();
     for (const uint32_t id : ids) {
         const NUR_Symbol* member = symbolAt(shader, id);
         warnOfShortStride(member, block);
         warnOfUnalignedMember(member, block);
         const NUR_Type* array = typeAt(shader, member->typeId);
         const bool isUnsized = array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY;
+        if (array->kind == NUR_TYPEKIND_ARRAY && (isUnsized || !array->arrayLength))
+            hasLength = false;
         if (block->kind == NUR_SYM_UBO && isUnsized)
             warnOfMember(member, block, "no length, which only a storage block's may lack");
         if (array->kind == NUR_TYPEKIND_ARRAY && !isUnsized && !array->arrayLength)
             warnOfMember(member, block,
                          "the length 0: nurTypeSetUnsized marks one without a length");
+    }
+    if (hasLength && block->kind == NUR_SYM_BUFFER &&
+        block->storageBlock->flags & NUR_BLOCK_UNSIZED) {
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                             "'%s' of the %s stage has the flag NUR_BLOCK_UNSIZED, and no member "
+                             "that lacks a length",
+                             nameOf(block), stageName(shader));
     }
     for (size_t i = 1; i < ids.size(); ++i) {
         if (warnOfSharedBytes(symbolAt(shader, ids[i - 1]), symbolAt(shader, ids[i]), block))

@@ -41,8 +41,8 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
         return TZC_OK;
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
-    if ((isMatrix(a) || isMatrix(b)) && !isMatrix(&typeInfo(inst->dest->typeId)))
-        return refuseMatrices(inst, sourcesOf(inst));
+    const bool makesMatrix = inst->dest && isMatrix(&typeInfo(inst->dest->typeId));
+    if ((isMatrix(a) || isMatrix(b)) && !makesMatrix) return refuseMatrices(inst, sourcesOf(inst));
     return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
@@ -197,9 +197,9 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_GET_SAMPLER_LS:
             return checkQuestion(inst);
         case NUR_OP_KILL:
-            for (const NUR_Operand* source : sourcesOf(inst)) warnOfSwizzle(inst, source);
-            warnOfUnreadSource(inst);
-            return refuseMatrices(inst, sourcesOf(inst));
+            if (inst->srcCount > 1) warnOfSwizzle(inst, inst->src[1]);
+            TZC_TRY(refuseMatrices(inst, sourcesOf(inst)));
+            return checkComparison(inst);
         case NUR_OP_ALL:
         case NUR_OP_ANY:
         case NUR_OP_FWIDTH:
@@ -265,13 +265,12 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     }
     if (takesAddress(opcode)) return checkAccess(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
-    if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
-        TZC_TRY(checkComparison(inst));  // source 1 of a CSELECT is a value to choose
+    if (info.flags & NUR_OPF_HAS_CONDITION) TZC_TRY(checkComparison(inst));
     if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
     if (info.flags & NUR_OPF_COMPONENTWISE) return checkValues(inst);
     TZC_TRY(checkOther(inst));
-    // NORM, FWIDTH, LENGTH and BITINSERT still take the kind of number that they give.
+    // The rest, such as NORM or DOT, still takes the kind of number that it gives.
     const Numbers numbers = numbersOf(opcode);
-    return numbers == Numbers::kFloats || numbers == Numbers::kIntegers ? checkValues(inst)
-                                                                        : TZC_OK;
+    if (numbers == Numbers::kFloats || numbers == Numbers::kIntegers) return checkValues(inst);
+    return numbers == Numbers::kAny ? TZC_OK : checkKinds(inst);
 }

@@ -58,18 +58,23 @@ TZC_ERR refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sourc
 
 // ---- misfits_values.cpp
 
-// What an operation or a function is for. But for kAny, result and sources are all floats or all
-// integers.
+// What an operation or a function is for. But for the first two, result and sources are all floats
+// or all integers.
 enum class Numbers : uint8_t {
     kAny,
+    kChosen,  // a value that is copied or not, with all its bits, which another type seldom wants
     kFloatsOrIntegers,
     kFloats,
     kIntegers,
 };
 Numbers numbersOf(uint32_t opcode);
+// Of a source. What a condition looks at may be anything, whatever it chooses.
+Numbers numbersOf(const NUR_Inst* inst, uint32_t source);
 
 // Of an operation that makes each component of its result from the same one of its sources.
 TZC_ERR checkValues(const NUR_Inst* inst);
+// Of any other, such as a dot product: whether its sources are like its result.
+TZC_ERR checkKinds(const NUR_Inst* inst);
 // One of its sources, and its result.
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result);

@@ -76,6 +76,8 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     const NUR_BuiltinTypeInfo& image = typeInfo(access.image->typeId);
     if (symbol->kind == NUR_SYM_SAMPLER)
         return refuseSymbol(inst, "takes for an image, a NUR_SYM_IMAGE, the texture", symbol);
+    if (const NUR_Symbol* block = blockIn(access.image))
+        return refuseSymbol(inst, "takes for an image", block);
     if (!(image.flags & NUR_BUILTIN_ANY_IMAGE))
         return refuseTypes(inst, image, builtinType(NUR_TYPE_IMAGE_2D));
     if (access.image->swizzle == NUR_SWIZZLE_XXXX)

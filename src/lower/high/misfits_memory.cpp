@@ -32,10 +32,10 @@ bool isPushed(const NUR_Symbol* block) {
     return block->kind == NUR_SYM_UBO && block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
 }
 
-// The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
-// own, which goes by the resource layout, and what is no struct may stand for any buffer.
+// The bytes of a block, or 0 when they are not known here. What is no struct may stand for any
+// buffer.
 uint32_t sizeOf(const NUR_Symbol* block) {
-    if (block->kind == NUR_SYM_UBO) return isPushed(block) ? 0 : block->uniformBlock->dataSize;
+    if (block->kind == NUR_SYM_UBO) return block->uniformBlock->dataSize;
     const bool isFixed =
         block->storageBlock->flags & NUR_BLOCK_SHARED ||
         (holdsStructs(shaderOf(block), block->typeId) && !goesOnBehindMembers(block));

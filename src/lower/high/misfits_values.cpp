@@ -17,8 +17,11 @@ constexpr struct {
     uint32_t first, last;
     Numbers numbers;
 } kRanges[] = {
+    {NUR_OP_CMOV, NUR_OP_CMOV, Numbers::kChosen},
+    {NUR_OP_CMP, NUR_OP_CMP, Numbers::kChosen},
     {NUR_OP_SAT, NUR_OP_NEG, Numbers::kFloatsOrIntegers},
     {NUR_OP_FLOOR, NUR_OP_EXP2, Numbers::kFloats},
+    {NUR_OP_SIGN, NUR_OP_SIGN, Numbers::kFloatsOrIntegers},
     {NUR_OP_FRAC, NUR_OP_FWIDTH, Numbers::kFloats},
     {NUR_OP_SIN, NUR_OP_ATAN, Numbers::kFloats},
     {NUR_OP_ADD, NUR_OP_REM, Numbers::kFloatsOrIntegers},
@@ -26,11 +29,13 @@ constexpr struct {
     {NUR_OP_MAX, NUR_OP_MULLO, Numbers::kFloatsOrIntegers},
     {NUR_OP_MULHI, NUR_OP_MULHI, Numbers::kIntegers},
     {NUR_OP_POW, NUR_OP_POW, Numbers::kFloats},
-    {NUR_OP_DOT, NUR_OP_DOT, Numbers::kFloatsOrIntegers},
+    {NUR_OP_DOT, NUR_OP_DP4, Numbers::kFloatsOrIntegers},
+    {NUR_OP_CROSS, NUR_OP_STEP, Numbers::kFloatsOrIntegers},
     {NUR_OP_LENGTH, NUR_OP_LENGTH, Numbers::kFloats},
     {NUR_OP_AND_BITWISE, NUR_OP_ROTATE, Numbers::kIntegers},
     {NUR_OP_MAD, NUR_OP_FMA, Numbers::kFloatsOrIntegers},
     {NUR_OP_IMADLO0, NUR_OP_IMADHI1, Numbers::kIntegers},
+    {NUR_OP_CSELECT, NUR_OP_SELECT, Numbers::kChosen},
     {NUR_OP_BITFIND_MSB, NUR_OP_UCARRY, Numbers::kIntegers},
 };
 
@@ -111,12 +116,19 @@ TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result)
 // A copy keeps the bits, and those of a small integer are nearly 0 as a float.
 void warnOfTinyFloat(const NUR_Inst* inst, const NUR_Operand* source,
                      const NUR_BuiltinTypeInfo& type) {
-    if (source->kind != NUR_OPND_IMMEDIATE || holdsFloats(&type) ||
-        !isNoUsualFloat(source->immediate))
-        return;
+    if (holdsFloats(&type) || !isNoUsualFloat(source->immediate)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage takes the bits of the integer %u for a float",
                          nameOf(inst), stageName(functionOf(inst)->shader), source->immediate);
+}
+
+// A MOV may be meant to copy the bits of another type, but who chooses a value wants the number.
+void warnOfOtherKind(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
+                     const NUR_BuiltinTypeInfo& type) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage copies the bits of a %s to a %s, where CONVERT makes "
+                         "one of the other",
+                         nameOf(inst), stageName(functionOf(inst)->shader), type.name, result.name);
 }
 
 // Code that never runs may have such numbers, so that is no error.
@@ -191,6 +203,12 @@ TZC_ERR checkWhole(const NUR_Inst* inst) {
 
 Numbers misfits::numbersOf(uint32_t opcode) {
     return kNumbers[opcode];
+}
+
+Numbers misfits::numbersOf(const NUR_Inst* inst, uint32_t source) {
+    const Numbers numbers = numbersOf(inst->opcode);
+    const uint32_t firstChosen = inst->opcode == NUR_OP_CMOV || inst->opcode == NUR_OP_CMP ? 2 : 1;
+    return numbers == Numbers::kChosen && source < firstChosen ? Numbers::kAny : numbers;
 }
 
 uint32_t misfits::componentsOf(const NUR_Operand* operand) {
@@ -286,12 +304,19 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
     if (!type) return TZC_OK;
     // A copy may keep the bits, but those of a float are no truth value.
-    const bool isTruth = inst->opcode == NUR_OP_MOV && result.flags & NUR_BUILTIN_BOOL;
-    const bool isOfKind = (numbers == Numbers::kAny && !isTruth) || areAlike(result, *type);
-    if (!isOfKind || (inst->opcode != NUR_OP_MUL && !fitsShape(result, *type)))
+    const bool isCopied = inst->opcode == NUR_OP_MOV || numbers == Numbers::kChosen,
+               isTruth = isCopied && result.flags & NUR_BUILTIN_BOOL,
+               mayDiffer = (isCopied || numbers == Numbers::kAny) && !isTruth,
+               isAlike = areAlike(result, *type);
+    if ((!isAlike && !mayDiffer) || (inst->opcode != NUR_OP_MUL && !fitsShape(result, *type)))
         return refuseTypes(inst, result, *type);
-    if (inst->opcode == NUR_OP_MOV && result.componentTypeId == NUR_TYPE_FLOAT)
+    const bool isImmediate = source->kind == NUR_OPND_IMMEDIATE,
+               isZero = isImmediate && !source->immediate;  // the same in all types
+    if (isCopied && isImmediate && result.componentTypeId == NUR_TYPE_FLOAT) {
         warnOfTinyFloat(inst, source, *type);
+    } else if (numbers == Numbers::kChosen && !isAlike && !isZero) {
+        warnOfOtherKind(inst, result, *type);
+    }
     if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);
@@ -306,11 +331,19 @@ TZC_ERR misfits::checkValues(const NUR_Inst* inst) {
     if ((inst->opcode >= NUR_OP_I2F && inst->opcode <= NUR_OP_F2IRND) ||
         inst->opcode == NUR_OP_GETEXP || inst->opcode == NUR_OP_GETMANT)
         TZC_TRY(checkConversion(inst, *result));
-    const Numbers numbers = numbersOf(inst->opcode);
-    TZC_TRY(checkNumbers(inst, *result, numbers));
-    for (const NUR_Operand* source : sourcesOf(inst))
-        TZC_TRY(checkValue(inst, source, numbers, *result));
+    TZC_TRY(checkNumbers(inst, *result, numbersOf(inst->opcode)));
+    for (uint32_t i = 0; i < inst->srcCount; ++i)
+        TZC_TRY(checkValue(inst, inst->src[i], numbersOf(inst, i), *result));
     warnOfNumber(inst, *result);
     warnOfBits(inst, *result);
+    return TZC_OK;
+}
+
+TZC_ERR misfits::checkKinds(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (result && type && !areAlike(*result, *type)) return refuseTypes(inst, *result, *type);
+    }
     return TZC_OK;
 }

@@ -135,6 +135,9 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
     if (NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, function->symbolId)) {
         symbol->flags |= NUR_FUNCSYM_DECLARED_ONLY;
     }
+    for (NUR_Function** chosen :
+         {&shader->mainFunction, &shader->entryFunction, &shader->kernelFunction})
+        if (*chosen == function) *chosen = nullptr;
     return TZC_OK;
 }
 

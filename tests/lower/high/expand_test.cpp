@@ -451,6 +451,19 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"SIN k, i", "SIN .* ivec4 and float"},
         {"POW k, i, i", "POW .* ivec4 and float"},
         {"SIGN k, i"},
+        {"SIGN w, i", "SIGN .* vec4 and ivec4"},
+        {"STEP w, i, a", "STEP .* vec4 and ivec4"},
+        {"KILL.lt a.x, i.x", "KILL .* float and int"},
+        {"KILL.lt a.x, 1", "KILL .* float and int"},
+        {"KILL.lt i.x, 1u"},
+        {"KILL.nz i.x"},
+        {"CSELECT.lt w, i, a, a", "CSELECT .* ivec4 and vec4"},
+        {"CSELECT.nz w, i, a, a"},
+        {"CSELECT.nz truth, i.x, a.x, truth", "CSELECT .* bool and float"},
+        {"CMOV.lt w, i, 1, a"},
+        {"DOT k.x, a, a", "DOT .* int and vec4"},
+        {"DP3 w.x, i, i", "DP3 .* float and ivec4"},
+        {"CROSS v, ivec3 i.xyzz, ivec3 i.xyzz", "CROSS .* vec3 and ivec3"},
         {"NEG k, i"},
         {"NEG k, a", "NEG .* ivec4 and vec4"},
         {"MAD k, i, i, a", "MAD .* ivec4 and vec4"},
@@ -849,6 +862,16 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"STORE x, data, 0u, w", "STORE .* makes a float of 'w', a vec4"},
           {"STORE x, data, 0u, w.x", "^$"},
           {"INTRINSIC x, normalize, [w]", "normalize .* makes a float of 'w', a vec4"},
+          {"CMOV.lt w, x, 0.0, number", "CMOV .* copies the bits of a ivec4 to a vec4"},
+          {"CMP.lt number, x, 0.0, w", "CMP .* copies the bits of a vec4 to a ivec4"},
+          {"CSELECT.nz w, x, number, w", "CSELECT .* copies the bits of a ivec4 to a vec4"},
+          {"CSELECT.nz x, w.x, 1, 0", "CSELECT .* bits of the integer 1 for a float"},
+          {"CSELECT.nz x, w.x, 1065353216, 0", "^$"},
+          {"CSELECT.nz number.x, w.x, 1.0, 0.0", "copies the bits of a float to a int"},
+          {"CSELECT.nz number.x, w.x, 1, 0.0", "^$"},
+          {"MOV w, number", "^$"},
+          {"DP2 x, three, three", "DP2 .* reads 2 components of 'three', a vec3"},
+          {"DP2 x, three.xy, three.yz", "^$"},
           {"MUL w.xyz, tall, w", "^$"},
           {"MUL w, w.xyz, tall", "^$"}}) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -861,6 +884,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
             struct Same { float g; ivec2 j; }
             struct List global list; struct Swapped global swapped; struct Same global same;
             vec4 global w; mat4X3 global tall; float global x;
+            vec3 global three; ivec4 global number;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
