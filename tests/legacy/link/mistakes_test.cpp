@@ -52,7 +52,7 @@ const std::string kEvaluation =
     "output float4 g flat location(0) = t2\n ATTR_LD t1, c, 0\n ATTR_LD t2, c, 2\n"
     "MUL t2.xyz, t2, gl_TessCoord";
 const std::string kGeometry =
-    "geometry layout(1, 3, 3, 6)\n attribute float4 v pervertex location(0)\n"
+    "geometry layout(1, 3, 3, 5)\n attribute float4 v pervertex location(0)\n"
     "output float4 gl_Position = t1\n output float4 g flat location(0) = t2\n"
     "ATTR_LD t1, v, 0\n ATTR_LD t2, v, 1\n EMIT_VERTEX\n ATTR_LD t1, v, 2\n EMIT_VERTEX";
 
@@ -101,13 +101,13 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kGeometry, "ATTR_LD t2, v, 1", "", ztSTATUS_OK, "geometry stage never writes .* 'g'"},
         {kGeometry, "t1, v, 0", "t1, 0, v", kInvalid, "takes 'v' for the number of a vertex"},
         {kGeometry, "v pervertex", "v", kInvalid, "'v', .* ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY\n"},
-        {kGeometry, "1, 3, 3, 6", "0, 3, 3, 6", kInvalid, "has 0 invocations of up to 3"},
-        {kGeometry, "1, 3, 3, 6", "128, 3, 3, 6", kInvalid, "has 128 invocations"},
-        {kGeometry, "1, 3, 3, 6", "1, 512, 3, 6", kInvalid, "up to 512 vertices"},
-        {kGeometry, "1, 3, 3, 6", "1, -1, 3, 6", kInvalid, "has no maxVertices"},
-        {kGeometry, "1, 3, 3, 6", "1, 3, 5, 6", kInvalid, "inputPrimitive 5 and"},
-        {kGeometry, "1, 3, 3, 6", "1, 3, 3, 3", kInvalid, "outputPrimitive 3, and"},
-        {kGeometry, "1, 3, 3, 6", "1, 1, 3, 6", ztSTATUS_OK,
+        {kGeometry, "1, 3, 3, 5", "0, 3, 3, 5", kInvalid, "has 0 invocations of up to 3"},
+        {kGeometry, "1, 3, 3, 5", "128, 3, 3, 5", kInvalid, "has 128 invocations"},
+        {kGeometry, "1, 3, 3, 5", "1, 512, 3, 5", kInvalid, "up to 512 vertices"},
+        {kGeometry, "1, 3, 3, 5", "1, -1, 3, 5", kInvalid, "has no maxVertices"},
+        {kGeometry, "1, 3, 3, 5", "1, 3, 5, 5", kInvalid, "inputPrimitive 5 and"},
+        {kGeometry, "1, 3, 3, 5", "1, 3, 3, 3", kInvalid, "outputPrimitive 3, and"},
+        {kGeometry, "1, 3, 3, 5", "1, 1, 3, 5", ztSTATUS_OK,
          "emits 2 .* 1 by the .* layout.geometry"},
         {kGeometry, "ATTR_LD t1, v, 2\n EMIT_VERTEX",
          "MOV i9.x, 0\n on: ATTR_LD t1, v, i9.x\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
@@ -259,8 +259,8 @@ TEST(LegacyMistakes, APatchOfAnyClientIsCutUpAsItsEvaluationStageSays) {
 
 // ztLAYOUT_UNDECLARED stands for one.
 TEST(LegacyMistakes, AGeometryShaderRunsOnceUnlessItSaysMore) {
-    for (const char* layout : {"2, 3, 3, 6", "-1, 3, 3, 6"})
-        EXPECT_EQ(legacyLinksRight({kVertex, replaced(kGeometry, "1, 3, 3, 6", layout), kFragment}),
+    for (const char* layout : {"2, 3, 3, 5", "-1, 3, 3, 5"})
+        EXPECT_EQ(legacyLinksRight({kVertex, replaced(kGeometry, "1, 3, 3, 5", layout), kFragment}),
                   "")
             << layout;
 }
