@@ -35,7 +35,8 @@ struct CodePlace {
 };
 
 struct TempFacts {
-    NUR_Function* user;  // the one function whose code names it; main when several do
+    NUR_Function* user;    // the first function whose code names it; null if none does
+    bool hasSeveralUsers;  // other functions name it too
     bool isArgument;
     uint8_t indices;  // components that are read as an index
     bool hasIntegerIndex;

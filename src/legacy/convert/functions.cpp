@@ -174,7 +174,8 @@ void findUsers(Conversion& c) {
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (use.role == sl::Role::Named) continue;
             TempFacts& facts = c.temps[use.temp + use.offset];
-            facts.user = !facts.user || facts.user == function ? function : c.main;
+            if (!facts.user) facts.user = function;
+            if (facts.user != function) facts.hasSeveralUsers = true;
             if (use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex)
                 facts.indices |= use.components;
         }

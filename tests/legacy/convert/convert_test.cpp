@@ -8,6 +8,7 @@
 #include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/nur/checker.h"
+#include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
@@ -23,6 +24,7 @@
 #include "nur/code/questions.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "opt/passes.h"
 #include "tzc/legacy/merge.h"
 
 namespace {
@@ -843,6 +845,25 @@ TEST(ConvertToNur, SharedTempsOfATakenName) {
         EXPECT_THAT(text, testing::HasSubstr(kept));
     for (const char* leftOut : {"==> temp(7)", "==> temp(2)"})
         EXPECT_THAT(text, testing::Not(testing::HasSubstr(leftOut)));
+}
+
+// Code that is linked later may call the one and then the other.
+TEST(ConvertToNur, AFunctionOfALibraryFindsWhatAnotherLeaves) {
+    const LegacyShaderPtr library = parseLegacy(R"(library
+        variable float4 kept flags(0x1) = t20
+        function put(in t10) {
+            ADD t20, t10, t10
+            RET
+        }
+        function get(out t11) {
+            MOV t11, t20
+            RET
+        })");
+    const Converted converted(library.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    Compiler compiler(converted.nur);
+    EXPECT_EQ(compiler.run(TZC_PASS(TZC_DCE)), "");
+    EXPECT_EQ(tzc::firstInst(findFunction(converted.nur, "put"))->opcode, NUR_OP_ADD);
 }
 
 }  // namespace
