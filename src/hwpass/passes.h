@@ -10,8 +10,8 @@
 TZC_DECLARE_PASS(TZC_MOVFOLD);
 // Deletes the instructions that do nothing.
 TZC_DECLARE_PASS(TZC_REMOVENOP);
-// Marks the inputs and outputs that no instruction names: they get no register, and no place
-// between the stages when these are linked.
+// Marks the inputs and outputs that no instruction names. They get no register, and the link gives
+// them no place.
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // The chip has no operand for the offset of a texture read, which counts texels: textureOffset(s,
 // uv, offset) becomes texture(s, uv + offset / size), with the size of the mip level that is read.

@@ -16,10 +16,10 @@ struct TZC_PEPGEN_PASS_DATA {
 
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
-// Gives each input and output of a stage its place: outputs 0 and 1 go to the next stage, say,
-// which reads them by these numbers. When stages are linked, the link has matched them already, and
-// those keep their numbers. Tessellation and geometry stages find their inputs in memory: theirs
-// also get an offset there.
+// For a stage that is compiled by itself: gives its inputs and outputs their places, by the
+// locations that the shader declares, so that a stage which joins it later reads from there what
+// this one writes. Tessellation and geometry stages find their inputs in memory: theirs also get an
+// offset there.
 TZC_DECLARE_PASS(TZC_IOLAYOUT);
 // A location between two stages has four components, and shaders may put several variables there,
 // such as two vec2. Makes one variable of them.

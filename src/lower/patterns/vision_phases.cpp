@@ -66,11 +66,19 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
 constexpr auto writeOneFloat = setShape<NUR_TYPE_FLOAT, NUR_ENABLE_X>;
 constexpr auto writeTwoFloats = setShape<NUR_TYPE_FLOAT_X2, NUR_ENABLE_XY>;
 
-// These have a vector in each channel. `phases` are the angles in parts of a full turn.
+// These have a vector in each channel. `phases` are the angles in parts of a full turn. Both
+// results are packed at last. In channels x to w, `lengths` for shorts are
+//
+//     after SQRT            l0 l1 l2 l3      floats
+//     after CONVERT         l0 l1 l2 l3      integers, one in each channel
+//     after VX_BITEXTRACT   l0|l1 l2|l3      their low 16 bits side by side, as the result has them
+//
+// so VX_CLAMP, which changes nothing here, can copy the bins that are asked for.
 constexpr Slot xSquares = t1, ySquares = t2, lengths = t3, xs = t4, ys = t5, angles = t6,
                phases = t7;
 
-// The angle takes ARCTRIG twice. For one channel, the rows below are
+// The angle takes ARCTRIG twice. Its last source tells the chip which step to compute; the two
+// numbers are the chip's own. For one channel, the rows below are
 //
 //     if (x == 0 && y == 0) {
 //         angle = 0;
@@ -86,7 +94,7 @@ constexpr uint32_t kFirstArcStep = 131, kSecondArcStep = 3;
 constexpr float kFullTurn = 6.2832f;  // 2 * pi
 
 template <uint32_t enable>
-constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
+constexpr auto writeAngleTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
 
 // clang-format off
 // A label counts back to the jumps that lead to it.
@@ -109,8 +117,9 @@ constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
     emit(NUR_OP_LABEL, _(linkJumpsBack<2>)), /* from the JMPC GE */                               \
     emit(NUR_OP_LABEL, _(linkJumpsBack<11>)) /* from the JMP */
 
-// A product with 1 gives xs and ys as floats. BITEXTRACT packs the low bits of integers, so it
-// makes no difference that the lengths are signed. The destination is written last: it may be one
+// VX_MULSHIFT makes floats where its destination is one, and a product with 1 gives xs and ys so.
+// VX_BITEXTRACT takes only the low bits, so it makes no difference that the lengths are signed. The
+// destination is written last: it may be one
 // of the sources.
 constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
     {{match(NUR_OP_VX_MAGPHASE, o1, o2, o3, o4)},
@@ -123,12 +132,12 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
            o4(setBins<0, 3, 0>)),
       emit(NUR_OP_VX_MULSHIFT, xs(writeFourFloats), o2, o2(setOnes), kInt<0>, o4(setFirstFourBins)),
       emit(NUR_OP_VX_MULSHIFT, ys(writeFourFloats), o3, o3(setOnes), kInt<0>, o4(setFirstFourBins)),
-      ANGLE(readX, writeFloatTo<NUR_ENABLE_X>),
-      ANGLE(readY, writeFloatTo<NUR_ENABLE_Y>),
-      ANGLE(readZ, writeFloatTo<NUR_ENABLE_Z>),
-      ANGLE(readW, writeFloatTo<NUR_ENABLE_W>),
+      ANGLE(readX, writeAngleTo<NUR_ENABLE_X>),
+      ANGLE(readY, writeAngleTo<NUR_ENABLE_Y>),
+      ANGLE(readZ, writeAngleTo<NUR_ENABLE_Z>),
+      ANGLE(readW, writeAngleTo<NUR_ENABLE_W>),
       emit(NUR_OP_MUL, phases(writeFourFloats), angles(readXYZW), o4(setBinsPerRadian)),
-      emit(NUR_OP_CONVERT, phases(fourUnsigned), phases(readXYZW)),
+      emit(NUR_OP_CONVERT, phases(fourUnsigned), phases),
       emit(NUR_OP_VX_BITEXTRACT, phases(fourUnsigned), phases, kInt<0>, _(packBins),
            o4(setBins<0, 3, 0>)),
       emit(NUR_OP_VX_CLAMP, o1, lengths(typeLikeDest), lengths(typeLikeDest),
