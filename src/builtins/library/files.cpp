@@ -61,15 +61,15 @@ struct FileContent {
 ztSTATUS lockFile(void* file, bool isShared) {
     if (!file) return ztSTATUS_FAILED;
     const ztSTATUS status = ztoOS_LockFile(nullptr, file, isShared);
-    if (status && isShared) ztoOS_Print("_ProcessShLockLibFile:Failed to lock libfile ");
-    if (status && !isShared) ztoOS_Print("_ProcessExLockLibFile:Failed to exlock libfile ");
+    if (failed(status) && isShared) ztoOS_Print("_ProcessShLockLibFile:Failed to lock libfile ");
+    if (failed(status) && !isShared) ztoOS_Print("_ProcessExLockLibFile:Failed to exlock libfile ");
     return status;
 }
 
 ztSTATUS _ProcessUnLockLibFile(void* file) {
     if (!file) return ztSTATUS_FAILED;
     const ztSTATUS status = ztoOS_UnlockFile(nullptr, file);
-    if (status) ztoOS_Print("_ProcessUnLockLibFile:Failed to unlock libfile ");
+    if (failed(status)) ztoOS_Print("_ProcessUnLockLibFile:Failed to unlock libfile ");
     return status;
 }
 
@@ -107,11 +107,11 @@ ztSTATUS loadLegacyShader(ztSHADER* shader, const FileContent& file, const char*
     uint32_t version;
     const auto load = shader->type == ztSHADER_TYPE_CL ? ztSHADER_LoadEx : ztSHADER_Load;
     const ztSTATUS header = ztSHADER_LoadHeader(shader, file.bytes, file.size, &version);
-    const ztSTATUS status = header ? header : load(shader, file.bytes, file.size);
-    if (status)
+    const ztSTATUS status = failed(header) ? header : load(shader, file.bytes, file.size);
+    if (failed(status))
         ztoOS_Print("ztSHADER_ReadShaderFromFile:Failed to extract the buffer to shader status=%d ",
                     status);
-    if (header) return ztSTATUS_VERSION_MISMATCH;
+    if (failed(header)) return ztSTATUS_VERSION_MISMATCH;
     if (ztSHADER_DumpCodeGenVerbose(shader))
         ztoOS_Print("ztSHADER_ReadShaderFromFile:  %s,status=%d\n", path, status);
     return status;
@@ -210,7 +210,8 @@ ztSTATUS ztSHADER_WriteBufferToFile(const void* buffer, uint32_t size, const cha
     const LibFileLock lock;
     TZC_TRY(lock.status);
     OpenFile file;
-    if (const ztSTATUS status = ztoOS_Open(nullptr, path, HEP_OPEN_WRITE, &file.handle)) {
+    if (const ztSTATUS status = ztoOS_Open(nullptr, path, HEP_OPEN_WRITE, &file.handle);
+        failed(status)) {
         ztoOS_Print("ztSHADER_WriteBufferToFile: Failed to open the file %s for writing", path);
         return status;
     }
@@ -251,7 +252,7 @@ ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path) {
         ztoOS_Print("ztSHADER_WriteShaderToFile: Failed to allocate memory for buffer");
         return status;
     }
-    if (const ztSTATUS status = save(shader, file.bytes, &file.size)) {
+    if (const ztSTATUS status = save(shader, file.bytes, &file.size); failed(status)) {
         ztoOS_Print("ztSHADER_WriteShaderToFile: Failed to save the shader to buffer status=%d",
                     status);
         return status;
@@ -277,7 +278,7 @@ ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader) {
     ztSHADER* loaded;
     TZC_TRY(ztSHADER_Construct(type, &loaded));
     const ztSTATUS status = loadLegacyShader(loaded, file, path);
-    if (status)
+    if (failed(status))
         (void)ztSHADER_Destroy(loaded);
     else
         *shader = loaded;

@@ -168,6 +168,8 @@ ztSTATUS OpaqueArguments::fromSelect(const Origin& origin, const Companion& comp
             .newTemp(ztTYPE_GetFormat(companion.argumentType),
                      sl::firstComponents(sl::typeInfo(companion.argumentType).components),
                      companion.precision);
+    // That select gave one component, the number of a sampler or image. A companion may have
+    // several, and all of them go by the condition of that one.
     for (uint32_t i = 0; i < 2; ++i) {
         const ztSL_INSTRUCTION& inst = shader_->code[origin.writer + i];
         const uint32_t channel = std::countr_zero(uint32_t{inst.target.enable});

@@ -76,7 +76,7 @@ FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context, const Li
 // The uniform, sampler or image that a source reads, itself or through copies; else null.
 NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);
 // Texels of 16 bytes may lie in two images of 8 each: see hasExtraLayer() in
-// hwpass/middle/samplers.h. This is the companion with the second halves. It is made when first
+// hwpass/middle/images.h. This is the companion with the second halves. It is made when first
 // asked for, and so is the next one.
 TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
 // The image as which a texel buffer is read.

@@ -2,6 +2,8 @@
 // its forms apart. ../text/glsl has a function for each name that is formed here:
 //
 //     _kex_image_load_iimage_2d_array_rgba32i     a load or store: the image's type and its format
+//     _kex_image_load_iimage_2d_array_1           the same on a chip with instructions for images:
+//                                                 no format, and _1 if a texel lies in two images
 //     _kex_image_addr_image_2d_array              the address of a texel: the image's type
 //     _kex_image_fetch_for_sampler_usampler2D     texelFetch: the sampler's type
 //     _kex_image_query_size_lod_2d_array          a query: the shape

@@ -15,7 +15,8 @@
 namespace tzc::convert {
 
 // Flags that only converted shaders have. The conversion itself asks for kShaderKeepsResults and
-// kShaderQueriesImages; the others are only stored with the shader.
+// kShaderQueriesImages; the others are only stored with the shader. Two later passes also ask for
+// the first, by names of their own: opt/loops/unroll.cpp and hwpass/late/read_port.cpp.
 enum : uint32_t {
     kShaderNeedsInt64 = 0x200,
     kShaderLegacyBit13 = 0x400,

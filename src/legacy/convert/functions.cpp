@@ -8,7 +8,9 @@
 //     addWrittenRegisters()   the code that writes it; then it has no owner
 //     convertArgument()       an argument, which also becomes the owner of a register that has none
 //
-// The type of a register without an owner grows with what is written into it.
+// The owner is the symbol whose other registers an index can reach from there. So an argument that
+// lies in an array leaves its register to that. The type of a register without an owner grows with
+// what is written into it.
 #include <bit>
 #include <cstdio>
 
@@ -66,8 +68,8 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
     parameter->firstVirReg = argument.temp;
     parameter->precision = precision;
     if (argument.flags & ztARGUMENT_FLAG_PRECISE) reg->flags |= NUR_SYMFLAG_PRECISE;
-    // A register of an array, an input or an output stays there, where an index may reach it. The
-    // parameter then has no end, which counts as one register.
+    // It stays with its array, input or output. The parameter then has no end, which counts as one
+    // register.
     if (reg->variableId != NUR_NONE) return TZC_OK;
     reg->storageClass = storage;
     parameter->endVirReg = argument.temp + 1;
@@ -121,7 +123,8 @@ TZC_ERR convertKernelInfo(Conversion& c, const ztKERNEL_FUNCTION* kernel, NUR_Fu
 }
 
 // Behind its body a kernel has an entry part, which moves the arguments into their temps and calls
-// the body (docs/legacy.md). Here another kernel does that, so the entry part is left out.
+// the body (docs/legacy.md). That is for the kernel which the driver starts, whose code is main. A
+// kernel that another one calls gets its arguments from the caller, so its entry part is left out.
 void setOwner(Conversion& c, const ztFUNCTION* routine, NUR_Function* owner) {
     const uint32_t end = std::min(sl::codeEndOf(routine), c.places.size() - 1);
     for (uint32_t index = routine->codeStart; index < end; ++index)

@@ -27,7 +27,8 @@ const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
 }
 
 // What a dot product multiplies, since the call does not say it: bin n of one source with bin n of
-// the other, for the first five.
+// the other, for the first five. Only these have a kind. The bins that are named for further terms
+// are taken to mean nothing; why they are there is not known.
 constexpr DotProduct kFiveProducts = {
     .termKinds = kProduct | kProduct << 2 | kProduct << 4 | kProduct << 6 | kProduct << 8,
     .termSources = 0,             // bins of the first source,

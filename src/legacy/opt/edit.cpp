@@ -28,10 +28,11 @@ ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
     }
     optimizer->calleesFirst.truncate(0);
     Scratch<ztOPT_CODE*> openCalls;
+    optimizer->main->walkState = kOnPath;
     for (ztOPT_CODE* code = optimizer->main->firstCode;;) {
         ztOPT_FUNCTION *function = code->function, *callee = code->callee;
-        function->walkState = kOnPath;
         if (callee && callee->walkState == kNew) {
+            callee->walkState = kOnPath;
             TZC_TRY(openCalls.push(code));
             code = callee->firstCode;
             continue;

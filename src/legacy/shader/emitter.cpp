@@ -92,9 +92,9 @@ ztSTATUS Emitter::insertPending() {
     for (uint32_t i = 0; i < gaps.size(); ++i) {
         ztSL_INSTRUCTION& inst = pending_[i].inst;
         uint32_t& target = inst.target.index;
-        // A jump in a gap that lies in front of a function (see Entry in insert.h) must not seem to
-        // come from inside it, but from the instruction before. Where there is none, the index
-        // wraps to one that lies in no function.
+        // A function starts at index 2, and a jump to 2 waits in a gap in front of it (see Entry in
+        // insert.h). Seen as coming from 2, it would be a loop of that function, so it comes from
+        // 1. In front of index 0 this wraps to an index that lies in no function.
         const bool liesInFront = !(gaps[i].entry & kCallsEnter);
         const uint32_t from = gaps[i].index - (liesInFront ? 1 : 0);
         const bool isInCode = target <= oldCount;  // else it leads nowhere, and still does

@@ -40,7 +40,7 @@ bool collectVector(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp, Constant
     if (vector.format != ztSL_FLOAT && vector.format != ztSL_INT && vector.format != ztSL_UINT)
         return false;
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {
-        vector.first = writer->index;
+        vector.first = writer->index;  // and ends with the first
         if (!ztLINKTREE_CollectComponentWrite(vector, tree->shader->code[vector.first]))
             return false;
     }

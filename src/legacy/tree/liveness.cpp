@@ -17,8 +17,9 @@ ztSTATUS Liveness::findLastPlace(ztLINKTREE_TEMP& temp, uint32_t* lastPlace) {
     }
     if (!accesses_.size()) return ztSTATUS_OK;
     std::ranges::sort(accesses_, {}, &Access::place);
-    // What lies before the floor of the first access never runs behind it (Order::findFloors). So
-    // nothing has been written yet there, and the search need not go on.
+    // The floor is the earliest place to which the code may get from the first access on: all later
+    // code counts as reachable (Order::findFloors). So what lies before the floor only runs while
+    // nothing has been written yet, and the search need not go there.
     const uint32_t floor = order_.blocks[order_.blockAt(accesses_[0].place)].floor;
     // But gl_VertexID and gl_InstanceID, which no instruction writes, are there from the start: the
     // chip puts them into their temps.
@@ -76,6 +77,7 @@ ztSTATUS Liveness::search(ztLINKTREE_TEMP* temp, uint32_t earliest, uint32_t* la
         markOf(block).overwritten |= access.overwritten;
     }
     if (temp && temp->isOutput) TZC_TRY(noteAtStart(order_.exitBlock(), temp->usage));
+    // What is live at the start of a block is live at the end of those that lead to it.
     while (work_.size()) {
         const uint32_t block = work_.pop();
         for (uint32_t at = order_.blocks[block].firstEdge; at; at = order_.edges[at].next) {
@@ -104,14 +106,16 @@ void Liveness::findWriters() {
     }
 }
 
-// Whether the call at the end of this block may change the temp. It cannot if all writes come later
-// in the order, where nothing lies that the call runs, or if only the function that makes the call
-// writes the temp, as there is no recursion. Else this says yes, right or not: the search then goes
-// through the function and out to all its callers, which at worst keeps registers for too long.
+// Whether the call at the end of this block may change the temp. A wrong yes does no harm: the
+// search then goes through the function and out to all its callers, and registers are kept longer.
 bool Liveness::mayWrite(uint32_t call) const {
     const uint32_t place = order_.blocks[call].last;
+    // All that a call runs lies before it in the order.
+    if (firstWrite_ >= place) return false;
+    // There is no recursion, so a call does not run the function that makes it.
     const ztFUNCTION* caller = tree_->codeArray[order_.instructionAt(place)].owner;
-    return firstWrite_ < place && (hasSeveralWriters_ || writer_ != caller);
+    const bool onlyCallerWrites = !hasSeveralWriters_ && writer_ == caller;
+    return !onlyCallerWrites;
 }
 
 Liveness::Mark& Liveness::markOf(uint32_t block) {

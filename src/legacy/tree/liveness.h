@@ -66,6 +66,8 @@ class Liveness {
     void findWriters();
     bool mayWrite(uint32_t call) const;
     Mark& markOf(uint32_t block);
+    // These components are live there. If a loop or a function starts with the block, this also
+    // lists the temp in its `preservedTemps`.
     ztSTATUS noteAtStart(uint32_t block, uint32_t components);
     ztSTATUS noteAtEnd(uint32_t block, uint32_t components);
     ztSTATUS ztLINKTREE_AddLiveAcrossCall(uint32_t call);

@@ -1,6 +1,15 @@
 // What a driver may want to know of a vertex shader's position: the attributes and matrices that it
 // comes from, and whether it is just a chain of matrices times one attribute. All of it is only
 // hints, so whatever does not fit ends the search.
+//
+// Two lists in the shader say where it multiplies by matrices. When t9 holds the position,
+// `view * model * a`, they have:
+//
+//     ztLIST_MATRIX_PRODUCTS   t9: uniform 2, t1             t9 is uniform 2 times t1, a copy of a
+//     ztLIST_SPLIT_MATRICES    uniform 2: view, model        the driver multiplies these two
+//
+// So `view` gets number 1, and `model` number 2. Front ends write both lists by temp. But where the
+// driver computes a product of two matrices, opt/ltc/split_matrices.cpp has put the uniform there.
 #include "config/patch_ids.h"
 #include "legacy/tree/flow.h"
 #include "tzc/legacy/link.h"
@@ -65,7 +74,7 @@ std::array<ztUNIFORM*, 2> matricesOf(const ztSHADER* shader, const sl::Source& s
     if (!source.isUniform() || source.isIndexed()) return {};
     ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
     if (isMatrix4x4(uniform)) return {uniform};
-    ztINDEX_LIST* split;
+    ztINDEX_LIST* split;  // by the number of the uniform that has the first column
     if (!uniform || !(uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) ||
         !ztSHADER_FindList(shader, shader->codeIndexLists[ztLIST_SPLIT_MATRICES], source.number(),
                            &split))
@@ -78,8 +87,9 @@ std::array<ztUNIFORM*, 2> matricesOf(const ztSHADER* shader, const sl::Source& s
 
 // Whether the code before the ADD is what front ends make of a 4x4 matrix times a vector: a MUL for
 // each component of the vector, in their order, and an ADD for each but the first. A vector with
-// fewer than four components has the fourth column added as it is. By the width of the vector, with
-// the distance from the first MUL to the last ADD:
+// fewer than four components has the fourth column added as it is. That lies three places behind
+// the first, be it a row of the same uniform or a uniform of its own. By the width of the vector,
+// with the distance from the first MUL to the last ADD:
 //
 //     4    MUL  MUL ADD  MUL ADD  MUL ADD    6
 //     3    MUL  MUL ADD  MUL ADD  ADD        5

@@ -261,8 +261,8 @@ ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t tem
 //     2  CALL f
 //     4  CALL g        in f, which has level 1
 //
-// For g that is 2 at level 0, and 4 at level 1. The position moves on to the CALL, unless it lies
-// behind it already, at no deeper level.
+// For g that is 2 at level 0, and 4 at level 1. `position` comes with an instruction. It gets the
+// CALL, unless that instruction already lies behind the CALL, at the same level or a lower one.
 ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
                                  int32_t callLevel, int32_t* position);
 

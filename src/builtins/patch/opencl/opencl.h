@@ -27,8 +27,10 @@ ztSTATUS _ztPATCH_LongFuncName(const ztSL_INSTRUCTION& inst, bool isScalar, tzc:
 
 namespace tzc::patch {
 
-// No index changes until the caller finishes `code`. The count goes to the function as its first
-// argument. Only whether it is 1 makes a difference, so a caller may give 0 for any vector.
+// Calls a function of the library in place of the instruction, or for what a jump tests. No index
+// changes until the caller finishes `code`. `channelCount` is how many components the instruction
+// writes; 0 stands for any vector. It only matters for LSHIFT, which has a function of its own for
+// a single component.
 ztSTATUS replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSHADER* library,
                                 uint32_t index, uint32_t channelCount);
 

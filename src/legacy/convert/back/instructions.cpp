@@ -229,8 +229,9 @@ void Expansion::writeComparison() {
     writePair(target, {ztSL_COND_Z, mask, {}}, mask, yes);
 }
 
-// Two CMPs side by side, with opposite conditions, are a select. Where its condition holds, each
-// writes its second source. A test of the highest bit has no opposite: both CMPs have the same one.
+// Two CMPs side by side are a select. The first writes its second source where its condition holds,
+// and the second one writes its own elsewhere, for which it has the opposite condition. A test of
+// the highest bit has none: there the second CMP repeats the condition, and still means elsewhere.
 void Expansion::writePair(const Target& target, const Test& test, const Source& ifHolds,
                           const Source& ifNot) {
     uint32_t second = test.condition;

@@ -119,8 +119,15 @@ struct CellFlow {
     // Whether its last value may stay in the slot when the walk over the code leaves the block that
     // wrote it. It is wrong in the blocks that do not lie below, but none of them reads the cell.
     bool mayStayInSlot() const { return isWrittenInOneBlock && !hasMerges; }
-    // Whether Flow::changes tell what it holds in all blocks below one that reads it. Otherwise
-    // they tell it only in the blocks that read it.
+    // Whether Flow::changes tell what it holds in all blocks below one that reads it. For a cell of
+    // the second row they tell it only in the blocks that read it, as it has no merged values:
+    //
+    //        MOV  t, a          value 1
+    //        ADD  u, t, 1       reads it
+    //        JMP  c, join
+    //        MOV  t, b          value 2
+    //        ADD  u, t, 1       reads that
+    //  join: ...                told to hold value 1, whichever way was taken; but nobody reads t
     bool isKnownBelowReads() const { return hasMerges || isWrittenInOneBlock; }
 };
 

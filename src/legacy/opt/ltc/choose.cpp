@@ -139,7 +139,9 @@ class Chooser {
             return;
         }
         const Source other = sourceOf(inst, read.place == Place::Source0 ? 1 : 0);
-        const bool isSum = inst.opcode == ztSL_ADD || inst.opcode == ztSL_SUB;
+        const bool addsProduct = (inst.opcode == ztSL_ADD || inst.opcode == ztSL_SUB) &&
+                                 isFloat(inst.target.format) &&
+                                 definer->instruction.opcode == ztSL_MUL;
         if (other.isUniform() && !readsManyUniforms(optimizer_)) {
             ++readers.ownCopies;
         } else if (other.isConstant()) {
@@ -150,9 +152,8 @@ class Chooser {
                 ++readers.ownCopies;
             else
                 readers.anyBesideNumber = true;
-        } else if (isSum && isFloat(inst.target.format) &&
-                   definer->instruction.opcode == ztSL_MUL) {
-            return;
+        } else if (addsProduct) {
+            return;  // a product that only sums read is free: see isWorthwhile()
         }
         readers.anyButSums = true;
     }

@@ -17,19 +17,20 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// The constant that all calls pass in this component of an argument. The argument is known by its
-// temp, and by its position among those that come in, which is the order in which a CALL reads
-// them. A CALL with a condition, which only links at level 0 let pass, first reads what that tests.
-// So another temp stands at the position there, and nothing is known.
+// The constant that all calls pass in this component of an argument. A CALL reads the arguments
+// that come in, in their order, so `position` says which of its reads that is.
 Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function, uint32_t temp,
                      uint32_t position, uint32_t component) {
     Known common{};
     for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
         if (!call->flow.isReachable) continue;
         const Read& read = readsOf(optimizer, call)[position];
+        // A CALL with a condition, which only links at level 0 let pass, reads what that tests
+        // before the arguments.
+        if (read.cell != temp) return {};
         const Value& value = optimizer->flow.values[read.values[component]];
         const Known known = value.code ? constantOf(value.code->instruction) : Known{};
-        if (read.cell != temp || !known.isKnown || (common.isKnown && known != common)) return {};
+        if (!known.isKnown || (common.isKnown && known != common)) return {};
         common = known;
     }
     return common;

@@ -16,8 +16,8 @@ using namespace tzc::sl::opt;
 namespace {
 
 // Whether the code copies what several instructions have written, each component to its own place.
-// Nothing is known to keep a copy from it whose swizzle names others at positions that it does not
-// write: these are left out so that programs stay as they are.
+// The second test of the swizzle is about positions that are not written. It is not needed, but
+// keeps programs as they are.
 bool copiesVector(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     const Read* read = readAt(optimizer, code, Place::Source0);

@@ -1,4 +1,5 @@
-// What only options ask for: texture loads are repeated, and products of vectors split.
+// What only options ask for: texture loads are repeated, and products of vectors split. Nothing
+// reads what the repeated loads give, and it is not known what they are good for.
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;

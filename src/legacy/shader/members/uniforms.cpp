@@ -376,6 +376,7 @@ ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
     return shader ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
 
+// RangeCount has an example. Who asks only for `last` need not give a row that exists.
 ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
                                           int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
     if (!shader) return ztSTATUS_INVALID_ARGUMENT;

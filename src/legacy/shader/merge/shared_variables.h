@@ -38,9 +38,9 @@ void placeShared(ztSHADER* shader, const ztSHADER* object, const ztVARIABLE* var
 // offsets to it. Any other use would go on to the old places.
 ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow);
 
-// The linker gives each work group its part of the memory where main first takes S. That is now in
-// the initializers which the object has just brought to the start of main. So these hand the
-// address on, and add the offsets that the object's variables have in the shader:
+// Makes the initializers that the object has just brought to the start of main add the offsets that
+// its variables have in the shader. They also hand the address on, so that main still takes S only
+// once. The linker prefers that, and would bring other code into this form (link/work_groups.cpp):
 //
 //     MOV  t, S                 MOV  t, S       the object's
 //     ADD  c, t, 16             ADD  c, t, 32

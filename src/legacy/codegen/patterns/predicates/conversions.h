@@ -2,8 +2,8 @@
 //
 // The patterns of rows/conversions.inc are tried from the top and the first that fits is taken, so
 // a predicate need not rule out what the patterns above its own have taken: integerToInteger comes
-// where floats are out of the way. Nor need it think of conversions that no pattern can do:
-// engine/canonical.cpp refuses them.
+// where floats are out of the way. Nor need it think of conversions that no pattern can do, such as
+// those between halves and integers: engine/canonical.cpp refuses them.
 #pragma once
 
 #include "legacy/codegen/patterns/predicates/shapes.h"
@@ -30,13 +30,13 @@ bool roundsBy(const Site& at) {
 
 // clang-format off
 inline constexpr Predicate
-    toChar     = formatIs<ztSL_INT8, ztSL_UINT8>,
-    toShort    = formatIs<ztSL_INT16, ztSL_UINT16>,
-    toInt      = formatIs<ztSL_INT, ztSL_UINT, ztSL_BOOL>,
-    toLong     = formatIs<ztSL_INT64, ztSL_UINT64>,
-    fromFloat  = sourceFormatIs<ztSL_FLOAT, ztSL_FLOAT16>,
-    fromLong   = sourceFormatIs<ztSL_INT64, ztSL_UINT64>,
-    fromSigned = sourceFormatIs<ztSL_INT, ztSL_INT8, ztSL_INT16>,
+    toChar          = formatIs<ztSL_INT8, ztSL_UINT8>,
+    toShort         = formatIs<ztSL_INT16, ztSL_UINT16>,
+    toInt           = formatIs<ztSL_INT, ztSL_UINT, ztSL_BOOL>,
+    toLong          = formatIs<ztSL_INT64, ztSL_UINT64>,
+    fromFloatOrHalf = sourceFormatIs<ztSL_FLOAT, ztSL_FLOAT16>,
+    fromLong        = sourceFormatIs<ztSL_INT64, ztSL_UINT64>,
+    fromSigned      = sourceFormatIs<ztSL_INT, ztSL_INT8, ztSL_INT16>,
 
     // From floats to integers: rounded, clamped, or both.
     floatToInteger = every<givesInteger, readsFloat>,
@@ -46,11 +46,10 @@ inline constexpr Predicate
     clampsFloat    = every<floatToInteger, saturates, isLeftToPatterns>,
 
     // To floats and halves.
-    integerToFloat    = every<givesFloat, no<fromFloat>>,
-    floatToOtherFloat = every<givesFloat, fromFloat, changesFormat>,
+    integerToFloat    = every<givesFloat, no<fromFloatOrHalf>>,
+    floatToOtherFloat = every<givesFloat, fromFloatOrHalf, changesFormat>,
     halfToFloat       = every<hasIntegers, formatIs<ztSL_FLOAT>, sourceFormatIs<ztSL_FLOAT16>>,
     floatToHalf       = every<hasIntegers, formatIs<ztSL_FLOAT16>, readsFloat>,
-    isCopy            = no<every<fromFloat, changesFormat>>,
 
     // Clamps of integers, only at the ends of the target's range that the source's goes beyond.
     clampsInteger  = every<saturates, changesFormat, isLeftToPatterns>,
@@ -71,7 +70,8 @@ inline constexpr Predicate
     longToLong     = every<no<saturates>, fromLong, toLong>,
 
     // Between the other integers.
-    integerToInteger = every<givesInteger, no<fromFloat>, no<toLong>, no<fromLong>, changesFormat>,
+    integerToInteger = every<givesInteger, no<fromFloatOrHalf>, no<toLong>, no<fromLong>,
+                             changesFormat>,
     // Narrow ones that are not promoted are cut to their size, and a signed one is extended when a
     // wider one is made of it.
     resizes = every<no<promotes>, isLeftToPatterns>;

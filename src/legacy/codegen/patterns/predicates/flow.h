@@ -61,8 +61,14 @@ inline bool findZeroTest(const Site& at, uint32_t* condition, uint32_t* tested) 
     if (*condition < MC_COND_GT || *condition > MC_COND_NE || (!isZero(0) && !isZero(1)))
         return false;
     *tested = isZero(0);
-    constexpr uint32_t kAgainstZero[] = {MC_COND_GZ,  MC_COND_LZ,  MC_COND_GEZ,
-                                         MC_COND_LEZ, MC_COND_NOT, MC_COND_NZ};
+    constexpr uint32_t kAgainstZero[] = {
+        MC_COND_GZ,   // for MC_COND_GT
+        MC_COND_LZ,   // MC_COND_LT
+        MC_COND_GEZ,  // MC_COND_GE
+        MC_COND_LEZ,  // MC_COND_LE
+        MC_COND_NOT,  // MC_COND_EQ: it holds of 0
+        MC_COND_NZ,   // MC_COND_NE
+    };
     *condition =
         kAgainstZero[(*tested ? withOperandsExchanged(*condition) : *condition) - MC_COND_GT];
     return true;
@@ -123,8 +129,13 @@ inline bool skipsMoveIntoCompared(const Site& at) {
            moved.format == ztSL_FLOAT && sl::readsSame(compared, moved);
 }
 
-// A kill acts where any channel passes. Inverted, that is just where a jump is not taken, which
-// goes by all channels. Only a jump on inequality goes by any, and so must compare a single one.
+// Whether a kill with the opposite condition can do the work of a jump over a kill:
+//
+//     JMP.lt next, a, b     is taken if a < b holds for all channels
+//     KILL
+//
+// becomes TEXKILL.ge a, b, which kills if a >= b holds for any: just when the jump is not taken.
+// But JMP.ne is taken if its condition holds for any channel, so it must compare a single one.
 inline bool invertsToKill(const Site& at) {
     return isInvertible(at) && (readsFloat(at) || at.codegen->hasIntJmpCompare) &&
            (at.condition() != ztSL_COND_NE || comparesOneChannel(at));

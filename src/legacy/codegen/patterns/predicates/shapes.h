@@ -90,7 +90,7 @@ template <uint32_t... kFormats>
 bool formatIs(const Site& at) {
     return mcIsAny(at.format(), kFormats...);
 }
-inline constexpr Predicate givesFloat = formatIs<ztSL_FLOAT, ztSL_FLOAT16>;
+inline constexpr Predicate givesFloat = formatIs<ztSL_FLOAT, ztSL_FLOAT16>;  // or a half
 inline bool givesInteger(const Site& at) {
     return !sl::isFloat(at.format());
 }
@@ -100,7 +100,7 @@ template <uint32_t... kFormats>
 bool sourceFormatIs(const Site& at) {
     return mcIsAny(at.source(0).format, kFormats...);
 }
-inline constexpr Predicate readsFloat = sourceFormatIs<ztSL_FLOAT>;
+inline constexpr Predicate readsFloat = sourceFormatIs<ztSL_FLOAT>;  // and no half
 inline constexpr Predicate readsUnsigned =
     sourceFormatIs<ztSL_UINT, ztSL_UINT8, ztSL_UINT16, ztSL_BOOL>;
 
