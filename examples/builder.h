@@ -142,8 +142,10 @@ static inline void assign2(NUR_Function* function, uint32_t opcode, const NUR_Sy
     readFrom(function, inst->src[1], b);
 }
 
-/* For a matrix, also call nurOperandSetMatrixLayout(inst->src[0], 16, NUR_LAYOUT_COLUMN_MAJOR) on
- * the result, with the bytes from one column to the next. */
+/* An offset that the code has computed takes the place of the constant by
+ * readFrom(function, inst->src[1], offset) on the result. For a matrix, also call
+ * nurOperandSetMatrixLayout(inst->src[0], 16, NUR_LAYOUT_COLUMN_MAJOR), with the bytes from one
+ * column to the next. */
 static inline NUR_Inst* load(NUR_Function* function, const NUR_Symbol* symbol,
                              const NUR_Symbol* block, uint32_t byteOffset) {
     NUR_Inst* inst = assign(function, NUR_OP_LOAD, symbol);

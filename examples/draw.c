@@ -235,8 +235,8 @@ int main(int count, char** arguments) {
     const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 16}, fragment};
     TZC_PROGRAM_RESOURCE_LAYOUT layout = {1, &set, 1, &range};
 
-    /* This driver knows one program. Others hash the shaders and the layout that they were given.
-     */
+    /* This driver knows one program. Others hash the bytes that tzcSaveShaderToBinary gives for
+     * each shader, and the layout that they were given. */
     const uint64_t key = cacheKey(&chip.caps, "draw", 4);
     const char* path = count > 1 ? arguments[1] : NULL;
 

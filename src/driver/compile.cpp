@@ -79,10 +79,17 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
 }
 
 ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
-    if (context && context->hwConfig)
-        return checkNotDestroyed(context->hwConfig->privateData, "private data");
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                      "the request has no systemContext, or that has no hwConfig");
+    if (!context || !context->hwConfig)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the request has no systemContext, or that has no hwConfig");
+    constexpr uint32_t kMost = 0xffff;  // of anything that chips have
+    const ztHW_CAPS& caps = context->hwConfig->caps;
+    const uint32_t most =
+        std::max({caps.renderTargetCount, caps.maxInputs, caps.constRegCount, caps.samplerCount});
+    if (most > kMost)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the hwConfig has no chip's description: %u is one of its counts", most);
+    return checkNotDestroyed(context->hwConfig->privateData, "private data");
 }
 
 void tzc::warnOfClient(uint32_t clientApi) {

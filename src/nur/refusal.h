@@ -40,6 +40,19 @@ inline const char* nameOf(const NUR_Inst* inst) {
     return isKnown ? NUR_IntrinsicKindNames[function->intrinsic] : NUR_OpcodeNames[inst->opcode];
 }
 
+// Of a front end's symbol whose name is taken by `known`. Where it is the same variable, somebody
+// may only look for it, and the library itself says nothing.
+inline TZC_ERR refuseName(const NUR_Shader* shader, const NUR_Symbol* known, uint32_t typeId,
+                          uint32_t storageClass) {
+    const bool isVariable = known->kind == NUR_SYM_VARIABLE;
+    if (shader->clientKind != NUR_CLIENT_VK || shader->level > NUR_LEVEL_HIGH ||
+        (isVariable && known->typeId == typeId && known->storageClass == storageClass))
+        return TZC_ERR_ALREADY_PRESENT;
+    return TZC_REFUSE(TZC_ERR_ALREADY_PRESENT, "the %s stage has another %s '%s'",
+                      stageName(shader), isVariable ? "variable" : "function",
+                      textAt(shader, known->nameId));
+}
+
 inline TZC_ERR refuseType(uint32_t typeId) {
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the shader has no type with the id %u", typeId);
 }

@@ -94,6 +94,8 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.layout.bindings = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "1 bindings"},
         {[](Request& r) { r.context.hwConfig = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "hwConfig"},
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
+        {[](Request& r) { std::memset(&r.chip.caps, 0xcd, sizeof r.chip.caps); },
+         ztSTATUS_INVALID_ARGUMENT, "hwConfig has no chip's description"},
         {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
          "arraySize of 0 at set 0, binding 3, where the fragment stage has 1 of 'surface'"},
         {[](Request& r) { r.binding.type = 99; }, ztSTATUS_INVALID_ARGUMENT,
@@ -215,6 +217,10 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* index 1 for 'b', which is no array"},
         {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT0; }, ztSTATUS_INVALID_DATA,
          "EMIT0 stands in the fragment stage"},
+        {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT; }, ztSTATUS_INVALID_DATA,
+         "EMIT .* front ends have EMIT0"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_PHI; }, ztSTATUS_INVALID_DATA,
+         "PHI .* front ends have SPV_PHI"},
         // operands that do not go together
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
          "LSHIFT .* types vec4 and uint"},
@@ -846,6 +852,31 @@ TEST(Mistakes, AFieldNeedsItsStructFirst) {
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'b' .* NUR_Type_AddField"));
 }
 
+// Who adds the same variable again may only look for it.
+TEST(Mistakes, NamesThatAreTakenAreNamed) {
+    Request request;
+    NUR_Shader* shader = request.shader.get();
+    const auto add = [shader](uint32_t typeId, uint32_t storageClass) {
+        uint32_t id;
+        return NUR_Shader_AddSymbolWithName(shader, NUR_SYM_VARIABLE, "tint",
+                                            tzc::typeAt(shader, typeId), storageClass, &id);
+    };
+    hepTestCaptureConsole();
+    EXPECT_EQ(add(NUR_TYPE_FLOAT_X4, NUR_STORAGE_GLOBAL), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+    hepTestCaptureConsole();
+    EXPECT_EQ(add(NUR_TYPE_FLOAT_X4, NUR_STORAGE_IN), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has another variable 'tint'"));
+    hepTestCaptureConsole();
+    EXPECT_EQ(add(NUR_TYPE_INT, NUR_STORAGE_GLOBAL), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has another variable 'tint'"));
+    hepTestCaptureConsole();
+    NUR_Function* second;
+    EXPECT_EQ(NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &second),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has another function 'main'"));
+}
+
 TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
     Request other, request;
     request.inst(NUR_OP_ADD)->src[0]->symbol = other.symbol("a");
@@ -1374,6 +1405,17 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"BITEXTRACT i, i, 24, 8", ""},
         {"BITEXTRACT i, i, 25, 8", "BITEXTRACT .* 8 bits from bit 25 on"},
         {"BITINSERT i, i, 3, 30, 8", "BITINSERT .* 8 bits from bit 30 on"},
+        {"MOV pair, 0.5\n CONVERT whole, pair", "CONVERT .* more components than 'pair' has"},
+        {"MOV pair, 0.5\n CONVERT whole.xy, pair", ""},
+        {"MIN i, uint i, 2147483647", ""},
+        {"MIN i, i, -1", ""},
+        {"MIN i, uint i, -1", "MIN .* an int and a uint, .* -1 or 4294967295"},
+        {"DIV i, i, 4000000000u", "DIV .* an int and a uint"},
+        {"SET.lt truth, v.x, 0.5\n CONVERT v.x, truth", ""},
+        {"COMPARE.lt truth, v.x, 0.5\n CONVERT v.x, truth", "CONVERT .* COMPARE gives -1"},
+        {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 0, 1.0", ""},
+        {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
+        {"COMPARE.lt truth, v.x, 0.5\n CMOV.eq v, truth, true, 1.0", "CMOV .* COMPARE gives -1"},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
     };
     for (const auto& [code, warning] : cases) {
@@ -1385,7 +1427,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
-            mat4[2] global poses; )") + (hasDouble ? "double global d;" : "") +
+            mat4[2] global poses; ivec4 global whole; bool global truth; )") +
+                                            (hasDouble ? "double global d;" : "") +
                                             R"(
             function @f(void)(vec3 inparm a) { RET }
             function @main(void)() {
@@ -1405,6 +1448,55 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+// Some of these loops are unrolled before anybody asks what they read.
+TEST(Mistakes, WarnOfLoopsThatLackSomething) {
+    const std::string load = "LOAD v, b, i\n", next = "ADD i, i, 1\n";
+    const auto from = [](const std::string& code) {  // tests at its top
+        return "LABEL on:\n JMPC.ge out, i, n\n" + code + "JMP on\n LABEL out:";
+    };
+    const auto until = [](const std::string& code) {  // tests at its bottom
+        return "LABEL on:\n" + code + "JMPC.lt on, i, n";
+    };
+    const char *unset = "reads from 'sum' what nothing has written", *endless = "nothing leaves";
+    const std::tuple<std::string, const char*> cases[] = {
+        {"MOV sum, 1.0\n" + from(load + "MUL sum, sum, v\n" + next), ""},
+        {from(load + "MUL sum, sum, v\n" + next), unset},
+        {from(load + "ADD sum, sum, v\n" + next), unset},
+        {from(load + "MIN sum, v, sum\n" + next), unset},
+        {from(load + "MAD sum, v, v, sum\n" + next), unset},
+        {until(load + "MUL sum, sum, v\n" + next), unset},
+        {from("JMPC.ge first, v.x, 1.0\n MOV sum, v\n LABEL first:\n" + load + "MUL sum, sum, v\n" +
+              next),
+         ""},
+        {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n"), endless},
+        {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n CONVERT i, v.x\n"), ""},
+        {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n KILL.lt sum.x, 0.0\n"), ""},
+        {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n JMPC.gt out, sum.x, 9.0\n"), ""},
+        // One round, or many that end in another way, may be what a uniform chooses between.
+        {"MOV sum, 0.0\n LABEL on:\n" + load + "ADD sum, sum, v\n JMPC.lt on, n, 3", ""},
+    };
+    for (const auto& [code, warning] : cases) {
+        SCOPED_TRACE(code);
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            struct S { vec4 a; }
+            struct S buffer layout(std430 set=0 binding=3) b;
+            vec4 in layout(location=0) given;
+            vec4 out layout(location=0) color;
+            vec4 global v; vec4 global sum; int global i; int global n;
+            function @main(void)() {
+                MOV v, given
+                CONVERT n, given.x
+                MOV i, 0
+                )" + code + "\n MOV color, sum\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
     }
 }
 

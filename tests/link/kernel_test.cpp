@@ -219,6 +219,36 @@ TEST(Kernel, SharesMemoryInEachGroup) {
     }
 }
 
+// As OpenCL says, also of a kernel whose front end has named no API.
+TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{kResults}, {}, {kResults}};
+    Kernel kernel("full", R"(VK:compute
+        group_size 4 1 1
+        uint uniform results;
+        float uniform unread;
+        uint uniform scale;
+        uvec3 in gl_GlobalInvocationID;
+        uint global at; uint global before; uint global behind; uint global none;
+        function @main(void)() {
+            MUL     at, gl_GlobalInvocationID.x, 8u
+            LOAD    before, scale, at
+            STORE   none, results, at, 7u
+            LOAD    behind, scale, at
+            ADD     behind, before, behind
+            ADD     at, at, 4u
+            STORE   none, results, at, behind
+            RET
+        })");
+    NUR_Symbol* second = findSymbol(kernel.shader.get(), "scale");
+    second->addressSpace = NUR_ADDRSPACE_GLOBAL;
+    second->uniform->isPointer = 1;
+    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+    const std::vector<uint32_t> results =
+        resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 16);
+    EXPECT_THAT(std::span(results).last(8), testing::Each(7u));
+}
+
 TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
     const struct {
         void (*make)(NUR_Shader*, NUR_Symbol* numbers);

@@ -681,6 +681,15 @@ TEST_F(Binary, SingleValuesHaveTheirSizes) {
     EXPECT_EQ(tzcNUR_LoadCheckRemaining(&io, 28), TZC_ERR_TOO_SHORT);
 }
 
+// Drivers find a program by their hash.
+TEST_F(Binary, EqualShadersHaveEqualBytes) {
+    for (const uint32_t seed : seeds(12)) {
+        const std::string first = saveShader(makeRandomShader(seed).get());
+        const ShaderPtr between = makeRandomShader(seed + 1);  // has taken what memory was freed
+        EXPECT_EQ(saveShader(makeRandomShader(seed).get()), first) << seed;
+    }
+}
+
 TEST_F(Binary, FitsIntoTheSizeThatItReports) {
     const std::string file = saveShader(shader_.get());
     uint32_t reported = 0;

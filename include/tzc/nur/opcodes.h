@@ -310,7 +310,7 @@ typedef enum NUR_Opcode {
     NUR_OP_SETMANT = 292,
     NUR_OP_LDEXP = 293,
     NUR_OP_JMP = 294,     /* to the label in the destination */
-    NUR_OP_JMPC = 295,    /* there where the condition holds of a and b */
+    NUR_OP_JMPC = 295,    /* there where the condition holds of a and b, or by NUR_COND_NZ of a */
     NUR_OP_JMP_ANY = 296, /* the same in any channel; JMPC needs all, but for NE */
     NUR_OP_IJMP = 297,
     NUR_OP_CALL = 298,    /* of the function in the destination, behind a PARM */

@@ -7,6 +7,7 @@
 #include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/symbol/known_words.h"
 #include "pass/options.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -183,8 +184,9 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
             reject(ctx, jump);
             continue;
         }
-        // Legacy shaders are asked when they are linked.
-        if (ctx->shader->clientKind == NUR_CLIENT_VK && isEndless(ctx, target, jump))
+        // Legacy shaders are asked when they are linked. Other loops have been found already.
+        if (ctx->shader->clientKind == NUR_CLIENT_VK && !hasEndlessLoop(ctx->shader) &&
+            isEndless(ctx, target, jump))
             warnOfEndless(ctx->shader);
         TZC_MC_SRC& pc = decoded.sources[decoded.sourceCount++];
         pc = {};

@@ -52,17 +52,36 @@ bool collects(uint32_t opcode) {
            opcode == NUR_OP_MAD || opcode == NUR_OP_MIN || opcode == NUR_OP_MAX;
 }
 
+// Whether the definition makes the channel of the register from what is there already.
+bool isStep(const TZC_DU_DEF& def) {
+    if (!isRealInst(def.inst) || !collects(def.inst->opcode)) return false;
+    return std::ranges::any_of(sourcesOf(def.inst), [&def](const NUR_Operand* source) {
+        const NUR_Symbol* symbol = symbolIn(source);
+        return symbol && firstRegOf(symbol) + constantOffsetOf(source) == def.reg &&
+               nurSwizzleChannel(source->swizzle, def.channel) == def.channel;
+    });
+}
+
+// Whether the channel of the register is written by nothing but such steps. An unrolled loop has
+// several.
+bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
+    for (const TZC_DU_DEF* def : defsOfReg(du, step.reg))
+        if (def->channel == step.channel && !isStep(*def)) return false;
+    return true;
+}
+
 // Whether some channel that is read has no write at all. One on one of several ways is enough: the
 // front end may know that on the others the value does not matter. But what a loop collects, such
-// as a sum, has no beginning if nothing else writes it, so its own write does not count. In legacy
-// shaders it does, since the link has already warned of such a sum.
+// as a sum, has no beginning if nothing else writes it, so its own steps do not count. In legacy
+// shaders they do, since the link has already warned of such a sum.
 bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+    const bool looksAtSteps = shader->clientKind == NUR_CLIENT_VK;
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
-        const bool isOwn = shader->clientKind == NUR_CLIENT_VK && def.inst == usage.inst &&
-                           collects(def.inst->opcode);
-        if (!isEmit(def.inst) && !isOwn) unwritten &= ~(1u << def.channel);
+        const bool isOwn = def.inst == usage.inst && collects(def.inst->opcode),
+                   isStepAlone = isOwn || (isStep(def) && hasNoBeginning(du, def));
+        if (!isEmit(def.inst) && !(looksAtSteps && isStepAlone)) unwritten &= ~(1u << def.channel);
     }
     return unwritten != 0;
 }

@@ -55,6 +55,8 @@ struct FlatMember {
 // Whether the stage has such an input or output, somebody can find it, be that a neighbouring stage
 // or the application, and a built-in one has the right type.
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
+// Warns of a variable that may be meant for an input or output, and is none.
+void warnOfLocation(const NUR_Symbol* global);
 // The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);
 // Whether each operand has one place in the code: a pass that changes an instruction would change

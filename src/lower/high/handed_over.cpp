@@ -284,9 +284,27 @@ TZC_ERR checkOwners(NUR_Inst* inst) {
                : TZC_OK;
 }
 
+// What a front end has in place of an operation of the library's own, or null.
+const char* frontEndFormOf(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_PHI:
+            return "SPV_PHI";
+        case NUR_OP_EMIT:
+            return "EMIT0";
+        case NUR_OP_RESTART:
+            return "RESTART0";
+        default:
+            return nullptr;
+    }
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
+    if (const char* form = frontEndFormOf(inst->opcode))
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage is the library's own: front ends have %s",
+                          nameOf(inst), stageName(functionOf(inst)->shader), form);
     const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];

@@ -270,10 +270,19 @@ void warnOfTwoPlaces(const NUR_Symbol* io) {
 
 }  // namespace
 
+void warnOfLocation(const NUR_Symbol* global) {
+    if (!(global->layoutFlags & NUR_LAYOUT_HAS_LOCATION) || global->location == -1) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "'%s' of the %s stage has a location, and is no input or output, as its "
+                         "storage class says",
+                         nameOf(global), stageName(shaderOf(global)));
+}
+
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkFlags(io));
     TZC_TRY(checkType(io));
     warnOfTwoPlaces(io);
+    if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
     TZC_TRY(checkBuiltinType(io));

@@ -90,6 +90,8 @@ bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
 // One number comes from one channel. A swizzle that names more may be a write enable, which only a
 // destination has.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
+// COMPARE gives all ones for true, and the instruction behind it may want a 1.
+void warnOfMask(const NUR_Inst* inst);
 // A vector that is read whole into a longer result has its last component in the rest of it. That
 // may be meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,

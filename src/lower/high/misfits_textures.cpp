@@ -192,6 +192,9 @@ TZC_ERR checkIsTexture(const NUR_Inst* inst) {
     const NUR_Symbol* image = symbolOfKinds(source, NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
     if (image && typeInfo(source->typeId).kind == NUR_TYPEKIND_SAMPLER)
         return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
+    if (textureIn(source) && !isBuiltinType(source->typeId))
+        return refuseSymbol(inst, "must name one texture, with the type of that, of all in",
+                            source->symbol);
     if (source->typeId == NUR_TYPE_SAMPLER && textureIn(source))
         return refuseSymbol(inst, "reads from a sampler without a texture,", textureIn(source));
     return TZC_OK;

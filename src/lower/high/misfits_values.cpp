@@ -2,6 +2,7 @@
 // the operands have the right types, and whether each component that is read is there.
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "lower/high/builtin_io.h"
 #include "lower/high/misfits.h"
@@ -148,6 +149,30 @@ void warnOfNumber(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
                          isShift ? "shifts by" : "divides by", static_cast<int>(number));
 }
 
+// Of the lesser or greater of two numbers, or their quotient, where one is an int and the other a
+// uint: a constant with the first bit is a number below 0 in the one type, and a large one in the
+// other.
+void warnOfSign(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    const bool looksAtSign = opcode == NUR_OP_MIN || opcode == NUR_OP_MAX || opcode == NUR_OP_DIV ||
+                             (opcode >= NUR_OP_MOD && opcode <= NUR_OP_IMOD);
+    if (!looksAtSign) return;
+    const auto isOther = [](const NUR_Operand* number, const NUR_Operand* other) {
+        if (number->kind != NUR_OPND_IMMEDIATE || !(number->immediate >> 31)) return false;
+        const uint32_t a = typeInfo(number->typeId).componentTypeId,
+                       b = typeInfo(other->typeId).componentTypeId;
+        return (a == NUR_TYPE_INT && b == NUR_TYPE_UINT) ||
+               (a == NUR_TYPE_UINT && b == NUR_TYPE_INT);
+    };
+    const NUR_Operand *a = inst->src[0], *b = inst->src[1];
+    if (!isOther(a, b)) std::swap(a, b);
+    if (!isOther(a, b)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage takes an int and a uint, and one of them is %d or %u",
+                         nameOf(inst), stageName(functionOf(inst)->shader),
+                         static_cast<int>(a->immediate), a->immediate);
+}
+
 // Of a BITEXTRACT or BITINSERT whose bits reach behind the last one of a number.
 void warnOfBits(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     const bool isExtract = inst->opcode == NUR_OP_BITEXTRACT;
@@ -229,6 +254,24 @@ uint32_t misfits::componentsOf(const NUR_Operand* operand) {
 bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
     return source->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_VECTOR &&
            source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
+}
+
+void misfits::warnOfMask(const NUR_Inst* inst) {
+    const NUR_Inst* before = inst->prev;
+    if (!before || before->opcode != NUR_OP_COMPARE) return;
+    const bool isConverted = inst->opcode == NUR_OP_CONVERT;
+    const bool isCompared = (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) &&
+                            inst->src[1]->kind == NUR_OPND_IMMEDIATE &&
+                            inst->src[1]->immediate == 1;
+    const NUR_Operand *mask = before->dest, *source = inst->src[0];
+    if ((!isConverted && !isCompared) || source->kind != NUR_OPND_SYMBOL ||
+        mask->kind != NUR_OPND_SYMBOL || source->symbol != mask->symbol ||
+        !(typeFlagsOf(source->typeId) & NUR_BUILTIN_BOOL))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
+                         "-1: see SET",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
 }
 
 void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -317,7 +360,7 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
     } else if (numbers == Numbers::kChosen && !isAlike && !isZero) {
         warnOfOtherKind(inst, result, *type);
     }
-    if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV ||
+    if (numbers != Numbers::kAny || inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_CONVERT ||
         opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION)
         warnOfShortVector(inst, source, *type);
     warnOfLongVector(inst, source, result, *type);
@@ -335,6 +378,8 @@ TZC_ERR misfits::checkValues(const NUR_Inst* inst) {
     for (uint32_t i = 0; i < inst->srcCount; ++i)
         TZC_TRY(checkValue(inst, inst->src[i], numbersOf(inst, i), *result));
     warnOfNumber(inst, *result);
+    warnOfSign(inst);
+    if (inst->opcode == NUR_OP_CONVERT) warnOfMask(inst);
     warnOfBits(inst, *result);
     return TZC_OK;
 }

@@ -288,6 +288,10 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         symbol->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;  // a texture with its sampler
         return TZC_OK;
     };
+    const auto global = [&](NUR_Symbol* symbol) {
+        warnOfLocation(symbol);
+        return variable(symbol);
+    };
     const auto input = [&](NUR_Symbol* symbol) {
         TZC_TRY(checkInputOrOutput(symbol));
         return expandInput(shader, hw, symbol);
@@ -311,7 +315,7 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
     NUR_Symbol* groupCount;
     if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(getGroupCount(shader, &groupCount));
     TZC_TRY(expandUniformBlocks(shader));
-    TZC_TRY(expandEach(shader, shader->globals, variable));
+    TZC_TRY(expandEach(shader, shader->globals, global));
     TZC_TRY(expandEach(shader, shader->attributes, input));
     TZC_TRY(expandEach(shader, shader->perPatchInputs, input));
     TZC_TRY(expandEach(shader, shader->outputs, output));

@@ -1,6 +1,7 @@
 // New symbols of a shader: of any kind, inputs and outputs, fields, and copies of variables.
 #include "tzc/nur/create.h"
 
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/create_trace.h"
 #include "nur/symbol/names.h"
@@ -52,7 +53,12 @@ TZC_ERR NUR_Shader_AddSymbolWithName(NUR_Shader* shader, uint32_t kind, const ch
                                      const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
     uint32_t nameId;
     TZC_TRY(NUR_Shader_AddString(shader, name, &nameId));
-    return NUR_Shader_AddSymbol(shader, kind, nameId, type, storageClass, outId);
+    uint32_t id = NUR_NONE;
+    const TZC_ERR err = NUR_Shader_AddSymbol(shader, kind, nameId, type, storageClass, &id);
+    if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
+    return err == TZC_ERR_ALREADY_PRESENT && kind == NUR_SYM_VARIABLE
+               ? refuseName(shader, symbolAt(shader, id), type->typeId, storageClass)
+               : err;
 }
 
 NUR_Symbol* NUR_Shader_AddInput(NUR_Shader* shader, uint32_t typeId, uint32_t perPatch,
@@ -96,7 +102,7 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
                                   int32_t offset, int32_t arrayStride, int32_t matrixStride,
                                   uint32_t isBitField, uint32_t startBit, uint32_t bitCount,
                                   uint32_t registerOffset, uint32_t* outId) {
-    uint32_t id;
+    uint32_t id = NUR_NONE;
     TZC_ERR err = NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FIELD, name, parentType,
                                                NUR_STORAGE_NONE, &id);
     if (outId && err == TZC_ERR_ALREADY_PRESENT) *outId = id;

@@ -57,7 +57,10 @@ TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
         NUR_Function_AddSymbolWithName(function, NUR_SYM_VARIABLE, name, type, storageClass, &id);
     if (!err) err = NUR_IdList_Add(list, id);
     if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
-    return err;
+    return err == TZC_ERR_ALREADY_PRESENT
+               ? refuseName(function->shader, NUR_Function_GetSymFromId(function, id), typeId,
+                            storageClass)
+               : err;
 }
 
 }  // namespace
@@ -72,7 +75,8 @@ TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char
         NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FUNCTION, name, type, NUR_STORAGE_NONE, &id);
     if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
     NUR_Symbol* symbol = symbolAt(shader, id);
-    if (err && !(symbol->flags & NUR_FUNCSYM_DECLARED_ONLY)) return err;
+    if (err && !(symbol->flags & NUR_FUNCSYM_DECLARED_ONLY))
+        return refuseName(shader, symbol, typeId, NUR_STORAGE_NONE);
 
     symbol->typeId = typeId;
     symbol->flags &= ~(NUR_FUNCSYM_DECLARED_ONLY | NUR_FUNCSYM_KERNEL);

@@ -59,7 +59,12 @@ class KnownWords {
 // A shader's state as it is allocated.
 struct ShaderState : NUR_CompileState {
     KnownWords* knownWords;  // null until somebody has to look for them
+    bool hasEndlessLoop;     // of which the driver has been warned
 };
+
+inline bool& hasEndlessLoop(NUR_Shader* shader) {
+    return static_cast<ShaderState*>(shader->state)->hasEndlessLoop;
+}
 
 // To be called when the list of uniforms or their values have changed, other than by new ones.
 inline void forgetKnownWords(NUR_Shader* shader) {

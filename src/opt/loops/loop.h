@@ -311,6 +311,10 @@ TZC_ERR willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill);
 // i alone is the index.
 TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop);
 
+// Warns of a loop that goes on for ever once it has begun its second round. What it writes must be
+// known.
+void warnOfEndless(const TZC_LOOP_INFO* loop);
+
 // Either block may be a pre-head that hoisting has added.
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);
 // Whether all ways back to the head are jumps, so that code can stand in front of it.

@@ -7,7 +7,8 @@
 //     unroll.cpp       Loops that count become copies of their code: altogether if their rounds are
 //                      known and few, else several rounds at a time if they read memory.
 //
-// structure.cpp finds the loops, and counters.cpp how they count.
+// structure.cpp finds the loops, and counters.cpp how they count. endless.cpp warns of those that
+// do not.
 #include "analysis/call_graph.h"
 #include "opt/common/unread.h"
 #include "opt/constants/constants.h"
@@ -116,6 +117,7 @@ TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
                        function);
             return TZC_OK;
         case TZC_LOOP_INVERT:
+            for (const TZC_LOOP_INFO* loop : opts->mgr->loops) warnOfEndless(loop);
             trace.show(kTraceInversionBefore, "Loop inversion starts for function\n", function);
             TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_InvertLoop));
             trace.show(kTraceInversionAfter, "Loop inversion ends for function\n", function);

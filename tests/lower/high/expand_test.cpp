@@ -468,6 +468,8 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"NEG k, a", "NEG .* ivec4 and vec4"},
         {"MAD k, i, i, a", "MAD .* ivec4 and vec4"},
         {"MAX w, a, i", "MAX .* vec4 and ivec4"},
+        {"TEXLD w, maps, v.xy", "TEXLD .* one texture, .* 'maps'"},
+        {"TEXLD w, maps[1], v.xy"},
         {"NOT_BITWISE w, a", "NOT_BITWISE .* vec4 and uint"},
         {"ADD m, n, m", "ADD .* mat3 and mat2"},
         {"ADD m, m, o", "ADD .* mat3 and mat3X2"},
@@ -557,6 +559,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             sampler_2d_ms uniform layout(set=0 binding=2) samples;
             image_2d[2] uniform layout(set=0 binding=3) images;
             sampler uniform layout(set=0 binding=4) smp;
+            sampler2D[2] uniform layout(set=0 binding=5) maps;
             sampler2D[2] global sampled(images, smp) both;
             sampler2D[2] global sampled(images[], smp) any;
             bool global truth;

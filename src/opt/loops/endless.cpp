@@ -1,0 +1,58 @@
+// Loops whose counter nobody counts.
+#include "nur/refusal.h"
+#include "nur/symbol/known_words.h"
+#include "opt/loops/loop.h"
+#include "opt/loops/rounds.h"
+
+using namespace tzc;
+
+namespace {
+
+bool leadsOut(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
+    for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block))
+        if (!tzcLOOP_IsBBInLoop(loop, next)) return true;
+    return false;
+}
+
+// Whether the block ends with a test that has the same outcome in all rounds.
+bool testsTheSame(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
+    NUR_Inst* jump = block->last;
+    return isConditionalJump(jump) &&
+           std::ranges::all_of(sourcesOf(jump), [loop, jump](NUR_Operand* source) {
+               return !hasRunTimeIndex(source) && !tzcLOOP_CountDefs(loop, regsRead(jump, source));
+           });
+}
+
+// Whether the test at the bottom compares a counter that nobody counts: its start has taken its
+// place. Any other value may choose between one round and many.
+bool comparesStart(const TZC_LOOP_INFO* loop) {
+    const NUR_Inst* test = loop->end->last;
+    return test->srcCount && test->src[0]->kind == NUR_OPND_IMMEDIATE;
+}
+
+bool mayEndInside(const TZC_LOOP_INFO* loop) {
+    return loop->bodyFlags & TZC_LOOP_CALLS ||
+           std::ranges::any_of(loop->body, [](const auto& member) {
+               return countInsts(member.key, [](const NUR_Inst* inst) {
+                   return inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_RET;
+               });
+           });
+}
+
+}  // namespace
+
+void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
+    NUR_Shader* shader = loop->opts->function->shader;
+    if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
+    const auto isSame = [loop](const auto& exit) { return testsTheSame(loop, exit.key); };
+    const bool endLeadsOut = leadsOut(loop, loop->end),
+               endIsSame = testsTheSame(loop, loop->end) && comparesStart(loop);
+    if ((endLeadsOut ? !endIsSame : loop->breaks.empty()) ||
+        !std::ranges::all_of(loop->breaks, isSame) || mayEndInside(loop))
+        return;
+    hasEndlessLoop(shader) = true;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the %s stage has a loop that nothing leaves behind its first round: it "
+                         "does not change what its conditions compare",
+                         stageName(shader));
+}
