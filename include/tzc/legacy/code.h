@@ -60,7 +60,10 @@ typedef struct ztOPT_LTC_VALUE {
 /* All of these open one instruction; the names say what may be given besides. Those with
  * WithPrecision do the same as those without, and are there because front ends call both. A JMP or
  * CALL needs a label, so only the last three take it. Without a shader all that builds one answers
- * ztSTATUS_INVALID_ARGUMENT, and says nothing. */
+ * ztSTATUS_INVALID_ARGUMENT, and says nothing.
+ *
+ * Here and below, `format` is a ztSL_FORMAT such as ztSL_INT, and no ztTYPE: ztTYPE_INT is 11, as
+ * ztSL_UNORM8 is. The `type` of a temp, uniform, input or output is a ztTYPE. */
 TZC_API ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp,
                                     uint32_t enable, uint32_t format, uint32_t precision,
                                     uint32_t srcLoc);

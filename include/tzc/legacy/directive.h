@@ -233,7 +233,10 @@ typedef struct ztPATCH_DIRECTIVE {
     struct ztPATCH_DIRECTIVE* next;
 } ztPATCH_DIRECTIVE;
 
-/* 0 layers are those of the format, and more than ztPATCH_MAX_LAYERS a failure. `value` and the
+/* All of these add to a list, which begins as null. ztSHADER_DynamicPatch skips those that
+ * are for another stage: that of ztCreateTcsInputMismatch is for the tessellation control shader.
+ *
+ * 0 layers are those of the format, and more than ztPATCH_MAX_LAYERS a failure. `value` and the
  * parameters that have a number for their name are only stored. */
 TZC_API ztSTATUS ztCreateInputConversionDirective(
     ztUNIFORM* sampler, uint32_t arrayIndex, const ztFORMAT_INFO* format, const uint32_t swizzle[4],
@@ -281,7 +284,7 @@ TZC_API ztSTATUS ztCreateCLLongULongDirective(uint32_t instruction, uint32_t ext
                                               ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateColorKillDirective(ztPATCH_DIRECTIVE** list);
 TZC_API ztSTATUS ztCreateAlphaBlendDirective(int32_t location, ztPATCH_DIRECTIVE** list);
-/* All of the list. */
+/* All of the list, which is null again. */
 TZC_API ztSTATUS ztDestroyPatchDirective(ztPATCH_DIRECTIVE** list);
 
 TZC_API uint32_t ztIsSameInputDirectiveExist(const ztUNIFORM* sampler, uint32_t arrayIndex,

@@ -62,6 +62,8 @@ typedef struct ztPROGRAM_STATE {
 /* Frees the buffers, the hints and their video memory; it may be repeated. The patch offsets stay.
  */
 TZC_API ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state);
+/* Frees the video memory alone, which ztFreeProgramState does too, so few need it. The program then
+ * runs no more and is not saved, but its state is still to be freed. */
 TZC_API ztSTATUS ztHINTS_Destroy(ztHINTS* hints);
 TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader);
 
@@ -98,7 +100,8 @@ TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* s
 TZC_API ztSTATUS ztSaveCLSingleKernel(ztSHADER* kernel, const ztPROGRAM_STATE* state, void** buffer,
                                       uint32_t* size);
 /* The bytes are not trusted. The state may be null; else free it, also after a failure. A compute
- * program is stored without patchOffsets: the state must have those of the link. */
+ * program is stored without patchOffsets: the state must have those of the link. Graphics and
+ * kernels bring theirs. */
 TZC_API ztSTATUS ztLoadGraphicsProgram(const void* buffer, uint32_t size, ztSHADER** shaders,
                                        ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shader,

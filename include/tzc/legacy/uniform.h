@@ -243,9 +243,9 @@ TZC_API ztSTATUS ztSHADER_GetUniformCount(const ztSHADER* shader, uint32_t* coun
 TZC_API ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count);
 /* Those that the kernel declared, without what a link has added. */
 TZC_API ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count);
+/* These five give null when there is none, and ztSTATUS_OK all the same. */
 TZC_API ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position,
                                      ztUNIFORM** uniform);
-/* These four give null when there is none. */
 TZC_API ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
                                            ztUNIFORM** uniform);
 TZC_API ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,

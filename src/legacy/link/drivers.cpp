@@ -140,8 +140,11 @@ ztSTATUS checkVersions(const Stages& stages) {
                     "the compilerType first, and then the version",
                     sl::stageName(first));
             return TZC_REFUSE(ztSTATUS_LANGUAGE_VERSION_MISMATCH,
-                              "the %s and the %s stage are of different language versions",
-                              sl::stageName(first), sl::stageName(shader));
+                              "the %s and the %s stage are of different language versions, %u.%u "
+                              "and %u.%u: ztSHADER_SetCompilerVersion takes a ztCOMPILER_VERSION",
+                              sl::stageName(first), sl::stageName(shader),
+                              first->compilerVersion >> 24, first->compilerVersion >> 16 & 0xff,
+                              shader->compilerVersion >> 24, shader->compilerVersion >> 16 & 0xff);
         }
     }
     return ztSTATUS_OK;

@@ -209,9 +209,12 @@ ztSTATUS checkStages(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
     return ztSTATUS_OK;
 }
 
-// Else the file would have the code of other shaders. Only a link notes their ids.
+// Else the file would have the code of other shaders, or none. Only a link notes their ids.
 ztSTATUS checkState(std::span<ztSHADER* const> shaders, const ztHINTS* hints) {
     TZC_TRY(checkHintsNotDestroyed(hints));
+    if (hints && hints->programmedStages & kHasLostMemory)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the program has lost its video memory, which ztHINTS_Destroy frees");
     if (!hints || !(hints->vertexShaderId | hints->fragmentShaderId)) return ztSTATUS_OK;
     for (const ztSHADER* shader : shaders)
         if (shader && shader->id != hints->vertexShaderId && shader->id != hints->fragmentShaderId)

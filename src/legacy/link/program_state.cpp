@@ -84,9 +84,10 @@ ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
 ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
     if (!hints) return ztSTATUS_OK;
     for (const tree::VideoMemory& memory : tree::videoMemoriesOf(hints)) {
-        if (*memory.node)
-            (void)ztoSHADER_FreeVidMem(nullptr, memory.type, memory.freeTag, *memory.node);
+        if (!*memory.node) continue;
+        (void)ztoSHADER_FreeVidMem(nullptr, memory.type, memory.freeTag, *memory.node);
         *memory.node = nullptr;
+        hints->programmedStages |= tree::kHasLostMemory;
     }
     return ztSTATUS_OK;
 }

@@ -18,6 +18,10 @@ struct VideoMemory {
 // All of them, in the order in which a program is stored.
 std::array<VideoMemory, TZC_HW_PATCH_COUNT> videoMemoriesOf(ztHINTS* hints);
 
+// Beside the stages in ztHINTS.programmedStages: ztHINTS_Destroy() has freed some of it. What is
+// left runs nowhere.
+inline constexpr uint32_t kHasLostMemory = 1u << 31;
+
 ztSTATUS checkHintsNotDestroyed(const ztHINTS* hints);
 
 // A link goes on with the program that it finds, or frees it. This makes it ignore what lies in a

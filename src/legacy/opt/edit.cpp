@@ -2,6 +2,7 @@
 // function; jumps and calls point to codes, so these must keep their places or hand them on.
 #include "config/gates.h"
 #include "legacy/opt/optimizer.h"
+#include "legacy/shader/code/builder.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -98,7 +99,7 @@ ztSTATUS opt::newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function,
 uint32_t opt::newTemps(ztOPTIMIZER* optimizer, uint32_t count) {
     ztSHADER* shader = optimizer->shader;
     shader->tempRegCount = tempCountOf(optimizer);
-    return ztSHADER_NewTempRegs(shader, count, ztTYPE_FLOAT_X4);
+    return sl::newTemps(shader, count);
 }
 
 // The end of a pass.

@@ -414,9 +414,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "reads temp 2 before it is written"},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
          "ADD t2.y, a.x, 1.0\n JMP again\n end:",
-         "closes a loop that changes nothing of what it tests"},
+         "closes a loop whose test always finds the same"},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n ADD t1, t1, a\n JMP.L again, t2.x, 4.0",
-         "closes a loop that changes nothing of what it tests"},
+         "closes a loop whose test always finds the same"},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
          "JMP.G end, t1.x, 4.0\n JMP again\n end:",
          ""},
@@ -429,7 +429,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          ""},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n ADD t1, t1, a\n ADD t2.x, t2.x, 0.0\n"
          "JMP.L again, t2.x, 4.0",
-         "closes a loop that changes nothing of what it tests"},
+         "closes a loop whose test always finds the same"},
         {"function f(out t5) {\n MOV t5, a\n RET\n }\n MOV t1, t5",
          "reads temp 5, a result of 'f', which it never calls"},
         {"function f(out t5) {\n MOV t5, a\n MUL t5, t5, a\n RET\n }\n MOV t1, a", ""},
@@ -511,6 +511,55 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "writes integers to its output 'gl_PointSize', which is declared float"},
         {"output int4 n = t5\n MUL t5.xyz, a, a\n MOV t6, a\n MOV t5.w, t6.x\n MOV t1, a",
          "writes floats to its output 'n'"},
+        {"MUL t1, a, 2.8e-45", "MUL .* the bits of an integer for a float"},
+        {"MOV t1, a\n JMP.L end, a.x, 1.4e-45\n end:", "JMP .* an integer for a float"},
+        {"uniform float4 k = (1.0, 2.8e-45, 1.0, 1.0)\n MUL t1, a, k",
+         "'k' .* of type float4, and its value has the bits of integers"},
+        {"CMP.L i2, a, 1.0\n MUL t1, a, t2", "the integers in temp 2 for floats"},
+        {"CMP.L t2, a, 1.0\n MUL t1, a, t2", ""},
+        {"uniform float4 k\n F2I i2.x, a.x\n MUL t1, a, k[i2.x]",
+         "reads 'k' through an index, and it has one element"},
+        {"uniform float4 k[1]\n F2I i2.x, a.x\n MUL t1, a, k[i2.x]", ""},
+        {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, t5",
+         "reads temp 5, a result of 'f', which never writes it"},
+        {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, a", ""},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
+         "end:\n function f() {\n ADD t1, t1, a\n RET\n }",
+         "closes a loop whose test always finds the same"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
+         "end:\n function f() {\n ADD t1, t1, a\n ADD t2.x, t2.x, 1.0\n RET\n }",
+         ""},
+        {"MOV t1, a\n again:\n MOV t2.x, 0.0\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
+         "ADD t2.x, t2.x, 1.0\n JMP again\n end:",
+         "closes a loop whose test always finds the same"},
+        {"MOV t1, a\n MOV t3.x, 0.0\n outer:\n MOV t2.x, 0.0\n inner:\n JMP.GE next, t2.x, a.x\n"
+         "ADD t1, t1, a\n ADD t2.x, t2.x, 1.0\n JMP inner\n next:\n ADD t3.x, t3.x, 1.0\n"
+         "JMP.L outer, t3.x, 4.0",
+         ""},
+        {"MOV t1, a\n again:\n MOV t2.x, 0.0\n JMP.Z end, t2.x\n ADD t1, t1, a\n JMP again\n end:",
+         ""},
+        {"MOV t1, a\n F2I u2.x, a.x\n again:\n JMP.L end, u2.x, 0u\n ADD t1, t1, a\n"
+         "SUB u2.x, u2.x, 1u\n JMP again\n end:",
+         "closes a loop whose test always finds the same"},
+        {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xy",
+         "has 2 components of a coordinate for 'l', which takes 3"},
+        {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xyz", ""},
+        {"uniform sampler2DArray l\n MOV t2, a\n ADD t3, t2, a\n TEXLD t1, l, t2.xy\n"
+         "ADD t1, t1, t3",
+         ""},
+        {"storageblock S size(16) { float4 m offset(0) }\n MOV t1, a\n ADD u2.x, S.x, 4u\n"
+         "STORE u2.x, u2.x, 4u",
+         "STORE .* stores its own address"},
+        {"storageblock S size(16) { float4 m offset(0) }\n MOV t1, a\n ADD u2.x, S.x, 4u\n"
+         "STORE1 u2.x, u2.x, 4u",
+         ""},
+        {"storageblock S size(16) { float4 m offset(0) }\n attribute uint n\n MOV t1, a\n"
+         "STORE1 u2.x, n.x, 4u",
+         "STORE1 .* takes the input 'n' for an address"},
+        // The second temp is a number first, and then an address that is made of it.
+        {"storageblock S size(16) { float4 m offset(0) }\n F2I u4, a\n MUL u2.x, u4.x, 4u\n"
+         "ADD u2.x, u2.x, S.x\n LOAD t1, u2.x, 0u\n MUL u3.x, u4.y, 4u\n STORE1 u3.x, u3.x, u2.x",
+         "STORE1 .* takes temp 3 for an address, and it has that of no block"},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
@@ -532,6 +581,12 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
     const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
         {[](ztSHADER* shader) { shader->code[0].opcode = ztSL_NOP; },
          "NOP in the vertex shader has a source, and does nothing"},
+        {[](ztSHADER* shader) {
+             tzc::sl::setSource(shader->code[1], 0, tzc::sl::constant(2, ztSL_BOOL));
+         },
+         "in the vertex shader takes 2 for a bool: true is 1"},
+        {[](ztSHADER* shader) { shader->code[0].target.format = ztSL_UNORM8; },
+         "MOV in the vertex shader has the ztSL_FORMAT 11, of which no shader has numbers"},
         {[](ztSHADER* shader) { shader->variables[0]->arrayLength = 99; },
          "an index behind temp 7, whose variable goes on to temp 105: the shader has"},
         {[](ztSHADER* shader) {
@@ -1285,6 +1340,10 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          {plainVertex + repeated(17, "output float4 v# = t1#"),
           fragment + sum(17, "attribute float4 v#", "v#")},
          ztSTATUS_TOO_MANY_VARYINGS},
+        {"full",
+         {plainVertex + "CALL f\n function f() {\n MOV t2, t1\n CALL f\n RET\n }"},
+         ztSTATUS_LIMIT_EXCEEDED,
+         "needs more nested calls than"},
         {"full", withUniform("", "output float4 p location(12) = t2"), ztSTATUS_TOO_MANY_OUTPUTS},
         {"full", withUniform("", "output float4 gl_Color location(1) = t2"),
          ztSTATUS_TOO_MANY_OUTPUTS},

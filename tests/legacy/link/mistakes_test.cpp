@@ -73,6 +73,7 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "patch = t2", "= t2", kInvalid,
          "'gl_TessLevelOuter' .* ztOUTPUT_FLAG_PER_PATCH\n"},
         {kControl, "c pervertex", "c", kInvalid, "'c' .*PER_PATCH, and no .*PER_VERTEX_ARRAY"},
+        {kControl, "c pervertex", "v pervertex", ztSTATUS_FAILED, "has an input and an output 'v'"},
         {kControl, "v pervertex", "v", kInvalid, "'v', .* ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY\n"},
         {kControl, "v, i10.x", "v, 40", kInvalid, "names the vertex 40, .* at most 32"},
         {kControl, "t9, i10.x", "t9, 3", kInvalid, "names the vertex 3, and a patch gets 3"},
@@ -537,6 +538,53 @@ TEST(LegacyMistakes, AnOffsetStaysAmongItsStructures) {
     }
 }
 
+TEST(LegacyMistakes, WhatTheApplicationLooksForIsThereOnceOnEveryRoad) {
+    const std::string head = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n";
+    const std::tuple<std::string, int32_t, const char*> rows[] = {
+        {"uniform float4 x\n uniform float4 y[3]\n MUL t1, x, y[2]", 4, ""},
+        {"uniform float4 x\n uniform float4 y[3]\n MUL t1, x, y[2]", 3, "has the location 3, wh"},
+        {"uniform float4 y[3]\n uniform float4 x\n MUL t1, x, y[2]", 5, "has the location 5, wh"},
+    };
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const auto& [code, location, reason] : rows) {
+            LegacyProgram program({head + code});
+            program.shaders[0]->uniforms[0]->location = 3;
+            program.shaders[0]->uniforms[1]->location = location;
+            const ztSTATUS status = !*reason        ? ztSTATUS_OK
+                                    : location == 3 ? ztSTATUS_FAILED
+                                                    : ztSTATUS_LOCATION_USED_TWICE;
+            EXPECT_EQ(faultOf(program, flags, status, reason), "") << code << level;
+        }
+        LegacyProgram twins({head + "uniformblock B size(16) { float4 m offset(0) }\n"
+                                    "uniformblock C size(16) { float4 m offset(0) }\n"
+                                    "LOAD t1, B, 0\n LOAD t2, C, 0\n ADD t1, t1, t2"});
+        twins.shaders[0]->uniformBlocks[1]->name[0] = 'B';
+        const bool isLegacy = level == ztNURCG_LEGACY;
+        EXPECT_EQ(faultOf(twins, flags, isLegacy ? ztSTATUS_OK : ztSTATUS_FAILED,
+                          isLegacy ? "'B' .* has the name of another one" : "two blocks 'B'"),
+                  "")
+            << level;
+    }
+}
+
+TEST(LegacyMistakes, AKernelRunsInGroupsOfSomeSize) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const std::string y : {"1", "0"}) {
+            LegacyProgram program({"kernels\n kernel k(global data = u8.x) size(4, " + y +
+                                   ", 1) {\n MOV t10, 1.0\n STORE t10, u8.x, 0u\n RET\n }"});
+            const bool isRight = y == "1";
+            EXPECT_EQ(faultOf(program, flags, isRight ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
+                              isRight ? "" : "work groups of 4 x 0 x 1, and so no invocations"),
+                      "")
+                << level;
+        }
+    }
+}
+
 // Longer values lie in constant memory.
 TEST(LegacyMistakes, AnInitializerHasRoomForSixteenWords) {
     useChip("full");
@@ -545,7 +593,7 @@ TEST(LegacyMistakes, AnInitializerHasRoomForSixteenWords) {
                                "]\n output float4 gl_Position = t1\n MOV t1, w[3]"});
         ztUNIFORM* table = program.shaders[0]->uniforms[0];
         table->flags |= ztUNIFORM_FLAG_INITIALIZED;
-        table->initializer[15] = 1;
+        table->initializer[15] = 0x3f800000;
         const bool fits = length == 4;
         EXPECT_EQ(faultOf(program, kFlags, fits ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
                           fits ? "" : "'w' .* has 20 words, and its initializer room for 16"),
@@ -602,6 +650,16 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         directive.kind = ztPATCH_IGNORED;
         return ztSHADER_DynamicPatch(linked, &directive);
     };
+    const auto addLate = [](ztSHADER* linked) {
+        for (uint32_t i = 0; i < 3; ++i)
+            if (const ztSTATUS status = ztSHADER_AddOpcode(linked, ztSL_MOV, 1, ztSL_ENABLE_X,
+                                                           ztSL_FLOAT, ztPRECISION_HIGH, 0))
+                return status;
+        return ztSTATUS_OK;
+    };
+    const auto declareLate = [](ztSHADER* linked) {
+        return ztSHADER_AddUniform(linked, "u", ztTYPE_FLOAT, 1, ztPRECISION_HIGH, nullptr);
+    };
     const auto takeTemps = [&](uint32_t count) {
         return ztSHADER_NewTempRegs(vertex.get(), count, ztTYPE_FLOAT_3X4) ? ztSTATUS_OK
                                                                            : ztSTATUS_FAILED;
@@ -644,6 +702,8 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
          "gets the names for transform feedback after its link, and so in vain"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, patchLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, patchLate); }, ztSTATUS_OK, "gets directives after its link"},
+        {[&] { return linkBefore(0, addLate); }, ztSTATUS_OK, "gets code after its link"},
+        {[&] { return linkBefore(0, declareLate); }, ztSTATUS_OK, "gets a uniform after its link"},
         {[&] { return takeTemps(3); }, ztSTATUS_OK, ""},
         {[&] { return takeTemps(1); }, ztSTATUS_OK, "takes 1 of the 3 temps that a matrix3x4"},
     };

@@ -85,6 +85,23 @@ TEST(ProgramBinary, AStateIsSavedWithItsOwnShaders) {
     }
 }
 
+TEST(ProgramBinary, AProgramIsSavedWithItsCode) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        ASSERT_EQ(ztHINTS_Destroy(program.state.hints), ztSTATUS_OK);
+        uint32_t size = 0;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT) << level;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                "has lost its video memory, which ztHINTS_Destroy frees"),
+                  "");
+    }
+}
+
 // The copy of the record has the same buffers.
 TEST(ProgramBinary, AProgramIsFreedOnce) {
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {

@@ -54,12 +54,15 @@ class Generator {
     ztLINKTREE* tree_;
     sl::Scratch<ztSL_INSTRUCTION> code_;  // canonical
     sl::Scratch<uint32_t> callDepths_;    // by function entry: the longest chain of calls in it
+    sl::Scratch<uint8_t> isOpen_;         // by function entry: its code is not whole yet
 };
 
 ztSTATUS Generator::prepare() {
     TZC_TRY(code_.grow(tree_->codeCount));
-    TZC_TRY(
-        callDepths_.grow(1 + tree_->shader->functionCount + tree_->shader->kernelFunctionCount));
+    const uint32_t entryCount =
+        1 + tree_->shader->functionCount + tree_->shader->kernelFunctionCount;
+    TZC_TRY(callDepths_.grow(entryCount));
+    TZC_TRY(isOpen_.grow(entryCount));
     for (uint32_t index = 0; index < tree_->codeCount; ++index)
         code_[index] = canonical(codegen_, index);
     return noteExtendedFormats(codegen_, code_);
@@ -116,7 +119,9 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
         enterLabel();
     }
     uint32_t& depth = callDepthOf(caller);
-    depth = std::max(depth, 1 + callDepthOf(codegen_->instructionMap[target].function));
+    const ztCODEGEN_FUNCTION* entry = codegen_->instructionMap[target].function;
+    depth = std::max(depth, 1 + callDepthOf(entry));
+    if (isOpen_[entry - &codegen_->functions[0]]) depth = kMaxCallDepth + 1;  // it calls itself
     if (depth <= kMaxCallDepth) return ztSTATUS_OK;
     codegen_->tree->shortage = "nested calls";
     return ztSTATUS_LIMIT_EXCEEDED;
@@ -174,6 +179,8 @@ ztSTATUS Generator::closeFunction() {
 
 ztSTATUS Generator::_ztCG_GenerateFunction(const ztFUNCTION* function) {
     ztCODEGEN_FUNCTION* entry = codegen_->currentFunction = entryOf(function);
+    uint8_t& isOpen = isOpen_[entry - &codegen_->functions[0]];
+    isOpen = true;
     enterLabel();
     if (!function) TZC_TRY(emitPrologues(codegen_));
     const uint32_t end =
@@ -187,6 +194,7 @@ ztSTATUS Generator::_ztCG_GenerateFunction(const ztFUNCTION* function) {
         TZC_TRY(generateAt(index, &count));
         releaseRegisters(codegen_, {index, index + count});
     }
+    isOpen = false;
     if (function) return closeFunction();
     TZC_TRY(emitEpilogues(codegen_));
     entry->end = codegen_->mainEnd;

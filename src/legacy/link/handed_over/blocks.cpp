@@ -107,12 +107,14 @@ const char* faultOfChain(Members<Block> blocks, const Block* block) {
     return nullptr;
 }
 
-// Of two with one name a link refuses those that are both shared, or both not.
+// Of two with one name a link through NUR refuses those that are both shared, or both not.
 template <class Block>
 bool hasTwin(Members<Block> blocks, const Block* block) {
     return blocks.find([&](const Block* other) {
-        return (other->blockFlags ^ block->blockFlags) & ztBLOCK_FLAG_SHARED_VARIABLES &&
-               other->description.prevBlock == -1 && sl::haveOneName(other, block);
+        const bool isTaken = other != block && (linkLevel() == ztNURCG_LEGACY ||
+                                                (other->blockFlags ^ block->blockFlags) &
+                                                    ztBLOCK_FLAG_SHARED_VARIABLES);
+        return isTaken && other->description.prevBlock == -1 && sl::haveOneName(other, block);
     });
 }
 

@@ -112,6 +112,7 @@ ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
 ztSTATUS checkStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);
+ztSTATUS checkUniformLocations(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);
 void warnOfUnknownOutput(const ztSHADER* shader);

@@ -120,11 +120,21 @@ ztSTATUS checkInitializer(const ztSHADER* shader, const ztUNIFORM* uniform) {
                       ztUNIFORM_INITIALIZER_WORDS);
 }
 
+// A front end may give integers for it. Behind the value its caller's memory may have anything.
+bool hasTinyFloats(const ztUNIFORM* uniform) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    const size_t words = size_t{type.components} * type.rows * std::max(uniform->arrayLength, 1);
+    return numbersOf(uniform) == Numbers::kFloats &&
+           std::ranges::any_of(std::span(uniform->initializer)
+                                   .first(std::min<size_t>(words, ztUNIFORM_INITIALIZER_WORDS)),
+                               isNoUsualFloat);
+}
+
 }  // namespace
 
 // A sampler or image has children as well: the uniforms that tell its size and the like.
 ztSTATUS checkStructures(const ztSHADER* shader) {
-    const ztUNIFORM *empty = nullptr, *parent = nullptr;
+    const ztUNIFORM *empty = nullptr, *parent = nullptr, *tiny = nullptr;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         // The first element of an array stands for all. The record of the array has the elements,
         // which are no members.
@@ -136,8 +146,13 @@ ztSTATUS checkStructures(const ztSHADER* shader) {
             parent = uniform;
         if (sl::isStruct(uniform) && uniform->arrayDimCount == 1 && uniform->blockIndex == -1)
             TZC_TRY(checkElements(shader, uniform));
-        if (uniform->flags & ztUNIFORM_FLAG_INITIALIZED) TZC_TRY(checkInitializer(shader, uniform));
+        if (!(uniform->flags & ztUNIFORM_FLAG_INITIALIZED)) continue;
+        TZC_TRY(checkInitializer(shader, uniform));
+        if (hasTinyFloats(uniform) && shader->type != ztSHADER_TYPE_CL) tiny = uniform;
     }
+    if (tiny)
+        TZC_WARN("'%s' of the %s shader is of type %s, and its value has the bits of integers",
+                 tiny->name, sl::stageName(shader), sl::typeInfoOf(tiny).name);
     if (empty)
         TZC_WARN("no uniform names the structure '%s' of the %s shader as its parent", empty->name,
                  sl::stageName(shader));
@@ -180,6 +195,26 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     if (twin != uniforms.end())
         TZC_WARN("the %s shader has two uniforms '%s'", sl::stageName(shader), (*twin)->name);
     return ztSTATUS_OK;
+}
+
+// A road through NUR refuses them later, when it gives out places for all stages.
+ztSTATUS checkUniformLocations(const ztSHADER* shader) {
+    if (linkLevel() != ztNURCG_LEGACY || shader->type == ztSHADER_TYPE_CL) return ztSTATUS_OK;
+    sl::Scratch<const ztUNIFORM*> uniforms;
+    for (const ztUNIFORM* uniform : uniformsOf(shader))
+        if (uniform->location >= 0 && uniform->parent == -1 && sl::hasTypeId(uniform))
+            TZC_TRY(uniforms.push(uniform));
+    std::ranges::sort(uniforms, {}, &ztUNIFORM::location);
+    const auto clash =
+        std::ranges::adjacent_find(uniforms, [](const ztUNIFORM* one, const ztUNIFORM* next) {
+            return next->location < int64_t{one->location} + std::max(one->arrayLength, 1);
+        });
+    if (clash == uniforms.end()) return ztSTATUS_OK;
+    const ztUNIFORM *one = clash[0], *next = clash[1];
+    return TZC_REFUSE(
+        one->location == next->location ? ztSTATUS_FAILED : ztSTATUS_LOCATION_USED_TWICE,
+        "the uniform '%s' of the %s shader has the location %d, which '%s' has too", next->name,
+        sl::stageName(shader), next->location, one->name);
 }
 
 // ---------------------------------------------------------------- inputs and outputs

@@ -197,6 +197,20 @@ bool isWrittenIn(std::span<const Inst> code, const sl::TempUse& read) {
     });
 }
 
+constexpr size_t kLongLoop = 256;  // many nested ones would take long
+
+// The code of the function that is called; none when it is long, or when nobody can say all that it
+// does.
+std::span<const Inst> simpleBodyOf(const ztSHADER* shader, const Inst& call) {
+    const ztFUNCTION* callee = calleeOf(shader, call);
+    const std::span<const Inst> body = callee ? codeOf(shader, callee) : std::span<const Inst>();
+    const bool isSimple =
+        body.size() < kLongLoop && std::ranges::none_of(body, [](const Inst& inst) {
+            return inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL;
+        });
+    return isSimple ? body : std::span<const Inst>();
+}
+
 // The jump that alone decides, each time round, whether the loop goes on: its first or its last
 // one. Null where there may be others.
 const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
@@ -204,7 +218,8 @@ const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
     const Inst* test = last.target.condition ? &last : nullptr;
     bool isFirst = true;
     for (const Inst& inst : loop.first(loop.size() - 1)) {
-        if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
+        if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL ||
+            (inst.opcode == ztSL_CALL && simpleBodyOf(shader, inst).empty()))
             return nullptr;
         if (!sl::isJump(inst)) continue;
         if (inst.target.index > indexOf(shader, last)) {
@@ -216,20 +231,50 @@ const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
     return test;
 }
 
+// Whether a counter is set within its loop: each round begins with a constant for what the test
+// reads, and what is counted behind the test is lost. Nothing leads in between the two.
+bool isSetAnew(const ztSHADER* shader, std::span<const Inst> loop, const Inst& test,
+               const sl::TempUse& read) {
+    const uint32_t start = indexOf(shader, loop.front()), end = indexOf(shader, test);
+    const std::span<const Inst> before = loop.first(end - start);
+    if (!isWrittenIn(loop.subspan(before.size()), read)) return false;
+    for (const Inst& inst : loop)
+        if (sl::isJump(inst) && inst.target.index > start && inst.target.index <= end) return false;
+    bool isSet = false;
+    for (const Inst& inst : before) {
+        if (inst.opcode == ztSL_CALL) return false;
+        if (!isWrittenIn({&inst, 1}, read)) continue;
+        isSet = inst.opcode == ztSL_MOV && sl::sourceOf(inst, 0).isConstant() &&
+                !sl::targetOf(inst).isIndexed() && !(read.components & ~inst.target.enable);
+    }
+    return isSet;
+}
+
+// No unsigned number is less than 0. The last jump of a loop leads back, and any other one out.
+bool neverLeaves(std::span<const Inst> loop, const Inst& test) {
+    const uint32_t condition = &test == &loop.back() ? ztSL_COND_GE : ztSL_COND_L;
+    const Source zero = sl::sourceOf(test, 1);
+    return test.target.condition == condition && test.source[0].format == ztSL_UINT &&
+           zero.format == ztSL_UINT && zero.isConstant() && !zero.bits();
+}
+
 }  // namespace
 
 // The counter of a loop may have been forgotten. A test of uniforms alone may be meant to keep the
 // loop from ever running.
-bool Reach::testsOldTemp(std::span<const Inst> loop) const {
-    constexpr size_t kLongLoop = 256;  // many nested ones would take long
+bool Reach::testsTheSame(std::span<const Inst> loop) const {
     const Inst* test = loop.size() < kLongLoop ? onlyTest(shader_, loop) : nullptr;
     if (!test) return false;
-    bool hasTemp = false;
-    for (const sl::TempUse& use : sl::tempsOf(*test)) {
-        if (use.isIndexed || isWrittenIn(loop, use)) return false;
-        hasTemp = true;
-    }
-    return hasTemp;
+    if (neverLeaves(loop, *test)) return true;
+    const auto isChanged = [&](const sl::TempUse& use) {
+        if (use.isIndexed) return true;
+        if (isSetAnew(shader_, loop, *test, use)) return false;
+        return isWrittenIn(loop, use) || std::ranges::any_of(loop, [&](const Inst& inst) {
+                   return inst.opcode == ztSL_CALL && isWrittenIn(simpleBodyOf(shader_, inst), use);
+               });
+    };
+    const sl::TempUses temps = sl::tempsOf(*test);
+    return temps.begin() != temps.end() && std::ranges::none_of(temps, isChanged);
 }
 
 // A loop ends by a jump behind it, by a RET or KILL, or perhaps by what it calls.
@@ -245,10 +290,10 @@ void Reach::noteJump(const Inst& jump, uint32_t index) {
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
                       sl::stageName(shader_));
-    else if (target < index && testsOldTemp(codeOf(shader_).subspan(target, index + 1 - target)))
+    else if (target < index && testsTheSame(codeOf(shader_).subspan(target, index + 1 - target)))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
-                      "%s in the %s shader closes a loop that changes nothing of what it tests, "
-                      "and never ends unless it does at once",
+                      "%s in the %s shader closes a loop whose test always finds the same, and "
+                      "which never ends unless it does at once",
                       nameOf(jump), sl::stageName(shader_));
 }
 

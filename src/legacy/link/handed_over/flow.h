@@ -37,7 +37,7 @@ class Reach {
     ztSTATUS checkTarget(const Inst& jump, uint32_t index);
     bool isInStretch(uint32_t index) const { return index >= stretchStart_ && index < stretchEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
-    bool testsOldTemp(std::span<const Inst> loop) const;
+    bool testsTheSame(std::span<const Inst> loop) const;
     const ztFUNCTION* findFunction(uint32_t index);
 
     HandedOver& handed_;

@@ -52,6 +52,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkTypes(shader));
     TZC_TRY(checkStructures(shader));
     TZC_TRY(checkUniformNames(shader));
+    TZC_TRY(checkUniformLocations(shader));
     warnOfBlocks(handed);
     warnOfUncalledKernel(shader);
     warnOfLocalSize(handed);
@@ -107,6 +108,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         temps.warnOfUnwrittenOutput();
         temps.warnOfUnwrittenArgument();
         temps.warnOfUncalledFunction();
+        temps.warnOfUnwrittenResult();
     }
     temps.noteOtherWriters();
     temps.warnOfUnwrittenTemp();

@@ -185,7 +185,9 @@ void warnOfRange(HandedOver& handed, const Inst& range) {
 void warnOfConstant(HandedOver& handed, const Inst& inst) {
     const Source source = sl::sourceOf(inst, 1);
     if (inst.opcode == ztSL_BITRANGE) return warnOfRange(handed, inst);
-    if (inst.opcode == ztSL_CONV && source.bits() >= ztSL_INVALID_FORMAT)
+    if (inst.opcode == ztSL_CONV &&
+        (source.bits() >= ztSL_INVALID_FORMAT ||
+         (isNormalized(source.bits()) && handed.shader->type != ztSHADER_TYPE_CL)))
         TZC_WARN_ONCE(handed, Doubt::kOddConstant,
                       "CONV in the %s shader names the format %u of its source, which is none",
                       sl::stageName(handed.shader), source.bits());

@@ -13,8 +13,12 @@ ztSTATUS checkKernel(const ztSHADER* shader) {
     if (!(shader->flags & ztSHADER_FLAG_LOADED_KERNEL))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
-    if (sl::languageOf(shader) == ztLANGUAGE_CL || shader->layout.compute.localSize[0])
-        return ztSTATUS_OK;
+    const auto& [size, isSizeDeclared] = shader->layout.compute;
+    if (isSizeDeclared && std::ranges::count(size, 0u))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the kernel has work groups of %u x %u x %u, and so no invocations",
+                          size[0], size[1], size[2]);
+    if (sl::languageOf(shader) == ztLANGUAGE_CL || size[0]) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the program of kernels is not in ztLANGUAGE_CL, as "
                       "ztSHADER_SetCompilerVersion should say, and has no size of work groups");

@@ -139,6 +139,10 @@ Numbers numbersWanted(const Inst& inst, uint32_t which) {
 // a structure, which the declaration does not tell of.
 Numbers numbersHeld(const ztSHADER* shader, const Source& source, bool isAddress) {
     if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
+    // Kernels say so with as_float().
+    if (source.isConstant() && sl::isFloat(source.format) && !sl::isLong(source.format) &&
+        isNoUsualFloat(source.bits()) && shader->type != ztSHADER_TYPE_CL)
+        return Numbers::kIntegers;
     if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
         return numbersOfFormat(source.format);
     const bool isDirect = !source.isIndexed() && !source.offset();
@@ -154,8 +158,8 @@ Numbers numbersComputed(const ztSHADER* shader, const Inst& inst) {
     if (inst.opcode == ztSL_F2I || inst.opcode == ztSL_GET_SAMPLER_LBS) return Numbers::kIntegers;
     if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // One that tests against zero may be the half of a select.
-    const bool isTest =
-        inst.opcode == ztSL_SET && inst.target.condition && inst.target.condition < ztSL_COND_NZ;
+    const bool isTest = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
+                        inst.target.condition && inst.target.condition < ztSL_COND_NZ;
     if (isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
     const Source source = sl::sourceOf(inst, 0);
     if (!sl::hasFlag(inst, sl::kTextureLoad) || !source.isUniform()) return Numbers::kAny;

@@ -8,7 +8,7 @@ ztSTATUS Pointers::prepare() {
                                                           : ztSTATUS_OK;
 }
 
-bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) {
+bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) const {
     switch (source.kind) {
         case ztSL_KIND_NONE:
         case ztSL_KIND_CONSTANT:
@@ -24,18 +24,24 @@ bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) {
     const uint32_t temp = source.number() + source.offset();
     if (source.isIndexed() || temp >= held_.size()) return true;
     const uint32_t read = sl::componentsRead(source.swizzle, sl::positionsRead(inst));
-    Held& held = held_[temp];
-    if (held.addresses & read || read & ~held.numbers) return true;
-    held.trusted |= read;
-    return false;
+    return held_[temp].addresses & read || read & ~held_[temp].numbers;
+}
+
+void Pointers::trust(const Inst& inst, const Source& source) {
+    if (source.isTemp())
+        held_[source.number() + source.offset()].trusted |=
+            sl::componentsRead(source.swizzle, sl::positionsRead(inst));
 }
 
 // What is loaded is none: it is a group with its atomic that makes one (see noteAddress()).
 bool Pointers::mayBeAddress(const Inst& inst) {
     if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return false;
     if (sl::hasFlag(inst, sl::kImageAccess)) return true;
-    const bool first = mayHoldAddress(inst, sl::sourceOf(inst, 0));
-    return mayHoldAddress(inst, sl::sourceOf(inst, 1)) || first;
+    const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
+    if (mayHoldAddress(inst, first) || mayHoldAddress(inst, second)) return true;
+    trust(inst, first);
+    trust(inst, second);
+    return false;
 }
 
 ztSTATUS Pointers::noteAddress(const Inst& access) {
@@ -44,6 +50,18 @@ ztSTATUS Pointers::noteAddress(const Inst& access) {
         TZC_WARN_ONCE(handed_, Doubt::kAccess,
                       "%s in the %s shader takes the constant %u for an address", nameOf(access),
                       sl::stageName(shader_), address.bits());
+    if (address.kind == ztSL_KIND_ATTRIBUTE)
+        TZC_WARN_ONCE(handed_, Doubt::kAccess,
+                      "%s in the %s shader takes the input '%s' for an address", nameOf(access),
+                      sl::stageName(shader_),
+                      sl::shownName(attributesOf(shader_).at(address.number())));
+    if (access.opcode == ztSL_STORE && address.isTemp() && !address.isIndexed() &&
+        address.number() == access.target.index &&
+        access.target.enable == 1u << sl::componentAt(address.swizzle, 0))
+        TZC_WARN_ONCE(handed_, Doubt::kAccess,
+                      "STORE in the %s shader stores its own address: the value is its target, and "
+                      "the second source that of STORE1",
+                      sl::stageName(shader_));
     if (!address.isTemp() || address.isIndexed()) return ztSTATUS_OK;
     const uint32_t temp = address.number() + address.offset();
     // The address of the atomic is the sum that this LOAD names.

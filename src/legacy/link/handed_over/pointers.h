@@ -23,7 +23,7 @@ class Pointers {
     void warn() const;
 
   private:
-    // Masks of components. Whoever copies from a temp that held numbers so far trusts that it
+    // Masks of components. Whoever makes a number of a temp that held numbers so far trusts that it
     // always does.
     struct Held {
         uint8_t numbers, addresses, trusted;
@@ -35,7 +35,8 @@ class Pointers {
     };
 
     bool mayBeAddress(const Inst& inst);
-    bool mayHoldAddress(const Inst& inst, const Source& source);
+    bool mayHoldAddress(const Inst& inst, const Source& source) const;
+    void trust(const Inst& inst, const Source& source);
     ztSTATUS noteAddress(const Inst& access);
 
     HandedOver& handed_;

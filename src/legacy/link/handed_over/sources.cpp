@@ -101,7 +101,7 @@ bool givesNoTexture(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* u
 // Only what has a register of its own can be read as a value.
 ztSTATUS checkRegister(const ztSHADER* shader, const Inst& inst, const Source& source,
                        const ztUNIFORM* uniform) {
-    if (!sl::hasTypeId(uniform) && computes(inst) && linkLevel() != ztNURCG_LEGACY)
+    if (!sl::hasTypeId(uniform) && computes(inst))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads '%s' whole: each member is a uniform",
                           nameOf(inst), sl::stageName(shader), uniform->name);
@@ -138,14 +138,17 @@ ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                                      : "a value");
 }
 
-// A lone uniform may be meant as an array of one, for ztSHADER_AddUniform makes no difference. A
-// member needs an array around it, which the records of its structures tell.
+bool isOfStructure(const ztUNIFORM* uniform) {
+    return uniform->parent != -1 || sl::nameOf(uniform).find('.') != std::string_view::npos;
+}
+
+// A member needs an array around it, which the records of its structures tell.
 bool liesInNoArray(const ztSHADER* shader, const ztUNIFORM* uniform) {
-    if (uniform->parent == -1 && sl::nameOf(uniform).find('.') == std::string_view::npos)
-        return false;
+    if (uniform->category != ztUNIFORM_NORMAL) return false;
     const Members<ztUNIFORM> uniforms = uniformsOf(shader);
     for (const ztUNIFORM* around = uniform; around; around = uniforms.at(around->parent))
-        if (around->arrayDimCount > 0 || sl::typeInfoOf(around).rows > 1) return false;
+        if (around->arrayDimCount > 0 || around->arrayLength > 1 || sl::typeInfoOf(around).rows > 1)
+            return false;
     return true;
 }
 
@@ -172,10 +175,11 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
         TZC_TRY(textures.check(inst, uniform));
     if (isSampler && !which && inst.opcode == ztSL_GET_SAMPLER_IDX) textures.choose(inst, uniform);
     if (source.isIndexed() && liesInNoArray(shader, uniform))
-        TZC_WARN_ONCE(handed, Doubt::kIndex,
-                      "%s in the %s shader reads '%s' through an index, and no record of a "
-                      "structure around it has dimensions",
-                      nameOf(inst), sl::stageName(shader), uniform->name);
+        TZC_WARN_ONCE(handed, Doubt::kIndex, "%s in the %s shader reads '%s' through an index, %s",
+                      nameOf(inst), sl::stageName(shader), uniform->name,
+                      isOfStructure(uniform)
+                          ? "and no record of a structure around it has dimensions"
+                          : "and it has one element: ztSHADER_AddUniformEx1 makes arrays of one");
     warnOfComponents(handed, inst, source, takesAddress(inst) && !which, uniform);
     return ztSTATUS_OK;
 }

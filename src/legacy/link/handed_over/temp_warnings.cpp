@@ -3,6 +3,7 @@
 // made in temps.cpp. Whether a function does with its arguments what it declares is told by
 // arguments.cpp.
 #include "legacy/link/handed_over/temps.h"
+#include "legacy/shader/code/calls.h"
 
 namespace tzc::tree {
 namespace {
@@ -111,6 +112,29 @@ void Temps::warnOfUncalledFunction() const {
                 continue;
             TZC_WARN("the %s shader reads temp %u, a result of '%s', which it never calls",
                      sl::stageName(shader_), argument.temp, routine->name);
+            return;
+        }
+}
+
+// One that has no code here may write its own result there.
+void Temps::warnOfUnwrittenResult() const {
+    const auto isResultOf = [](const ztFUNCTION* routine, uint32_t temp) {
+        return std::ranges::any_of(argumentsOf(routine), [&](const ztFUNCTION_ARGUMENT& argument) {
+            return argument.temp == temp && argument.qualifier != ztARGUMENT_IN;
+        });
+    };
+    for (const ztFUNCTION* routine : functionsOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            const uint32_t temp = argument.temp;
+            if (argument.qualifier != ztARGUMENT_OUT || temp >= notes_.size() ||
+                !notes_[temp].isResult || !notes_[temp].read || notes_[temp].written ||
+                sl::isVisionFunction(shader_, routine) ||
+                functionsOf(shader_).find([&](const ztFUNCTION* other) {
+                    return !other->codeLength && isResultOf(other, temp);
+                }))
+                continue;
+            TZC_WARN("the %s shader reads temp %u, a result of '%s', which never writes it",
+                     sl::stageName(shader_), temp, routine->name);
             return;
         }
 }

@@ -70,6 +70,7 @@ class Temps {
     void warnOfUnwrittenOutput() const;
     void warnOfUnwrittenArgument() const;
     void warnOfUncalledFunction() const;
+    void warnOfUnwrittenResult() const;
     // Adds to the notes what no instruction shows: what callers, functions and the driver write.
     void noteOtherWriters();
     // The rest wants these notes too.

@@ -127,8 +127,11 @@ void Textures::warnOfDeclared(const Coordinate& coordinate, uint32_t declared) c
 void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {
     for (const Coordinate& coordinate : inTemps_) {
         const uint32_t temp = sl::sourceOf(*coordinate.inst, 1).number();
-        if (temp < temps.size() && temps[temp].written)
-            warnOfCoordinate(coordinate, temps[temp].written);
+        if (temp >= temps.size() || !temps[temp].written) continue;
+        // The swizzle of two components repeats the second one, and nobody reads the third.
+        const bool leavesThird = coordinate.inst->source[1].swizzle == ztSL_SWIZZLE_XYYY &&
+                                 temps[temp].written & ~temps[temp].read & ztSL_ENABLE_Z;
+        warnOfCoordinate(coordinate, leavesThird ? +ztSL_ENABLE_XY : temps[temp].written);
     }
 }
 

@@ -29,6 +29,12 @@ Numbers mistakenIn(const NumberNotes& notes) {
 // ---------------------------------------------------------------- in one instruction
 
 void warnOfFormat(HandedOver& handed, const Inst& inst) {
+    if (isNormalized(inst.target.format) && handed.shader->type != ztSHADER_TYPE_CL)
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader has the ztSL_FORMAT %u, of which no shader has numbers: "
+                      "a ztTYPE is none",
+                      nameOf(inst), sl::stageName(handed.shader),
+                      static_cast<uint32_t>(inst.target.format));
     const bool isFloat = sl::isFloat(inst.target.format);
     if (!(isFloat ? isOfIntegersAlone(inst) : isOfFloatsAlone(inst)) || !chipHas(TZC_HW_INTEGER))
         return;
@@ -38,7 +44,18 @@ void warnOfFormat(HandedOver& handed, const Inst& inst) {
                   isFloat ? "integers" : "floats");
 }
 
+// Any number but 0 is true to a C compiler. Here it is equal to no other true one, unless it is 1,
+// or a mask.
+static void warnOfOddBool(HandedOver& handed, const Inst& inst, const Source& source) {
+    if (source.format != ztSL_BOOL || !source.isConstant() || source.bits() + 1 <= 2 ||
+        handed.shader->type == ztSHADER_TYPE_CL)
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kOddConstant, "%s in the %s shader takes %u for a bool: true is 1",
+                  nameOf(inst), sl::stageName(handed.shader), source.bits());
+}
+
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
+    warnOfOddBool(handed, inst, sl::sourceOf(inst, which));
     // The place in an image. Only a kernel may give it in floats, for a sampler.
     const bool isPlace =
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
@@ -54,9 +71,11 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
     TZC_WARN_ONCE(
-        handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: only %s converts",
-        nameOf(inst), sl::stageName(handed.shader),
-        isFloat ? "a float for an integer" : "an integer for a float", isFloat ? "F2I" : "I2F");
+        handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
+        sl::stageName(handed.shader), isFloat ? "a float for an integer" : "an integer for a float",
+        !which && takesAddress(inst) ? "the uniform at the uniformIndex of a block has its address"
+        : isFloat                    ? "only F2I converts"
+                                     : "only I2F converts");
 }
 
 // 0 becomes -1 and 1 becomes -2, and both are true.

@@ -51,6 +51,7 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
     if (opcode >= ztSL_OPCODE_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_OPCODE", opcode);
     const uint32_t index = nextIndex(shader);
+    if (index == shader->codeCount) sl::warnIfTooLate(shader, "code");  // the first behind a link
     ztSL_INSTRUCTION* inst;
     TZC_TRY(slotAt(shader, index, &inst));
     inst->opcode = opcode;
@@ -294,12 +295,16 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
     if (!shader || failed(checkNotDestroyed(shader))) return 0;
-    // What lies in the temps behind would overwrite the other columns.
+    // What lies in the temps behind would overwrite the other columns, or all of it.
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
-    if (count && count < info.rows && info.category == ztCATEGORY_FLOAT)
+    if (count < info.rows && (!count || info.category == ztCATEGORY_FLOAT))
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "the %s shader takes %u of the %u temps that a %s needs",
                              sl::stageName(shader), count, info.rows, info.name);
+    return sl::newTemps(shader, count);
+}
+
+uint32_t sl::newTemps(ztSHADER* shader, uint32_t count) {
     // With one more than operands can name, a link refuses the shader.
     count = std::min(count, sl::kMostTemps + 1);
     uint32_t first = std::max(shader->tempRegCount, 1u);

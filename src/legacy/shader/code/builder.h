@@ -23,6 +23,9 @@ inline void closeInstruction(ztSHADER* shader) {
     if (shader->instructionState != ztBUILD_NOTHING) ztSHADER_NextInstruction(shader);
 }
 
+// The first of so many new temps in a row, which may be none.
+uint32_t newTemps(ztSHADER* shader, uint32_t count);
+
 // Makes room for at least so many slots, and some to spare.
 ztSTATUS reserveCode(ztSHADER* shader, uint64_t count);
 

@@ -61,6 +61,10 @@ ztSTATUS end(ztSHADER* shader, ztFUNCTION* routine, bool hasBegun) {
     if (!hasBegun)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' ends without a beginning",
                           routine->name);
+    if (routine->codeLength)
+        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST,
+                          "the function '%s' of the %s shader has a body already", routine->name,
+                          sl::stageName(shader));
     sl::closeInstruction(shader);
     routine->tempCount = shader->tempRegCount - routine->firstTemp;
     // ztSHADER_NewTempRegs() has noted the last one that it gave the function, if there was any.

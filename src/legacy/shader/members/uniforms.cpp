@@ -13,6 +13,7 @@ namespace {
 ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                       ztUNIFORM** out) {
     TZC_TRY(sl::checkName(name));
+    if (*name != '#') sl::warnIfTooLate(shader, "a uniform");  // a link adds its own
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, shader->uniformCount));
     TZC_TRY(sl::newUniform(name, out));
     (*out)->index = shader->maxKernelFunctionArgs + shader->uniformCount;

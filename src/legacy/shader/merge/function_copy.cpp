@@ -82,7 +82,7 @@ ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* 
         return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
                           "'%s' has %u arguments where it is declared, and %u with its code",
                           copy->name, copy->argumentCount, original->argumentCount);
-    copy->firstTemp = ztSHADER_NewTempRegs(shader, original->tempCount, ztTYPE_FLOAT_X4);
+    copy->firstTemp = sl::newTemps(shader, original->tempCount);
     copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
     copy->tempCount = original->tempCount;
     const sl::OwnTemps own = ownTempsOf(original, copy);
@@ -92,7 +92,7 @@ ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* 
         if (!own.holds(temp))
             outside.include({temp, temp + sl::tempsOfArgument(library, original, i)});
     }
-    const uint32_t spare = ztSHADER_NewTempRegs(shader, outside.size(), ztTYPE_FLOAT_X4);
+    const uint32_t spare = sl::newTemps(shader, outside.size());
     for (uint32_t i = 0; i < copy->argumentCount; ++i) {
         const ztFUNCTION_ARGUMENT& argument = copy->arguments[i];
         const uint32_t temp = original->arguments[i].temp;
