@@ -16,9 +16,9 @@ typedef struct TZC_BIT_VECTOR {
     TZC_MM* mm;
 } TZC_BIT_VECTOR;
 
-/* A vector has at least one bit, also for n < 1. Only then may the memory manager be null: that
- * gives a record without bits. Returns 0 or TZC_ERR_OUT_OF_MEMORY, and then the record holds no
- * words. */
+/* For n < 1 the vector gets one bit, or none if `mm` is null. With any other n, a null `mm` counts
+ * as a lack of memory.
+ * Returns 0 or TZC_ERR_OUT_OF_MEMORY, and then the record holds no words. */
 TZC_API TZC_ERR tzcBV_Initialize(TZC_BIT_VECTOR* bv, TZC_MM* mm, int32_t n);
 
 /* With keep the bits below both counts stay and new ones are clear; without it all become clear.

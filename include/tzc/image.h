@@ -66,8 +66,8 @@ typedef enum TZC_IMAGE_LIB_MODE {
 
 TZC_BEGIN_DECLS
 
-/* Both give 1 when a library function is needed. Cases with the same *outConfig share their code.
- * The outputs may be NULL. */
+/* Both give 1 when a library function is needed. *outConfig is a key to it: whatever has the same
+ * key can share the function. The outputs may be NULL. */
 TZC_API uint32_t tzcImageWriteNeedLibFuncForHWCfg(const TZC_IMAGE_DESC* image,
                                                   const TZC_HW_CONFIG* hw, uint32_t* outMode,
                                                   uint32_t* outConfig);

@@ -46,7 +46,7 @@ typedef struct TZC_PROGRAM_LIB_LINK_TABLE {
 /* Begins as a TZC_COMPILE_PARAM does. */
 typedef struct TZC_PROGRAM_LINK_PARAM {
     uint32_t clientApi; /* NUR_ClientKind */
-    uint32_t patchId;
+    uint32_t patchId;   /* of the application, by which workarounds are chosen */
     uint32_t skipMiddleLevelCleanups;
     uint32_t reserved12;
     TZC_SYSTEM_CONTEXT* systemContext;

@@ -137,7 +137,8 @@ static constexpr NumberKey kNumberKeys[] = {
 static bool readKeyNumber(const char* text, const char* key, int32_t max, int32_t& value) {
     const char* at = findKey(text, key);
     if (!at) return false;
-    if (!readNumber(++at, value) || value < 0 || value > max) {
+    ++at; /* the colon, which each of these keys ends with */
+    if (!readNumber(at, value) || value < 0 || value > max) {
         complain(std::strstr(text, key));
         return false;
     }

@@ -25,8 +25,12 @@ bool isFirstElement(const NUR_Operand* index) {
            (index->kind == NUR_OPND_IMMEDIATE && !index->immediate);
 }
 
-// An operand may name its element until the low level. From then on none has an index register, and
-// the element is loaded.
+// There are three ways, by the index:
+//
+//     it is 0                       the source names the array
+//     it is known, or the level     the source names the array, with the index: until the low level
+//     is still high                 an operand may have a register for it
+//     it is in a register           LDARR loads the whole element, which the source then reads
 TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_Operand* index) {
     if (isFirstElement(index)) {
         array.storeIn(source);

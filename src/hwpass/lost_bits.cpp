@@ -100,11 +100,12 @@ static bool seesLostBitsOfFloat(const NUR_Inst* inst, std::optional<uint32_t> wo
 
 // The chip widens the 16 bits of t again, by the type with which the code reads t:
 //
-//     t was     t is read as    and has become    so these constants see lost bits
-//     -1u       unsigned        0xffff            negative shorts: from 0xffff8000 on
-//     40000     signed          -25536            0x8000 to 0xffff, in EQ and NE: as only the bits
-//                                                 count for them, they may read unsigned t as
-//                                                 signed
+//     unsigned t = -1u;      t == -1u       compares 0x0000ffff with 0xffffffff
+//     unsigned t = 40000;    t == 40000     compares 0xffff9c40 with 0x00009c40, if it reads ints
+//
+// The first happens to the numbers that a short holds only as negative ones: 0xffff8000 and up. The
+// second happens to those that only an unsigned short holds, 0x8000 to 0xffff. Only EQ and NE may
+// read an unsigned t as int, since the bits alone count for them.
 static bool seesLostBitsOfInteger(const NUR_Inst* inst, uint32_t componentTypeId, uint32_t word) {
     if (!comparesValues(inst)) return false;
     if (componentTypeId == NUR_TYPE_UINT) return word >= 0xffff8000;

@@ -9,8 +9,9 @@ namespace tzc {
 TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
                         bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
 
-// Whether a function pairs a texture with a sampler, or has a library access one or an image, where
-// only its callers know which one.
+// Whether the inliner must run before images meet their samplers and library functions. It must if
+// a function gets a texture or image as an argument, so that only its callers know which one, and
+// pairs it with a sampler or has a library access it.
 bool needsOpenResource(NUR_Shader* shader);
 
 }  // namespace tzc

@@ -154,9 +154,9 @@ enum TZC_IS_ALGORITHM : uint32_t {
 // What the list scheduler prefers, one after the other, among the instructions that may come next;
 // from the start of a block on,
 enum TZC_IS_FORWARD_HEURISTIC : uint32_t {
-    TZC_IS_FORWARD_WINDOW = 0x1,
-    TZC_IS_FORWARD_BINDING = 0x2,  // what must follow the last one at once
-    TZC_IS_FORWARD_NEAREST_KILL = 0x4,
+    TZC_IS_FORWARD_WINDOW = 0x1,        // the one whose place it is, outside of "bi" and "ai"
+    TZC_IS_FORWARD_BINDING = 0x2,       // what must follow the last one at once
+    TZC_IS_FORWARD_NEAREST_KILL = 0x4,  // what leads to the KILL that waits for the fewest
     TZC_IS_FORWARD_KILLS = 0x8,
     TZC_IS_FORWARD_FIRST_TEXTURE_LOAD = 0x10,
     TZC_IS_FORWARD_FIRST_MEMORY_LOAD = 0x20,
@@ -166,12 +166,12 @@ enum TZC_IS_FORWARD_HEURISTIC : uint32_t {
     TZC_IS_FORWARD_DELAYED_TEXTURE_LOAD = 0x200,
     TZC_IS_FORWARD_DELAYED_MEMORY_LOAD = 0x400,
     TZC_IS_FORWARD_ANY_LOAD = 0x800,
-    TZC_IS_FORWARD_NEAREST_KILL_LATE = 0x1000,
+    TZC_IS_FORWARD_NEAREST_KILL_LATE = 0x1000,  // the same, if the loads do not decide
     TZC_IS_FORWARD_ORDER = 0x2000,
 };
 // and from its end.
 enum TZC_IS_BACKWARD_HEURISTIC : uint32_t {
-    TZC_IS_BACKWARD_WINDOW = 0x1,
+    TZC_IS_BACKWARD_WINDOW = 0x1,  // as from the start
     TZC_IS_BACKWARD_ORDER = 0x2,
 };
 struct TZC_IS_OPTIONS : TZC_PASS_OPTIONS {

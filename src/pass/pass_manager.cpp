@@ -38,7 +38,9 @@ void finalizeSharedMemory(TZC_PASS_MEMORY* memory) {
     (void)tzcPMP_Finalize(&memory->sharedPool);
 }
 
-// The manager that the pass works with. What a failed pass left in the private pool goes first.
+// The manager that the pass works with; pass.h says how long each kind lives. The private pool is
+// made here, for each pass, and all else by tzcPM_PreparePassMemory(). What a failed pass left in
+// the private pool goes first.
 TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSize, TZC_MM** outMM) {
     TZC_TRY(tzcPM_PreparePassMemory(kind, memory));
     switch (kind) {

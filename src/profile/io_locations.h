@@ -1,7 +1,12 @@
 // What `layout(location = 2, component = 1)` says of a stage's inputs and outputs: that no two
 // variables claim the same component, which of them share a location, and how those become one
 // variable, since the hardware knows whole locations alone. The variables that share a location are
-// called its pack.
+// called its pack. These make one variable of each:
+//
+//     vectorizeIo()              between two stages: the link has chosen the packs, the same on
+//                                both sides (link/io/pack.cpp)
+//     tzcLNK_PackAliasedIo()     at the first inputs and the last outputs of a program
+//     packLoneIo()               on both sides of a stage without neighbours
 #pragma once
 
 #include "opt/vectorize/io.h"
@@ -21,13 +26,9 @@ uint32_t firstComponentOf(const NUR_Symbol* io);
 // location with more variables than can become one.
 TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location, bool isPerPatch);
 
-// Makes one variable of each pack. Where two stages meet, the link chooses the packs, the same on
-// both sides (link/io/pack.cpp). An outer side is packed by tzcLNK_PackAliasedIo(), and a stage
-// without neighbours by packLoneIo().
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 
-// A location has one index and one slot, so what shares it must become one variable. For a stage
-// without neighbours, at the middle level or below; it spoils all analyses.
+// For a shader at the middle level or below. Spoils all analyses, and assigns memory offsets.
 TZC_ERR packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
 inline bool mayShareLocations(const NUR_Shader* shader) {
     return shader->inputLocLists || shader->outputLocLists;
@@ -47,6 +48,4 @@ inline TZC_ERR tzcLNK_PrepareLastStageOutputs(const TZC_LINK_CONTEXT& context, N
     return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kOutputs);
 }
 
-// Makes one variable of each pack on this side. packLoneIo() does so on both, and assigns memory
-// offsets.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, tzc::IoSide side);

@@ -187,7 +187,7 @@ void tzcDGIterator_Finalize(TZC_DG_ITERATOR* it);
 void tzcDGIterator_Destroy(TZC_DG_ITERATOR* it);  // of an iterator from Create
 
 void tzcDGEdgeIterator_Init(TZC_DG_EDGE_ITERATOR* it, TZC_DG_NODE* node, uint32_t predecessors);
-TZC_DG_NODE* tzcDGEdgeIterator_First(TZC_DG_EDGE_ITERATOR* it);
+TZC_DG_NODE* tzcDGEdgeIterator_First(TZC_DG_EDGE_ITERATOR* it);  // at the edge's other end
 TZC_DG_NODE* tzcDGEdgeIterator_Next(TZC_DG_EDGE_ITERATOR* it);
 TZC_DG_NODE* tzcDGEdgeIterator_Last(TZC_DG_EDGE_ITERATOR* it);
 

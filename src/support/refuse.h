@@ -19,7 +19,7 @@ inline uint32_t shownStatus(ztSTATUS status) {
     return static_cast<uint32_t>(status);
 }
 
-// Why uniform blocks are refused on either road, if the driver has forgotten that call.
+// Why uniform blocks are refused on either road, if the driver has not made the call named here.
 inline constexpr char kNoLimits[] =
     "there are no limits for uniform blocks, which ztInitGLSLCaps(ztGetGLSLCaps()) sets";
 

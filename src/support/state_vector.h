@@ -16,7 +16,7 @@ static_assert(sizeof(TZC_STATE_VECTOR) == 32);
 
 extern "C" {
 
-// There is one element at least, but none without a manager. 0 states mean 2. All start in state 0.
+// For n < 1 there is one element, or none if `mm` is null. 0 states mean 2. All start in state 0.
 // Initialize and Resize return 0 or TZC_ERR_OUT_OF_MEMORY.
 TZC_ERR tzcSV_Initialize(TZC_STATE_VECTOR* sv, TZC_MM* mm, int32_t n, uint32_t states);
 TZC_STATE_VECTOR* tzcSV_Create(TZC_MM* mm, int32_t n, uint32_t states);

@@ -99,7 +99,7 @@ typedef enum ztLANGUAGE {
  * needs the others. */
 #define ztLAYOUT_UNDECLARED 0xffffffffu
 
-/* ztSHADER.codeIndexLists, both by temp. */
+/* ztSHADER.codeIndexLists, by temp. The second lists load-time constants by uniform. */
 enum {
     ztLIST_MATRIX_PRODUCTS = 0,
     ztLIST_SPLIT_MATRICES = 1,

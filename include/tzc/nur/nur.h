@@ -162,15 +162,15 @@ typedef struct NUR_InstGroup {
 /* What the passes of one compile tell each other. Nothing here is saved. */
 typedef struct NUR_CompileState {
     uint32_t isNewRegAlloc; /* registers are allocated in NUR, not by the legacy generator */
-    uint32_t patchId;
-    uint32_t previousKind; /* NUR_ShaderKind of the stages that it is linked to; 0 none */
+    uint32_t patchId;       /* of the application; see TZC_COMPILE_PARAM */
+    uint32_t previousKind;  /* NUR_ShaderKind of the stages that it is linked to; 0 none */
     uint32_t nextKind;
     uint32_t isIoLaidOut; /* inputs and outputs have their indices and their places in memory */
-    uint32_t inputVerticesRead; /* by a geometry shader: the highest constant index + 1 */
-    uint32_t addressRegId;      /* not used */
-    uint32_t isSharedMemoryRebased;
-    uint32_t concurrentItems;
-    uint32_t nextDuplicate; /* numbers the copies of variables */
+    uint32_t inputVerticesRead;     /* by a geometry shader: the highest constant index + 1 */
+    uint32_t addressRegId;          /* not used */
+    uint32_t isSharedMemoryRebased; /* the chip gives each group the address of its memory */
+    uint32_t concurrentItems;       /* work items that run at the same time */
+    uint32_t nextDuplicate;         /* numbers the copies of variables */
     uint32_t nextLabelDuplicate;
 } NUR_CompileState;
 
@@ -181,7 +181,7 @@ struct NUR_Shader {
     uint32_t constUniformCount; /* numbers the constant uniforms */
     uint32_t legacyWord;        /* ztSHADER.ltcUniformNameCount, for the way back */
     uint32_t registerBase;      /* only copied and saved */
-    uint32_t nextVirReg;
+    uint32_t nextVirReg;        /* the number for a new register */
     uint32_t tempCount;
     struct TZC_DUMP_OPTIONS* dumpOptions; /* not owned */
     uint32_t level;                       /* NUR_Level */
@@ -190,12 +190,12 @@ struct NUR_Shader {
     uint32_t flags2;                      /* NUR_ShaderFlag2 */
     uint16_t clientApi;
     uint16_t clientApiHigh;
-    uint32_t apiVersion; /* major << 24 | minor << 16 */
-    uint32_t constUboIndex;
-    uint32_t defaultUboIndex; /* in the list of uniform blocks; 0xffffffff none */
-    uint32_t defaultUboWord;  /* only copied and saved, as all that have no better name */
-    uint32_t privateMemorySize;
-    uint32_t localMemorySize;
+    uint32_t apiVersion;        /* major << 24 | minor << 16 */
+    uint32_t constUboIndex;     /* of the block for constants that find no register; as the next */
+    uint32_t defaultUboIndex;   /* in the list of uniform blocks; 0xffffffff none */
+    uint32_t defaultUboWord;    /* only copied and saved, as all that have no better name */
+    uint32_t privateMemorySize; /* bytes for each work item, */
+    uint32_t localMemorySize;   /* and for each work group */
     uint32_t sourceEntryCount;
     uint32_t (*sourceEntries)[4];
     uint32_t constMemorySize;
@@ -238,13 +238,13 @@ struct NUR_Shader {
     uint32_t hasBarrier;
     uint32_t isEarlyFragTest;
     uint32_t lastFragData;
-    uint32_t isConstSpilled;
-    uint32_t spillUavIndex;
+    uint32_t isConstSpilled; /* constants lie in the block of constUboIndex */
+    uint32_t spillUavIndex;  /* of the memory for spilled registers, in the profile's uavMapping */
     uint32_t concurrentGroups; /* work groups that run at the same time */
-    uint32_t groupsPerCore;
-    uint32_t dual16Mode;      /* two pixels to a thread */
-    uint32_t dual16Threshold; /* when set, no ratio of instructions speaks against the mode */
-    uint32_t isLibrary;       /* not saved */
+    uint32_t groupsPerCore;    /* those that one group of cores has */
+    uint32_t dual16Mode;       /* runs two threads at a time, with 16 bits for each */
+    uint32_t dual16Threshold;  /* when set, no ratio of instructions speaks against the mode */
+    uint32_t isLibrary;        /* not saved */
 
     TZC_BLOCK_TABLE stringTable;
     TZC_BLOCK_TABLE typeTable;
@@ -252,13 +252,13 @@ struct NUR_Shader {
     TZC_BLOCK_TABLE symbalTable;
     NUR_SymAliasTable* symAliasTable;
     TZC_BLOCK_TABLE instTable;
-    TZC_HASH_TABLE virRegTable; /* register number -> symbol id */
-    TZC_BI_LIST functions;      /* nodes that hold a NUR_Function */
-    NUR_Function* currentFunction;
-    NUR_Function* mainFunction;
-    NUR_Function* entryFunction;
+    TZC_HASH_TABLE virRegTable;    /* register number -> symbol id */
+    TZC_BI_LIST functions;         /* nodes that hold a NUR_Function */
+    NUR_Function* currentFunction; /* the one at hand while the shader is saved or loaded */
+    NUR_Function* mainFunction;    /* the stage begins here */
+    NUR_Function* entryFunction;   /* main calls it first, to set global variables; not read */
     TZC_BI_LIST kernelFunctions;
-    NUR_Function* kernelFunction;
+    NUR_Function* kernelFunction; /* the one that main calls; main itself, once it is inlined */
     uint32_t kernelNameId;
 
     TZC_PMP pool;
@@ -273,10 +273,10 @@ struct NUR_Shader {
     uint32_t isSamplerRemapped; /* some sampler has another slot than it asked for */
     uint32_t stageInfoReg;      /* of the hardware's inputs to a tessellation or geometry stage */
     uint32_t stageInfoChannel;
-    uint32_t isRegSpilled;
+    uint32_t isRegSpilled;    /* some values lie in memory */
     uint32_t specialInputReg; /* has the sample's id, position and mask */
     uint32_t specialInputChannel;
-    uint32_t spillSize;
+    uint32_t spillSize;          /* bytes of the memory for them */
     uint32_t positionUsage[4];   /* channels of gl_Position that a fragment shader reads */
     uint32_t pointCoordUsage[4]; /* and of gl_PointCoord */
     uint64_t legacyWord64;

@@ -273,7 +273,7 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_UNUSED = 0x2000000,
     NUR_IOFLAG_POINT_COORD = 0x4000000,     /* gets the point coordinate, whatever is written */
     NUR_SYMFLAG_VECTORIZED_OUT = 0x8000000, /* the library's own: merged into another symbol */
-    NUR_SYMFLAG_UNDEFINED = 0x20000000,     /* no code writes gl_PointSize; or: not to be packed */
+    NUR_SYMFLAG_UNDEFINED = 0x20000000, /* of gl_PointSize: not written; of others: not packed */
     NUR_SYMFLAG_PASS_BY_REF = 0x40000000,
 
     /* uniforms, samplers, images */
@@ -313,7 +313,7 @@ typedef enum NUR_SymbolFlag2 {
     NUR_SYMFLAG2_NOPERSPECTIVE = 0x1,
     NUR_SYMFLAG2_START_AT_X = 0x4, /* a uniform that a vision instruction reads */
     NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER = 0x10,
-    /* function-static; on uniforms: named by the resource layout */
+    /* of a variable: static in a function; of a uniform: the resource layout has a binding */
     NUR_SYMFLAG2_FUNC_STATIC = 0x1000,
 } NUR_SymbolFlag2;
 
@@ -393,7 +393,7 @@ struct NUR_Symbol {
     uint32_t storageClass : 6;      /* NUR_StorageClass or NUR_UniformKind */
     uint32_t addressSpace : 2;      /* NUR_AddressSpace */
     uint32_t precision : 3;         /* NUR_Precision */
-    uint32_t declaredPrecision : 3; /* NUR_Precision */
+    uint32_t declaredPrecision : 3; /* the library's own, where `precision` is ANY */
     uint32_t qualifier : 9;         /* NUR_Qualifier */
     uint32_t spareBits : 3;
     uint32_t componentMap : 8; /* not read */
@@ -408,21 +408,21 @@ struct NUR_Symbol {
     uint32_t flags;      /* NUR_SymbolFlag */
     uint32_t flags2;     /* NUR_SymbolFlag2 */
     uint32_t id;
-    uint32_t ioBlockId;
+    uint32_t ioBlockId; /* of an input or output: the interface block that it is a member of */
     /* layout: these 52 bytes are stored as one block */
     uint32_t layoutFlags; /* NUR_LayoutFlag */
     uint32_t imageFormat; /* NUR_ImageFormat */
     int32_t location;
-    int32_t component;
+    int32_t component;      /* the first one at the location */
     int32_t sourceLocation; /* location of the output that this one was split off */
-    int32_t ioIndex;
+    int32_t ioIndex;        /* its first register among the stage's inputs, or outputs */
     int32_t descriptorSet;
     int32_t binding;
     uint32_t offset;
-    int32_t ioMemOffset;
+    int32_t ioMemOffset;       /* in words, where it is handed over in memory */
     int32_t firstMappingIndex; /* in the table of the profile that lists its kind */
-    int32_t constArrayIndex;
-    int32_t firstUavIndex;
+    int32_t constArrayIndex;   /* 0 if the profile has it among the constant registers, else -1 */
+    int32_t firstUavIndex;     /* in the profile's table of blocks and images in memory */
 
     union {
         NUR_Shader* ownerShader;

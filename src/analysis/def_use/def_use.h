@@ -37,8 +37,8 @@ enum TZC_DU_DEF_FLAG : uint32_t {
     TZC_DEF_TIED = 0x40,  // its instruction has a tie (NUR_Inst::tie), or is a joint (joints.h)
 };
 
-// How a definition's value is used. All but the first come with the usages, the second one also
-// with a definition that writes through an index.
+// How a definition's value is used, as its usages say. The first holds until one of them says
+// otherwise. The second also holds of a definition that itself writes through an index.
 enum TZC_DU_USE_PROPERTY : uint32_t {
     TZC_DEF_USED_IN_FUNCTION = 0x1,  // and in no other one
     TZC_DEF_INDEXED_ARRAY = 0x2,     // in an array that is accessed through a register
@@ -169,9 +169,9 @@ uint32_t tzcDU_GetInstDefRegRange(const NUR_Shader* shader, NUR_Inst* inst, uint
 // Indexes, NUR_NONE when there is none. The register's other definitions follow by nextOfReg.
 uint32_t tzcDU_GetRegFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg);
 uint32_t tzcDU_GetRegChannelFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel);
-// Whether nothing of the register's earlier value is left in the channels that the instruction
-// writes. With `asksOthers` that also holds for a partial write when nothing else writes the
-// register, and for a vision instruction only then or when the others write the same range.
+// Whether the write ends what the register had in these channels. A partial one does not. With
+// `asksOthers` it does if nothing else writes the register; and a vision instruction, partial or
+// not, does only then, or where all that write the register write the same components.
 uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
                             uint32_t asksOthers);
 

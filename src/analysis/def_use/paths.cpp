@@ -77,8 +77,9 @@ class RedefinitionSearch {
         TZC_ERR err = TZC_OK;
         channels_.findWriter(du_, [&](const NUR_Inst* inst) {
             err = writingFunctions_.set(functionOf(inst)->callNode);
-            return err != TZC_OK;
+            return err != TZC_OK;  // else on to the next writer
         });
+        // The loop also comes to the callers that it adds itself.
         for (uint32_t i = 0; !err && i < writingFunctions_.size(); ++i) {
             const TZC_CALL_GRAPH_NODE* callee = writingFunctions_.begin()[i].key;
             for (auto* caller : predecessorsOf<TZC_CALL_GRAPH_NODE>(callee))

@@ -25,8 +25,8 @@ static TZC_DU_INFO* duOf(TZC_BV_DFA* dfa) {
 //
 // `killed`, which may be null, collects what the instruction takes out of the set.
 
-// Takes the elements from `start` up to, not including, `end` out of the set, and puts them all
-// into `killed`, which may be null. The first element of a word is its highest bit.
+// Takes the elements from `start` up to, not including, `end` out of the set. The first element of
+// a word is its highest bit.
 static void killRun(TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed, uint32_t start, uint32_t end) {
     if (start == end) return;
     const uint32_t first = start / 32;

@@ -24,8 +24,8 @@ TZC_ERR withRead(NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
 
 TZC_ERR link(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
              uint32_t channel) {
-    return tzcDU_AddNewUsage(du, defInst, inst, operand, 0, reg, 1, 1u << channel, kBothHalves,
-                             nullptr);
+    return tzcDU_AddNewUsage(du, defInst, inst, operand, /*isIndex=*/0, reg, /*count=*/1,
+                             1u << channel, kBothHalves, /*outIndex=*/nullptr);
 }
 
 // Goes back to the last definition that leaves nothing of the earlier ones. Where none is found, or
@@ -93,14 +93,14 @@ TZC_ERR recordUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand) {
 
 void forgetUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand) {
     if (!hasChains(du)) return;
-    const uint32_t index = findUsage(du, inst, operand, 0);
+    const uint32_t index = findUsage(du, inst, operand, /*isIndex=*/0);
     if (index != NUR_NONE) deleteUsage(du, index);
 }
 
 TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const NUR_Inst* fromInst,
                   const NUR_Operand* from) {
     if (!hasChains(du)) return TZC_OK;
-    const uint32_t model = findUsage(du, fromInst, from, 0);
+    const uint32_t model = findUsage(du, fromInst, from, /*isIndex=*/0);
     if (model == NUR_NONE) return recordUsage(du, inst, operand);
     return withRead(inst, operand, [&](RegRange regs, uint32_t channels) {
         Vector<uint32_t> defs(du->reachingDefs.dfa.scratchMM);
@@ -110,14 +110,15 @@ TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const N
                 TZC_TRY(defs.push(index));
         }
         // A usage that nothing reaches is one all the same.
-        return linkUsage(du, defs, inst, operand, 0, channels, kBothHalves, nullptr);
+        return linkUsage(du, defs, inst, operand, /*isIndex=*/0, channels, kBothHalves,
+                         /*outIndex=*/nullptr);
     });
 }
 
 // All at once, since each addition looks through the links that are there.
 TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
                          uint32_t channel, std::span<const uint32_t> from) {
-    if (!hasChains(du) || findUsage(du, inst, operand, 0) == NUR_NONE) return TZC_OK;
+    if (!hasChains(du) || findUsage(du, inst, operand, /*isIndex=*/0) == NUR_NONE) return TZC_OK;
     Vector<uint32_t> defs(du->reachingDefs.dfa.scratchMM);
     for (const uint32_t index : from) {
         const TZC_DU_DEF* def = defAt(du, index);
@@ -131,7 +132,8 @@ TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, 
         }
     }
     if (defs.empty()) return TZC_OK;
-    return linkUsage(du, defs, inst, operand, 0, 1u << channel, kBothHalves, nullptr);
+    return linkUsage(du, defs, inst, operand, /*isIndex=*/0, 1u << channel, kBothHalves,
+                     /*outIndex=*/nullptr);
 }
 
 TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst) {

@@ -58,8 +58,9 @@ extern "C" uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineBackward(dfa, flow);
 }
 
-// A block ends in its CALL when it is made, but passes may have added instructions on either side.
-// Those in front of the CALL are passed here. What those behind it read is live in the callee:
+// For a block with a CALL, this replaces what _tzcLV_Transfer() has just computed. The block ended
+// in its CALL when it was made, but passes may have added instructions on either side. Those in
+// front of the CALL are passed here. What those behind it read is live in the callee:
 // _tzcLV_FuncCombine() adds that.
 extern "C" uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);

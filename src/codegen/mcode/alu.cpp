@@ -96,7 +96,7 @@ static bool hasDenorm(uint32_t category, uint32_t opcode) {
     return mcIsAny(category, MC_CAT_ALU, MC_CAT_ALU_COND, MC_CAT_COMPLEX) && opcode != MC_OP_ZEMI;
 }
 
-// MULLO does, and what gives its result as two factors.
+// MULLO does, whatever the instruction asks for, and so does what gives its result as two factors.
 static bool roundsTowardZero(const TZC_MC_CODEC* codec, uint32_t opcode) {
     return opcode == MC_OP_MULLO || (mcIsAny(opcode, MC_OP_SIN, MC_OP_COS, MC_OP_LOG, MC_OP_DIV) &&
                                      mcHasFeature(codec, TZC_HW_DIV_TRIG_PI));

@@ -191,8 +191,9 @@ TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);
-            // Told of a variable of one register, unless a loop leads from the store to earlier
-            // code. The new place becomes the first of the list, where this loop no longer comes.
+            // Told of a variable of one register, since a store has only one of several. Not where
+            // a loop leads from the store to earlier code. The new place becomes the first of the
+            // list, where this loop no longer comes.
             const bool isStored = first && !place.isRegister && source.regFirst == source.regLast;
             if (isStored && ctx->entries[first->id].pc + 1 == start)
                 TZC_TRY(addRegisterOfStore(ctx, index, place.channelMask, first));

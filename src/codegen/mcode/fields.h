@@ -29,6 +29,8 @@ enum McCategory : uint32_t {
     MC_CAT_IMG_ATOM = 18,
     MC_CAT_STORE_ATTR = 19,
     MC_CAT_SELECT_MAP = 20,
+    // By where the target is: in a field of its own; in slot 2, as in all dual-16 code; in a
+    // register. The last kind has a condition too, but the chip gives it no values to compare.
     MC_CAT_BRANCH_PC = 21,
     MC_CAT_BRANCH_IMMEDIATE = 22,
     MC_CAT_BRANCH_REGISTER = 23,

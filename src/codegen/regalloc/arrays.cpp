@@ -54,13 +54,14 @@ void writeAddress(const TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Symbol* address
 //     a MOVA of an integer                an integer, just so
 //     any other instruction               what its type says
 //
-// Such a MOVA has become a plain move: see tzcRA_RewriteAddressMove().
+// Such a MOVA has become a plain move: see tzcRA_RewriteAddressMove(). If others than accesses read
+// what a MOVA of an integer has made, its type counts too: they go by it as well.
 Value indexValue(const TZC_RA_CONTEXT* ctx, const NUR_Inst* access) {
     const NUR_Operand* index = indexOf(access);
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, access, index);
-    const bool isFromMova = lr && !(lr->flags & TZC_LR_NO_ADDRESS);
+    const bool isOnlyIndex = lr && !(lr->flags & TZC_LR_NO_ADDRESS);  // and a MOVA has made it
     const bool isFromFloat = lr && lr->flags & TZC_LR_FLOAT_INDEX;
-    const bool isFloatIndex = isFromFloat || (!isFromMova && isFloat(index));
+    const bool isFloatIndex = isFromFloat || (!isOnlyIndex && isFloat(index));
     return Value(index).x().as(isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT);
 }
 

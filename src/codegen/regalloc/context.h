@@ -293,6 +293,8 @@ inline bool tzcRA_AreChannelsFree(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint3
                                   TZC_RA_CLASS regClass) {
     return !tzcRA_IsRegUsed(ctx, regClass, reg, channels);
 }
+// A channel counts its holders, and is free when none is left. So a range may release its colour to
+// see what would fit there, and hold it again.
 void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 // The first free place for the range from `startReg` on.

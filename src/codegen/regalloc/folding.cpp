@@ -39,6 +39,18 @@ bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     return isFound;
 }
 
+// Whether the reader can go to the array. This keeps it from that:
+//
+//                                                 an array of samplers,    any other
+//                                                 or of accessed images    array
+//     it stands far away                          x                        x
+//     it has an index of its own                  x                        x
+//     it stores the element                       x                        x
+//     it takes the element for an index                                    x
+//     it is an ATTR_LD or another store                                    x
+//     it has no use for a swizzle                                          x
+//     it reads a second constant register                                  x, if of uniforms
+//
 // opaque_loads.cpp relies on it that loads of samplers and images pass this, and all else that
 // tzcRA_FindFoldEnd asks, where it has put them. A new condition must let them through.
 bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_USAGE* usage) {
@@ -118,8 +130,9 @@ uint32_t findLastReader(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
         end = std::max<uint32_t>(end, usage->inst->id);
         ++readers;
     }
-    const bool isOnlyWriter = element->accessCount == readers + 1;
-    return end && isOnlyWriter && !isChangedBefore(ctx, load, end) ? end : 0;
+    // These readers and the load are all that names the range: it has no other writer or web.
+    const bool isAllOfRange = element->accessCount == readers + 1;
+    return end && isAllOfRange && !isChangedBefore(ctx, load, end) ? end : 0;
 }
 
 // Makes a reader of the element read the array, which has been rewritten already and names the

@@ -9,16 +9,16 @@
 //     TEXLD  color, s, v               TEXLD  color, t, v
 //
 // Later the LDARR is folded into its reader (folding.cpp): TEXLD color, textures[a0.x], v. Nothing
-// else can be made of it: if it cannot be folded, the encoder refuses the shader. This is what
-// speaks against folding a load, and why it does not happen to one that has been here:
+// else can be made of it: if it cannot be folded, the encoder refuses the shader. These are the
+// reasons to fold no load. Only the last one is left for a load that has been here:
 //
 //     a reader in another block or far away,     keepsIndex() sees to it for a load that stays, and
 //     an index that changes on the way           a new one is right in front of its reader
 //     a constant index                           the reader names the element, and the load goes
 //     a reader that has an index of its own,     what is loaded is one sampler or image in a temp,
 //     an element that is part of a variable      and no array
-//     an element with several writers            this does happen, and is refused: no instruction
-//                                                can read a sampler that a branch has chosen
+//     an element with several writers            stays, and is refused: no instruction can read a
+//                                                sampler that a branch has chosen
 #include "codegen/regalloc/opaque.h"
 #include "nur/code/questions.h"
 #include "tzc/nur/operand.h"

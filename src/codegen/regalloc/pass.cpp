@@ -129,7 +129,8 @@ TZC_ERR makeRoom(TZC_RA_CONTEXT* ctx, TZC_ERR shortage) {
         ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
         return TZC_OK;
     }
-    // One thread takes less room, and its sample values another channel.
+    // One thread takes less room, and may have the values of its sample in r0, where two have none:
+    // see placeSampleValues().
     if (std::exchange(ctx->shader->dual16Mode, 0)) return TZC_OK;
     if (shrinkWorkGroup(ctx)) return TZC_OK;
     if (!tzcRA_GetRegBudget(ctx)) return TZC_ERR_REGISTERS_SHORT;

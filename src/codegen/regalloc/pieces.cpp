@@ -109,7 +109,7 @@ class PieceReader {
         return TZC_OK;
     }
 
-    // ---- since when a write may have happened (CodePieces::earliestGapBehind)
+    // ---- since when a write may have happened: earliestGapBehind() in pieces.h says what for
 
     // The targets come in their order, so the first one that a piece can reach has the least gap.
     TZC_ERR findEarliestGaps() {

@@ -38,8 +38,10 @@ void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserv
 // which the thread has to wait anyway. That of a loaded value is kept as long. With `bubble` 5:
 //
 //     10    STORE reads r1, for the last time
-//     13    an instruction reads a loaded value: here r1 is free again
-//     15    10 + 5: here it is free with wide bubbles, which last until the later of the two
+//     13    an instruction reads a loaded value     here r1 is free again
+//     15    that is 10 + 5                          with wide bubbles it is free only here
+//
+// So a bubble ends at the earlier of the two places, and a wide one at the later.
 static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_RA_LR* lr) {
     if (lr->end > function->lastPoint()) return;
     const uint64_t load = function->at(lr->end).nextLoadUse;

@@ -22,16 +22,17 @@
 //     F -> a1 -(2)-> J                F -> a1 -(2)-> J
 //     F -> b1 -(5)-> J                F -> b1 -(2)-> a1
 //
-// The first rule that decides says which side goes last:
+// Each rule is a function, and the first that can decide says which side goes last:
 //
-//     the sides' priorities differ             the lower one: the other has a KILL waiting for it
-//     detours: one node is entered by more     that one, to leave the chains room above it; but see
-//                                              zipByPredecessors()
-//     detours: their bubbles are equal         the one whose node stands later in the code
-//     both have bubbles                        the one that waits for less
-//     one has a bubble                         the other, which fills it
-//     neither has                              whole segments without bubbles: see
-//                                              zipDetourSegments() and zipBranchSegments()
+//     zipByPriority()         the one of lower priority: the other has a KILL waiting for it
+//     zipByPredecessors()     the one whose node more chains enter: they get more room above it
+//     zipEqualBubbles()       both have the same bubble: the one whose node is later in the code
+//     zipByBubbles()          both have bubbles: the one that waits for less
+//                             one has a bubble: the other, which fills it
+//     zipDetourSegments(),    neither has a bubble: whole segments without one
+//     zipBranchSegments()
+//
+// The second and the third are for detours alone.
 //
 // A place counts the nodes and edges of a chain from below, from 0 on; each edge begins at the node
 // of the same place. An `end` is the place behind the last one that is meant.

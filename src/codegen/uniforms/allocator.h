@@ -77,19 +77,30 @@ enum UniformGroupFlag : uint32_t {
 inline bool isPlaced(const NUR_Uniform* uniform) {
     return uniform->hwReg >= 0;
 }
+
+// ---- places.cpp
+
+void setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot);
+void copyPlace(NUR_Uniform* to, const NUR_Uniform* from);
+void clearPlaces(NUR_Shader* shader);
+
+// ---- allocator.cpp
+
 bool isUniformRead(const NUR_Symbol* uniform);
 // Because it is read, or the resource layout says so.
 bool needsSlots(const NUR_Symbol* sampler);
 // Those of its elements in use.
 uint32_t usedRegCountOf(const NUR_Symbol* symbol);
-void setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot);
-void copyPlace(NUR_Uniform* to, const NUR_Uniform* from);
-void clearPlaces(NUR_Shader* shader);
+// Whether it must begin with the x of a register.
+bool startsAtX(const NUR_Symbol* uniform);
 
 // Clears the shader's places and counts what it uses.
 TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 // Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
 TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
+
+// ---- late.cpp and pairs.cpp
+
 // For the numbers of code that is still to come, on a chip without immediates: keeps the registers
 // behind the last that is taken, or one stage's share of them.
 TZC_ERR keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader* shader,
@@ -102,6 +113,8 @@ TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONF
 
 extern "C" {
 
+// ---- places.cpp
+
 // The first is for one stage with states of its own, the second for all stages together.
 void _tzcUA_InitConstRegMap(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                             TZC_UA_CONST_REG_MAP* map);
@@ -110,14 +123,28 @@ void _tzcUA_InitUnifiedConstRegMap(const TZC_HW_CONFIG* hw, TZC_UA_CONST_REG_MAP
 TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, uint32_t regCount,
                             bool startsAtX, tzc::ConstSlot* outSlot);
 
-// Whether the allocator has to do with the symbol at all, which may be null.
-bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, tzc::BlockPlace blocks);
-bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol);
+// ---- constants.cpp
 
+// Gives a constant the place of another one that has the same words side by side; false if there is
+// none.
+bool _tzcUA_ReuseConstantRegister(tzc::UniformAllocation* run, const NUR_Shader* shader,
+                                  const NUR_Symbol* symbol);
+
+// ---- samplers.cpp
+
+// The slots that the stage may use.
+TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                               tzc::SamplerRange* outRange);
 // In more slots than it has elements, if `minCount` is greater.
 TZC_ERR _tzcUA_PlaceSampler(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler,
                             uint32_t minCount = 0);
-// `flags` are tzc::UniformGroupFlag.
+
+// ---- the ways of allocating
+
+// Whether the allocator has to do with the symbol at all, which may be null.
+bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, tzc::BlockPlace blocks);
+bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol);
+// Places all members of the group that begins there. `flags` are tzc::UniformGroupFlag.
 TZC_ERR _tzcUA_PlaceUniformGroup(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
                                  uint32_t flags);
 

@@ -45,16 +45,17 @@ class LayoutAllocator {
     }
 
   private:
-    // Two marks of a uniform ask for a place, and change here:
+    // Two marks of a uniform ask for a place: kIsInLayout, and USED, which is NUR_UNIFLAG_USED.
+    // They change in this order:
     //
-    //                         set by                             taken away by
-    //     kIsInLayout         TZC_HLEXPAND, for the addresses    forgetOldLayout(), from all;
-    //                         of blocks; markAsBound(), in       forgetDeclaredUse(), from samplers
-    //                         each run
-    //     NUR_UNIFLAG_USED    the front end, perhaps for all     forgetDeclaredUse(), from samplers
-    //                         that it declares;                  and the addresses of blocks
-    //                         startAllocation(), in each run,
-    //                         for what the code reads
+    //     the front end           sets USED, perhaps for all that it declares
+    //     TZC_HLEXPAND            sets kIsInLayout, for the addresses of blocks
+    //     forgetOldLayout()       clears kIsInLayout
+    //     startAllocation()       sets USED, for what the code reads
+    //     placeBinding()          sets kIsInLayout
+    //
+    //     forgetDeclaredUse()     clears both for samplers, and USED for the addresses of blocks,
+    //                             before the last two come a second time
 
     // The shader may have been compiled to a lower level before, and with another layout.
     void forgetOldLayout() {

@@ -7,7 +7,7 @@
 namespace tzc {
 
 inline constexpr uint32_t kNoReg = 0xffffffff;
-// The mark of a uniform that the layout has a binding for. needsRegisters() asks for it too.
+// The mark of a uniform that the layout has a binding for. hasLayoutBinding() asks for it.
 inline constexpr uint32_t kIsInLayout = NUR_SYMFLAG2_FUNC_STATIC;
 
 inline bool isBlockAddress(const NUR_Symbol* symbol) {

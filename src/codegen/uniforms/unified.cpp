@@ -30,10 +30,25 @@ void agreeOnUsedCount(const Item* item) {
     });
 }
 
-// A group is laid out once, so it has in each stage the members that any stage needs. The flag
-// gives registers to a member that the stage itself does not need. A sampler has its slot
-// elsewhere, and the flag only keeps a gap for it among the registers: an index that runs through
-// the group counts it too (isGap() in allocator.cpp).
+template <class Test>
+bool isAnySymbolOf(const Item* item, Test test) {
+    bool isFound = false;
+    forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) { isFound |= test(symbol); });
+    return isFound;
+}
+
+// A group is laid out once, so it takes the same room in each stage. What one stage alone needs,
+// the others mark as implicitly used.
+bool isNeededElsewhere(const Item* item, const NUR_Symbol* member) {
+    // A sampler lies among its slots, and may need a gap here: see isGap() in allocator.cpp.
+    if (_tzcUA_IsSamplerUniform(member)) {
+        return isAnySymbolOf(item, [](const NUR_Symbol* twin) {
+            return (twin->flags & NUR_UNIFLAG_IMPLICITLY_USED) != 0;
+        });
+    }
+    return !needsRegisters(member) && isAnySymbolOf(item, needsRegisters);
+}
+
 void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
     const NUR_Shader* shader = table->stageShaders[stage];
     // Each round takes the group from `first` to `last`; a uniform of its own is a group of one.
@@ -42,12 +57,8 @@ void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
         if (last == first) continue;
         for (uint32_t position = first; position <= last; ++position) {
             NUR_Symbol* member = uniformAt(shader, position);
-            const bool isSampler = member && _tzcUA_IsSamplerUniform(member);
-            if (!member || (needsRegisters(member) && !isSampler)) continue;
-            forEachSymbolOf(itemOf(table, stage, member), [&](uint32_t, const NUR_Symbol* twin) {
-                if (isSampler ? twin->flags & NUR_UNIFLAG_IMPLICITLY_USED : needsRegisters(twin))
-                    member->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
-            });
+            if (member && isNeededElsewhere(itemOf(table, stage, member), member))
+                member->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
         }
     }
 }

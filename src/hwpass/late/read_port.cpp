@@ -1,7 +1,7 @@
 // An instruction can read one constant register. Where its sources lie in several, all but one are
 // copied to temporaries first; a copy serves the rest of its block. On newer chips only vision
-// instructions with a *wide* source, four constant registers in a row, are looked at, and only when
-// the front end has set a flag.
+// instructions with a *wide* source, four constant registers in a row, are looked at, and only in
+// shaders that keep all results. Why in these alone is not known.
 #include <algorithm>
 #include <bit>
 
@@ -12,14 +12,13 @@
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/dump/trace.h"
+#include "nur/shader/legacy_flags.h"
 #include "support/map.h"
 #include "tzc/nur/symbol.h"
 
 using namespace tzc;
 
 namespace {
-
-constexpr uint32_t kHasVisionCode = 0x1000000;  // that flag of the shader
 
 // `a` is a uniform; `b` may be anything, or null.
 bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
@@ -30,7 +29,7 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
            registerOf(a) == registerOf(b);
 }
 
-// How many instructions of a block read a uniform beside another constant register, and so could
+// How often the sources of a block read a uniform beside another constant register, and so could
 // share a copy of it.
 class Rivals {
   public:
@@ -179,7 +178,7 @@ void TZC_READPORTFIX_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 
 uint32_t TZC_READPORTFIX_NeedRun(TZC_PASS_WORKER* worker) {
     return !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MANY_CONST_READS) ||
-           shaderOf(worker)->flags & kHasVisionCode;
+           shaderOf(worker)->flags & kShaderKeepsResults;
 }
 
 TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {

@@ -65,12 +65,12 @@ static bool hasWideBits(const NUR_Operand* source) {
 
 // A selection brings the value that it picks to the width of its result. It does so as for an
 // integer if source 0, which it tests, is an integer, and else as for a float. That goes wrong
-// where the value is of the other kind. Here `wide` has 32 bits, and i, j and f have 16:
+// where the value is of the other kind, and of which kind it is shows only where it is read. Here
+// `wide` has 32 bits, and i, j and f have 16:
 //
-//     CSELECT.gz i, j, wide, j    // i = j > 0 ? wide : j, where wide is cut as an integer
-//     ADD j, i, i                 // right: i is read as an integer
-//     ADD f, float i, 1           // wrong: `wide` has the bits of a float, which lost its upper
-//     half
+//     CSELECT.gz i, j, wide, j    // i = j > 0 ? wide : j, where `wide` is cut as an integer
+//     ADD j, i, i                 // right: it was an integer
+//     ADD f, float i, 1           // wrong: it was a float, and its upper half is lost
 //
 // So where a selection meets 32 bits, source 0, the result and all that read the result must be of
 // one kind. Else it needs 32 bits for all its values, and there is nothing to cut or widen.

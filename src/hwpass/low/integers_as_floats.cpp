@@ -1,4 +1,5 @@
-// Every integer and boolean symbol, value and operand becomes a float. Then these are left:
+// For chips that compute with no integers, which are those without TZC_HW_TORVE0. Every integer and
+// boolean symbol, value and operand becomes a float. Then these are left:
 //
 //     a conversion from an integer      becomes a move
 //     one to an integer                 must still drop the fraction: dropFraction()
@@ -84,8 +85,8 @@ Emitter::Target temporary(Emitter& code, const NUR_Inst* inst,
     return code.into(whole.as(typeId).only(inst->dest->swizzle));
 }
 
-// Turns a conversion of a float to an integer into one to the float of that integer. Some of these
-// chips can convert to an integer and back, though they compute with none.
+// Turns a conversion of a float to an integer into one to the float of that integer. Chips with
+// TZC_HW_INTEGER can convert to an integer and back, though they compute with none.
 TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     const Value source = inst->src[0];
     Emitter code = Emitter::before(inst);
@@ -174,6 +175,7 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
         case NUR_OP_CONVERT:
             if (typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId)
                 return TZC_OK;
+            // That of a float to a bool drops the fraction too, on all chips: 0.5 gives false.
             if (before.gaveWhole && !before.hadWholeSource) return dropFraction(inst, hw);
             inst->opcode = NUR_OP_MOV;
             return TZC_OK;

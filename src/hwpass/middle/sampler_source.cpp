@@ -29,6 +29,7 @@ NUR_Inst* copyAbove(const NUR_Inst* reader, const NUR_Symbol* reg, uint32_t chan
 SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
     const uint32_t baseSampler = functionOf(start)->shader->baseSamplerId;
     SamplerSource found;
+    // In each round `reader` reads `source`, and of what that gives only this channel counts.
     uint32_t channel = NUR_CHANNEL_X;
     for (const NUR_Inst* reader = start; isRegister(source);) {
         channel = nurSwizzleChannel(source->swizzle, channel);

@@ -93,6 +93,7 @@ class OffsetRewrite {
             return coordinate;
         if (const NUR_Operand* reference = slot(NUR_TEXLD_GATHER_REFZ)) {
             code_.into(scalarOf(coordinate, count - 1)).mov(Value(reference).x());
+            // One flag stands for both slots of a gather.
             clearSlot(NUR_TEXLD_GATHER_REFZ,
                       slot(NUR_TEXLD_GATHER_COMP) ? 0 : NUR_TEXLDFLAG_GATHER);
         }

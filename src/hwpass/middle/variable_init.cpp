@@ -1,14 +1,15 @@
-// A register that may be read before anything has written it starts at 0, so that the allocator
+// A register that is read where no write stands in front of it starts at 0, so that the allocator
 // finds a beginning for every value and the chip reads no leftovers. The zero is written before all
 // else, where it can overwrite nothing.
 //
 // What nothing has written on any way is a fault of the shader, and the driver is warned of it too:
 //
-//                                     mayBeUnwritten()     isNeverWritten()
-//                                     starts at 0          the driver is warned
-//     if (c) v = x; use(v);           no                   no
-//     for (;;) { use(v); v = x; }     yes                  no
-//     for (;;) sum += x;              yes                  yes
+//                                     hasNoWriteBefore()     isNeverWritten()
+//                                     starts at 0            the driver is warned
+//     if (c) v = x; use(v);           no                     no
+//     for (;;) { use(v); v = x; }     yes                    no
+//     for (;;) sum += x;              yes                    yes
+//     use(v);                         yes                    yes
 //
 // An output that the code does not read gets no zero. But gl_PointSize must have a value, which is
 // 1 where the shader writes none: see the last functions.
@@ -31,7 +32,7 @@ namespace {
 // Whether some channel that is read has no write at all, or all writes stand behind the read in the
 // code, as in a loop. What comes from outside counts as written, and so does what another function
 // may have written, whose place in the code tells nothing.
-bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+bool hasNoWriteBefore(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     bool isWrittenBefore = false;
     for (const uint32_t index : defIndexesOf(&usage)) {
@@ -155,7 +156,7 @@ TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>&
 TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
     for (uint32_t index = 0, count = usageCount(du); index < count; ++index) {
         const TZC_DU_USAGE& usage = *usageAt(du, index);
-        if (!usage.inst || isOutputUsage(&usage) || !usage.operand || !mayBeUnwritten(du, usage))
+        if (!usage.inst || isOutputUsage(&usage) || !usage.operand || !hasNoWriteBefore(du, usage))
             continue;
         NUR_Symbol* reg = registerOf(shader, usage);
         NUR_Function* home = reg ? homeOf(shader, reg, functionOf(usage.inst)) : nullptr;

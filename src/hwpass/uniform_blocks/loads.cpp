@@ -43,26 +43,6 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// What the trace says of an instruction. There is one trace for TZC_DUBO_OPT_EACH_ALONE and another
-// for reads that share; each leaves out the titles that are null.
-struct Title {
-    const char* alone;
-    const char* shared;
-};
-constexpr Title kReader = {"To be transformed instruction:\n", "inst:\n"},
-                kIdenticalReader = {nullptr, "identical to inst:\n"},
-                kSharedLoad = {nullptr, "use its load:\n"},
-                kReaderWithSameIndex = {nullptr, "same index as inst:\n"},
-                kSharedF2i = {nullptr, "use the f2i:\n"}, kSharedMad = {nullptr, "use the mad:\n"},
-                kNewF2i = {"Conv instruction:\n", "insert f2i:\n"},
-                kNewMad = {"MAD instruction:\n", "insert mad:\n"},
-                kNewIndexedLoad = {"LOAD instruction:\n", "insert load:\n"},
-                kNewLoad = {"Load instruction:\n", "insert load:\n"},
-                kDoneArrayLoad = {"Transformed instruction:\n",
-                                  "propagate load and change ldarr to mov:\n"},
-                kDoneIdentical = {"Transformed instruction:\n", "propagate as:\n"},
-                kDone = {"Transformed instruction:\n", "propagate load to inst:\n"};
-
 // The instruction in front of which a load without index goes: the reader, or
 //
 //     LOAD, reader                if that is an atomic operation or a COMPARE: the LOAD
@@ -91,6 +71,8 @@ void _tzcUF_SetLoadResultOperand(const Access& access, const NUR_Inst* load) {
     operand->typeId = access.inst->dest->typeId;
     turnIntoMove(access.inst, operand);
 }
+
+struct Title;  // what a trace says of an instruction
 
 class LoadWriter {
   public:
@@ -128,6 +110,26 @@ class LoadWriter {
     Map<const NUR_Symbol*, NUR_Symbol*> plainIndexes_;  // by address register
     Set<const NUR_Symbol*> bypassed_;                   // address registers that have lost a reader
 };
+
+// What the trace says of an instruction. There is one trace for TZC_DUBO_OPT_EACH_ALONE and another
+// for reads that share; each leaves out the titles that are null.
+struct Title {
+    const char* alone;
+    const char* shared;
+};
+constexpr Title kReader = {"To be transformed instruction:\n", "inst:\n"},
+                kIdenticalReader = {nullptr, "identical to inst:\n"},
+                kSharedLoad = {nullptr, "use its load:\n"},
+                kReaderWithSameIndex = {nullptr, "same index as inst:\n"},
+                kSharedF2i = {nullptr, "use the f2i:\n"}, kSharedMad = {nullptr, "use the mad:\n"},
+                kNewF2i = {"Conv instruction:\n", "insert f2i:\n"},
+                kNewMad = {"MAD instruction:\n", "insert mad:\n"},
+                kNewIndexedLoad = {"LOAD instruction:\n", "insert load:\n"},
+                kNewLoad = {"Load instruction:\n", "insert load:\n"},
+                kDoneArrayLoad = {"Transformed instruction:\n",
+                                  "propagate load and change ldarr to mov:\n"},
+                kDoneIdentical = {"Transformed instruction:\n", "propagate as:\n"},
+                kDone = {"Transformed instruction:\n", "propagate load to inst:\n"};
 
 void LoadWriter::show(const Title& title, const NUR_Inst* inst) const {
     const bool isShared = state_->options->opt != TZC_DUBO_OPT_EACH_ALONE;

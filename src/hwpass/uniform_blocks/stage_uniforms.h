@@ -1,6 +1,7 @@
 // The uniforms of one shader: which are used, how much of them, and whose registers they take.
 #pragma once
 
+#include "nur/res_alloc.h"
 #include "nur/views.h"
 #include "tzc/compile.h"
 #include "tzc/nur/shader.h"
@@ -37,11 +38,11 @@ inline NUR_Symbol* uniformAt(const NUR_Shader* shader, uint32_t position) {
     return symbol && hasUniform(symbol) && symbol->uniform ? symbol : nullptr;
 }
 
-// Because code reads it, or the front end says so, or the resource layout has a binding for it,
-// which is what FUNC_STATIC means of a uniform.
+// Because code reads it, or an index may lead there, or the resource layout has a binding for it.
+// codegen/uniforms/allocator.cpp has a table of all that may want a uniform.
 inline bool needsRegisters(const NUR_Symbol* uniform) {
     return uniform->flags & (NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED) ||
-           NUR_Symbol_IsFuncStatic(nullptr, uniform);
+           hasLayoutBinding(uniform);
 }
 
 // A front end may call all textures used that it declares. After this, tzcUF_CalcUniformUsedSizes

@@ -7,6 +7,7 @@
 #include "legacy/shader/views.h"
 #include "nur/code/questions.h"
 #include "nur/emitter.h"
+#include "nur/shader/legacy_flags.h"
 #include "nur/type/table.h"
 #include "support/map.h"
 #include "tzc/caps.h"
@@ -14,13 +15,11 @@
 
 namespace tzc::convert {
 
-// Flags that only converted shaders have. The conversion itself asks for kShaderKeepsResults and
-// kShaderQueriesImages; the others are only stored with the shader. Two later passes also ask for
-// the first, by names of their own: opt/loops/unroll.cpp and hwpass/late/read_port.cpp.
+// Flags that only converted shaders have, beside kShaderKeepsResults. The conversion itself asks
+// for kShaderQueriesImages; the others are only stored with the shader.
 enum : uint32_t {
     kShaderNeedsInt64 = 0x200,
     kShaderLegacyBit13 = 0x400,
-    kShaderKeepsResults = 0x1000000,
     kShaderHasMain = 0x8000000,
     kShaderQueriesImages = 0x40000000,
 };

@@ -11,6 +11,12 @@
 //     8 bytes                          0  1  2  3  |  4  5  6  7
 //     spread<4, kNeighbours>           4  .  .  .  |  5  .  .  .  |  6  .  .  .  |  7  .  .  .
 //
+// packed.h explains the instruction that does it. This is the last one, and the one that later
+// brings the quotients of these four back to their places in d:
+//
+//     spread<4, kNeighbours>(t, a)     SWIZZLE  t, a, 0x0007000600050004, 0x1111
+//     gather<4, kNeighbours>(d, t)     SWIZZLE  d, t, 0xc8400000, 0xf0
+//
 // docs/lowering.md explains the words of the tables.
 #include "lower/patterns/packed.h"
 #include "tzc/nur/function.h"
@@ -37,8 +43,8 @@ template <uint32_t first, Stride stride, class Visit>
 void forEachInPiece(const PatternContext* context, Visit visit) {
     const NUR_Operand* vector = context->matched->dest;
     const uint32_t perChannel = kChannelBytes / componentBytes(vector);
-    // Counted from the first channel that is written, and so in a source: its lanes stand where the
-    // result is written.
+    // When d.y alone is written, this begins with the first component of y. So it does in a source,
+    // whose lane y has what belongs to d.y.
     const uint32_t start = firstChannel(vector->swizzle) * perChannel + first;
     for (uint32_t i = 0; i < pieceSize(context); ++i)
         visit(start + i * (stride == kNeighbours ? 1 : perChannel), i * perChannel);
@@ -92,9 +98,10 @@ void moveIfScalar(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
 
 template <uint32_t first, Stride stride>
 constexpr ReplacementRow spread(Slot to, Slot vector) {
+    const Slot number = vector;  // holds the place until the action puts a number there
     return emit(NUR_OP_SWIZZLE, to, vector(onDest<typeAsPackedPiece>),
-                vector(setSelectors<spreading<first, stride>>),
-                vector(inTurn<setSpreadMask, moveIfScalar>));
+                number(setSelectors<spreading<first, stride>>),
+                number(inTurn<setSpreadMask, moveIfScalar>));
 }
 
 constexpr ReplacementRow divide(Slot to, Slot dividend, Slot divisor) {
@@ -106,8 +113,9 @@ template <uint32_t first, Stride stride>
 constexpr auto gatherMask = setByteMask<gathering<first, stride>>;
 template <uint32_t first, Stride stride, PatternAction mask = gatherMask<first, stride>>
 constexpr ReplacementRow gather(Slot vector, Slot quotients) {
+    constexpr Slot number = o2;  // as above
     return emit(NUR_OP_SWIZZLE, vector, quotients(typeAsPackedPiece),
-                o2(setSelectors<gathering<first, stride>>), o2(mask));
+                number(setSelectors<gathering<first, stride>>), number(mask));
 }
 
 bool isPackedSmall(const NUR_Operand* operand) {

@@ -28,7 +28,7 @@ void invert(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 }
 
 // Also one channel, when its source has other values beside it: set C may write a second factor of
-// the result there, and both must come from one value.
+// the result there (kTwoFactors), and both must come from one value.
 bool isVector(PatternContext*, NUR_Inst* inst) {
     return enabledCount(inst->dest) > 1 || !std::ranges::all_of(sourcesOf(inst), isReplicated);
 }

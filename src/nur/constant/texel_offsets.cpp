@@ -17,7 +17,8 @@ uint32_t offsetBits(uint32_t typeId, uint32_t value) {
     return fits ? value & 31 : NUR_OFFSET_DOES_NOT_FIT;
 }
 
-// The offset as the instruction wants it. A single immediate stands for two coordinates.
+// The offset as the instruction wants it. An immediate has been packed before, if isPacked says so,
+// or it is one number for x and y alike.
 uint32_t packOffset(NUR_Shader* shader, const NUR_Operand* operand, bool isPacked) {
     if (!NUR_Operand_IsConstOrInitUniform(operand)) return NUR_OFFSET_DOES_NOT_FIT;
     if (operand->kind == NUR_OPND_IMMEDIATE) {

@@ -1,4 +1,4 @@
-// Channel arithmetic on swizzles and enables.
+// Channel arithmetic on swizzles and enables. The header has an example of most functions.
 #include "tzc/nur/swizzle.h"
 
 #include <array>

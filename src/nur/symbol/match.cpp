@@ -10,6 +10,10 @@
 //     blocks                as uniforms                     layout, binding, members
 //
 // Two that are no pair are no mistake, but uniforms with two names must not share a location.
+//
+// NUR_Symbol_CheckIdentical() and NUR_Symbol_CheckUboIdentical() use their `matched` for two
+// things: on entry it says whether the types are known to be the same, and on return whether the
+// two are a pair.
 #include <algorithm>
 #include <cstring>
 
@@ -201,8 +205,6 @@ uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* inputShader, const NUR_Symbol
     return std::strcmp(memberName(input, inputName), memberName(output, outputName)) == 0;
 }
 
-// In this function and the next, `matched` says two things: on entry, whether the types are known
-// to be the same, and on return, whether the two are a pair.
 TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
                                   const NUR_Shader* shaderB, const NUR_Symbol* b,
                                   uint32_t checkPrecision, uint32_t* matched) {
@@ -270,6 +272,7 @@ TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol
 
 TZC_ERR NUR_Symbol_CheckUboMemberIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
                                            const NUR_Shader* shaderB, const NUR_Symbol* b) {
+    // These names may begin with that of the block's instance, which need not be the same.
     const bool areMembersPaired = matchesByLocation(a)
                                       ? samePlace(a, b)
                                       : NUR_Symbol_IoNamesMatch(shaderA, a, shaderB, b) != 0;

@@ -134,7 +134,8 @@ TZC_ERR tzcCPF_SetConstValue(Flow& flow, Facts& run, TZC_CPF_CONST_KEY key,
 }
 
 // Saves what is constant now and may be asked for from the block on. A register that only one block
-// names can hold no constant when that is entered.
+// names can hold no constant when that is entered. Nor is one asked for that is last named above
+// the block's nest of loops, since no way leads back there.
 TZC_ERR saveConstants(Flow& flow, uint32_t id, Facts& run) {
     run = {flow.facts.size(), 0};
     if (run.first > kMostFacts) return TZC_OK;

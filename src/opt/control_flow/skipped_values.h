@@ -32,10 +32,11 @@ class SkippedValues {
         const NUR_Function* owner;     // skips a write of it; null when none does
         const TZC_BASIC_BLOCK* block;  // the last one looked at that names it
         uint8_t written;               // channels, in that block so far
-        // It counts as live everywhere, since its value may outlast a call. There are three cases:
-        //     add()         ways of two functions skip writes of it
-        //     noteReads()   another function reads it
-        //     find()        a function reads what an earlier call of it may have left
+        // It counts as live everywhere, since its value may outlast a call. So it is if
+        //     ways of two functions skip writes of it              add()
+        //     one function writes it and another reads it          noteReads()
+        //     the function, called again, may read it first, and
+        //     so what its earlier call has left                    find()
         bool outlastsCalls;
     };
     // A channel of a register, at the start of a block.

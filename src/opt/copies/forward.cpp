@@ -70,6 +70,12 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
            f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
 }
 
+// Whether the reader learns from the type of this source how many components there are.
+bool saysWidth(const TZC_CPP& cpp, const Forwarding& f) {
+    return cpp.shader->level < NUR_LEVEL_LOW_LOWERED && isWidthTakenFromType(f.inst, f.use) &&
+           !isVision(f.inst) && !f.isArrayIndex();
+}
+
 TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     NUR_Operand* use = f.use;
     const uint32_t typeId = use->typeId;
@@ -80,14 +86,12 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     // With a constant index the access touches fewer registers than the def-use information says.
     cpp.isDefUseSpoiled |= f.isArrayIndex();
 
-    // Some instructions learn from the type of this source how many components there are.
+    // What the source becomes:
     //
-    //     the lanes    for these it becomes          for others
-    //     are alike    a vector as wide as its type  one number
-    //     differ       a vector of the lanes read    the vector that was copied
-    const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
-    if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVision(f.inst) &&
-        !f.isArrayIndex()) {
+    //                                  if saysWidth()                  else
+    //     the lanes read are alike     a vector as wide as its type    one number
+    //     they differ                  a vector of these lanes         the vector that was copied
+    if (saysWidth(cpp, f)) {
         const uint32_t typeLanes = NUR_TypeId_Conv2Enable(typeId);
         const uint32_t widest = areAllEqual(values, lanes) ? typeLanes : lanes;
         TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, widest));
@@ -97,7 +101,7 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
         return TZC_OK;
     } else if (scalarTypeOf(constantAt(cpp.shader, use->constId)->typeId) != scalarTypeOf(typeId)) {
         TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, lanes));
-    }
+    }  // else readThrough() has done it
     use->typeId = typeId;
     return TZC_OK;
 }
@@ -187,8 +191,8 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
          isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
         return false;
     }
-    // This operand stands for the sampler whose slot is in a register. With a uniform in its place
-    // it would be the slot's number (see nameSamePlace).
+    // With `MOV t, u`, this operand names t and stands for the sampler whose slot is in t. If it
+    // named the uniform u, it would stand for the number in u: see nameSamePlace().
     if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !hasRegNumber(original) &&
         original->symbol->kind == NUR_SYM_UNIFORM) {
         return false;

@@ -14,7 +14,8 @@ namespace {
 
 // Whether a call may run between the two instructions, which lie in different blocks. True as well
 // when some way to `inst` does not come through `move`: then the copy may be from an earlier call
-// of the function. If not, isOnPath() knows the blocks on the way.
+// of the function. If not, it has marked all blocks on the way, and isOnPath() knows them until the
+// next search.
 bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst) {
     ++cpp.search;
     cpp.pending.clear();
@@ -36,7 +37,8 @@ bool isOnPath(const TZC_CPP& cpp, const TZC_BASIC_BLOCK* block) {
 }
 
 // An instruction that writes the register between the move and its reader; null when there is none.
-// Only a MOV gets here, which reads one: a COPY is of a uniform, which nobody writes.
+// To be asked when TZC_CPP_HasCallOnPath() has found no call. Only a MOV gets here, which reads one
+// register: a COPY is of a uniform, which nobody writes.
 NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs) {
     for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
         NUR_Inst* writer = def->inst;
@@ -60,8 +62,8 @@ bool isNeverWritten(const TZC_CPP& cpp, const Regs& regs) {
 
 bool isOriginalIntact(TZC_CPP& cpp, const Forwarding& f) {
     const Regs regs = regsRead(f.move, f.original);
-    const bool isUnseen = cpp.chains.hidden.has(f.original) || hasRunTimeIndex(f.original);
-    if (!regs && !isUnseen) return true;
+    const bool isHidden = cpp.chains.hidden.has(f.original) || hasRunTimeIndex(f.original);
+    if (!regs && !isHidden) return true;
     if (regs.overlaps(regsWritten(f.move)) || cpp.chains.isEmitted(regs)) return false;
     if (isInSameBlock(f.move, f.inst)) {
         const NUR_Inst* obstacle =
@@ -71,7 +73,7 @@ bool isOriginalIntact(TZC_CPP& cpp, const Forwarding& f) {
         return !obstacle ||
                refuseForward(cpp, "[FW] ==> bail out because of redefine or call\n", obstacle);
     }
-    if (!cpp.data.global || isUnseen)
+    if (!cpp.data.global || isHidden)
         return refuseForward(cpp, "[FW] ==> bail out because of not same BB\n");
     if (isNeverWritten(cpp, regs)) return true;
     if (TZC_CPP_HasCallOnPath(cpp, f.move, f.inst))

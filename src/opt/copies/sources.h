@@ -11,10 +11,9 @@ inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
            swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
 }
 
-// Whether a move's channels hold the same bits as those of its source. They do not where only one
-// of the two is packed, for its channels hold several components each, or only one of them a half,
-// which is not held as a float is. A kept move is there for its own sake, so nobody may read past
-// it.
+// Whether the readers of a move find the same bits in its source. They do not where only one of the
+// two is packed, and so holds several components in a channel. Nor where only one is a half, which
+// has other bits than a float. A kept move is there for its own sake, so nobody may read past it.
 inline bool copiesBits(const NUR_Inst* move) {
     const uint32_t to = move->dest->typeId;
     const uint32_t from = move->src[0]->typeId;

@@ -26,8 +26,15 @@ TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
     const NUR_Inst* decidesOverIt = own ? entries_[own - 1].jump : nullptr;
     for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
         for (; way != meetingAfter(block); way = meetingAfter(way)) {
-            // In a loop the way may come back to the block. Its own list must keep the older jump:
-            // the blocks that have the new one in its place find the older one there.
+            // In a loop the way may come back to the block. Here the jump of 1 decides over 1:
+            //
+            //     0:      JMPC.eq  end, x, 0
+            //     1:      ...
+            //             JMPC.ne  1, y, 0
+            //     end:
+            //
+            // The list of 1 must keep the jump of 0 then. Other blocks may have that of 1 in its
+            // place, since from there one comes to this list.
             TZC_TRY(note(way, block->last, way == block ? nullptr : decidesOverIt));
         }
     }

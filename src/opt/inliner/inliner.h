@@ -22,7 +22,8 @@ struct TZC_IL_CONTEXT {
     OwnRegs ownRegs;   // known once copies are made of what is called more than once
 };
 
-// An element of an array that is handed over register by register stands for that array.
+// An array may be handed over as one parameter for each of its registers: `vec4 p[2]` as two. This
+// gives the array for any of them, and any other parameter as it is.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
 // Whether a parameter has a *far name*: f has it, f calls g, and the code of g names it too. All
 // copies of f then have to share it, since there is only one g (parameters.cpp). If none has one,

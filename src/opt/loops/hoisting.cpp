@@ -7,6 +7,7 @@
 namespace tzc {
 
 bool precedesInEveryRound(const TZC_LOOP_INFO* loop, const NUR_Inst* inst, const NUR_Inst* reader) {
+    // A reader in another function may run in the middle of a round, if the loop calls any.
     if (functionOf(reader) != loop->opts->function) return !(loop->bodyFlags & TZC_LOOP_CALLS);
     return isInSameBlock(inst, reader) ? comesBefore(inst, reader)
                                        : dominates(loop->opts, inst->block, reader->block);
@@ -50,8 +51,9 @@ TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
     for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(head)) {
         if (tzcLOOP_IsBBInLoop(loop, before)) continue;
         const bool jumps = tzcCFG_GetJmpTargetBB(before) == head;
-        TZC_TRY(tzcCFG_ChangeBBSuccessors(before, jumps ? block : nullptr,
-                                          !jumps || before == fallsIn ? block : nullptr));
+        TZC_TRY(tzcCFG_ChangeBBSuccessors(
+            before, /*newTarget=*/jumps ? block : nullptr,
+            /*newFallThrough=*/!jumps || before == fallsIn ? block : nullptr));
     }
     return tzcCFG_AddEdge(head->cfg, block, head, TZC_EDGE_ALWAYS);
 }

@@ -1,4 +1,5 @@
-// The place of an instruction is its number, counted from the first one of the function.
+// The place of an instruction is its number, counted from the first one of the function. One that
+// came after the numbering has none: what it names counts at the place before.
 #include "opt/loops/registers.h"
 
 #include <numeric>
@@ -18,32 +19,6 @@ uint32_t firstNumberOf(const NUR_Function* function) {
     for (const NUR_Inst* inst : instsOf(function)) first = std::min(first, inst->id);
     return first;
 }
-
-// The lives of the registers that a function names, channel by channel. A shader may have many
-// others.
-class Lives {
-  public:
-    explicit Lives(TZC_MM* mm) : lives_(mm), firstLives_(mm) {}
-
-    TZC_ERR open(uint32_t regCount) {
-        TZC_TRY(firstLives_.resize(regCount));
-        return lives_.reserve(uint64_t{regCount} * NUR_CHANNEL_COUNT);
-    }
-    // Those of the register's channels, which begin when they are first asked for.
-    Stretch* of(uint32_t reg) {
-        uint32_t& firstLife = firstLives_[reg];
-        if (!firstLife) {
-            firstLife = lives_.size() + 1;
-            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) lives_.pushReserved({UINT32_MAX, 0});
-        }
-        return &lives_[firstLife - 1];
-    }
-    std::span<const Stretch> all() const { return {lives_.data(), lives_.size()}; }
-
-  private:
-    Vector<Stretch> lives_;
-    Vector<uint32_t> firstLives_;  // by register: the place in lives_, counted from 1
-};
 
 // Lists the innermost loop around each place.
 TZC_ERR findInnermost(const TZC_LOOP_OPTS* opts, std::span<const Stretch> loops,
@@ -85,10 +60,64 @@ TZC_ERR LiveChannels::findLoops(const TZC_LOOP_OPTS* opts, uint32_t start) {
         Stretch& stretch = loops_[loop->id];
         stretch.first = stretch.last = loop->head->first->id - start;
         for (const auto& block : loop->body) {
-            // One that came after the numbering has no place.
-            const uint32_t end = block.key->last->id - start;
+            const uint32_t end = block.key->last->id - start;  // no place if that came later
             if (end < counts_.size()) stretch.last = std::max(stretch.last, end);
         }
+    }
+    return TZC_OK;
+}
+
+// The lives of the registers that a function names, channel by channel. A shader may have many
+// others.
+class LiveChannels::Lives {
+  public:
+    explicit Lives(TZC_MM* mm) : lives_(mm), firstLives_(mm) {}
+
+    TZC_ERR open(uint32_t regCount) {
+        TZC_TRY(firstLives_.resize(regCount));
+        return lives_.reserve(uint64_t{regCount} * NUR_CHANNEL_COUNT);
+    }
+    // Those of the register's channels, which begin when they are first asked for.
+    Stretch* of(uint32_t reg) {
+        uint32_t& firstLife = firstLives_[reg];
+        if (!firstLife) {
+            firstLife = lives_.size() + 1;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) lives_.pushReserved({UINT32_MAX, 0});
+        }
+        return &lives_[firstLife - 1];
+    }
+    std::span<const Stretch> all() const { return {lives_.data(), lives_.size()}; }
+
+  private:
+    Vector<Stretch> lives_;
+    Vector<uint32_t> firstLives_;  // by register: the place in lives_, counted from 1
+};
+
+TZC_ERR LiveChannels::findLives(const TZC_LOOP_OPTS* opts, uint32_t start, Lives& lives) const {
+    Vector<const TZC_LOOP_INFO*> innermost(opts->mm);
+    TZC_TRY(innermost.resize(counts_.size()));
+    TZC_TRY(findInnermost(opts, loops_, innermost));
+    TZC_TRY(lives.open(NUR_Shader_GetVirRegCount(opts->function->shader)));
+    uint32_t place = 0;
+    const auto keepAlive = [&](const NUR_Operand* operand, const Regs& regs) {
+        if (!regs.count || namesUniform(operand)) return;
+        for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
+            Stretch* const ownLives = lives.of(reg);
+            for (const uint32_t channel : Channels(regs.channels)) {
+                Stretch& life = ownLives[channel];
+                life = {std::min(life.first, place), std::max(life.last, place)};
+                for (const TZC_LOOP_INFO* loop = innermost[place]; loop; loop = loop->parent) {
+                    const auto [first, last] = loops_[loop->id];
+                    if (life.first < first) life.last = std::max(life.last, last);
+                }
+            }
+        }
+    };
+    for (NUR_Inst* inst : instsOf(opts->function)) {
+        if (inst->id - start < counts_.size()) place = inst->id - start;
+        forEachSource(inst,
+                      [&](NUR_Operand* source) { keepAlive(source, regsRead(inst, source)); });
+        keepAlive(inst->dest, regsWritten(inst));
     }
     return TZC_OK;
 }
@@ -105,38 +134,11 @@ void LiveChannels::countLives(std::span<const Stretch> lives) {
 
 TZC_ERR LiveChannels::open(const TZC_LOOP_OPTS* opts) {
     if (!counts_.empty()) return TZC_OK;
-    const NUR_Function* function = opts->function;
-    const uint32_t start = firstNumberOf(function);
-    TZC_TRY(counts_.resize(lastInst(function)->id - start + 1));
+    const uint32_t start = firstNumberOf(opts->function);
+    TZC_TRY(counts_.resize(lastInst(opts->function)->id - start + 1));
     TZC_TRY(findLoops(opts, start));
-    Vector<const TZC_LOOP_INFO*> innermost(opts->mm);
-    TZC_TRY(innermost.resize(counts_.size()));
-    TZC_TRY(findInnermost(opts, loops_, innermost));
-
     Lives lives(opts->mm);
-    TZC_TRY(lives.open(NUR_Shader_GetVirRegCount(function->shader)));
-    uint32_t place = 0;
-    const auto keepAlive = [&](const NUR_Operand* operand, const Regs& regs) {
-        if (!regs.count || namesUniform(operand)) return;
-        for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
-            Stretch* const ownLives = lives.of(reg);
-            for (const uint32_t channel : Channels(regs.channels)) {
-                Stretch& life = ownLives[channel];
-                life = {std::min(life.first, place), std::max(life.last, place)};
-                for (const TZC_LOOP_INFO* loop = innermost[place]; loop; loop = loop->parent) {
-                    const auto [first, last] = loops_[loop->id];
-                    if (life.first < first) life.last = std::max(life.last, last);
-                }
-            }
-        }
-    };
-    for (NUR_Inst* inst : instsOf(function)) {
-        // One that came after the numbering counts at the place before.
-        if (inst->id - start < counts_.size()) place = inst->id - start;
-        forEachSource(inst,
-                      [&](NUR_Operand* source) { keepAlive(source, regsRead(inst, source)); });
-        keepAlive(inst->dest, regsWritten(inst));
-    }
+    TZC_TRY(findLives(opts, start, lives));
     countLives(lives.all());
     return TZC_OK;
 }

@@ -38,7 +38,11 @@ class LiveChannels {
     void add(const TZC_LOOP_INFO* loop, uint32_t channels);
 
   private:
+    class Lives;
+
+    // `start` is the number of the first place.
     TZC_ERR findLoops(const TZC_LOOP_OPTS* opts, uint32_t start);
+    TZC_ERR findLives(const TZC_LOOP_OPTS* opts, uint32_t start, Lives& lives) const;
     void countLives(std::span<const Stretch> lives);
     std::span<uint32_t> countsIn(const TZC_LOOP_INFO* loop) const;
 

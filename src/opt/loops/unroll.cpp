@@ -26,6 +26,7 @@
 //                            loops: mayAdd()
 #include "analysis/cfg.h"
 #include "nur/emitter.h"
+#include "nur/shader/legacy_flags.h"
 #include "opt/loops/loop.h"
 #include "opt/loops/rounds.h"
 #include "tzc/nur/api.h"
@@ -38,10 +39,6 @@ namespace {
 constexpr uint32_t kLargestPartial = 512;          // the copies of a loop that is unrolled partly
 constexpr uint32_t kLargestPartialRelaxed = 2048;  // likewise, on a chip with more room
 constexpr uint32_t kShortBody = 8;                 // its copies may more than double the shader
-
-// Among the shader's flags. NUR_ShaderFlag has no name for it: it comes from legacy shaders with
-// ztSHADER_FLAG_KEEP_RESULTS (kShaderKeepsResults in the conversion).
-constexpr uint32_t kShaderWithoutPartialUnrolling = 0x1000000;
 
 class Unroller {
   public:
@@ -115,7 +112,7 @@ bool Unroller::hasRoomForPartial(uint32_t length) const {
         return false;
     // Only the tests become fewer. Where they count for little, the shader must not double.
     if (length > kShortBody && added > instCount_) return false;
-    return isRelaxed || !(function_->shader->flags & kShaderWithoutPartialUnrolling);
+    return isRelaxed || !(function_->shader->flags & kShaderKeepsResults);
 }
 
 TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {

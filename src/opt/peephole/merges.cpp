@@ -106,6 +106,11 @@ bool canBecomeMad(const TZC_PH_CONTEXT& context, NUR_Inst* product, Use use) {
     return canBecomeSum(context, product, use) && canReadThrough(context, product, use, kTexts);
 }
 
+// The reader keeps its operands. With t as the one that reads the product:
+//
+//     ADD  x, c, t        or ADD  x, t, c
+//     MAD  x, t, new, c   the two for the factors come first,
+//     MAD  x, a, b, c     and then get them
 TZC_ERR becomeMad(TZC_PH_CONTEXT& context, const NUR_Inst* product, Use use) {
     NUR_Inst* sum = use.inst;
     context.trace.show(kTraceMad, "merges with instruction:\n", sum);

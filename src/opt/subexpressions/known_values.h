@@ -71,7 +71,7 @@ class KnownValues {
     const Trace& trace_;
     Vector<Entry> entries_;  // in the order of the walk. The next three hold places in it
     Map<uint64_t, uint32_t> newestByHash_;
-    Watchers<uint32_t> watchers_;
+    Watchers<uint32_t> watchers_;   // of registers: any() asks them, and written() ends the watch
     Vector<uint32_t> memoryReads_;  // those that a store may change
     Vector<Use> readers_;           // of the result that is being renamed
     uint32_t renameCount_ = 0;

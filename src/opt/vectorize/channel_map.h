@@ -31,12 +31,12 @@ class ChannelMap {
     bool isIdentity() const { return places_ == NUR_SWIZZLE_XYZW; }
 
     // The swizzle of a source that had `swizzle`, when the channels that it reads, which are among
-    // `channels`, have gone to their places.
+    // `channels`, have gone to their places: yx becomes wz.
     uint32_t follow(uint32_t swizzle, uint32_t channels) const {
         return NUR_Swizzle_Merge(swizzle, NUR_Swizzle_FillDisabledFromPrevious(channels, places_));
     }
     // The result of an instruction, in the channels `lanes`, goes to its places. So does what this
-    // source gives to it.
+    // source gives to it: xy becomes xxxy, which gives x to z, and y to w.
     void moveLanes(NUR_Operand* source, uint32_t lanes) const {
         TZC_VEC_RemapSwizzle(source, lanes, places_);
     }

@@ -1,13 +1,18 @@
-// The two ends of a profile's stream. Each record is described once, as calls that a ProfileWriter
-// and a ProfileReader both understand. Either keeps its first failure and does nothing after it.
-// The descriptions are in stage.h and program.h. By this one, the stream has arrayIndex, then the
-// count, and then each entry as its own description says:
+// The two ends of a profile's stream. Each record is described once, in stage.h or program.h, as
+// calls that a ProfileWriter and a ProfileReader both understand. This description has two:
 //
-//     io.words(array.arrayIndex);
-//     io.table(array.subArrayMappings, array.countOfSubArrayMapping, kByType);
+//                                      the writer               the reader
+//     io.words(array.index);           writes the word          reads it
+//     io.table(array.parts,            writes the count, and    reads the count, makes so many
+//              array.count, kByType);  each entry as kByType    entries, and fills each as
+//                                      says                     kByType says
 //
-// The reader trusts nothing: a count must fit the bytes that are left before memory is spent on it,
-// and a table has its count only once it has its memory.
+// Either keeps its first failure and does nothing after it. The reader trusts nothing: a count must
+// fit the bytes that are left before memory is spent on it, and a table has its count only once it
+// has its memory.
+//
+// table() stores a count and then its entries(). These are records() whose number was stored; of
+// all other records() both ends know the number.
 #pragma once
 
 #include <utility>

@@ -25,7 +25,7 @@ enum class MappingStep {
 void fillHints(const NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_EXE_HINTS* hints);
 
 // The samplers, and all that the driver must supply. With `keepsSymbols` the entries point at the
-// symbols that they serve.
+// symbols that they serve; that of a layer's sampler points at the layer.
 TZC_ERR mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, Sep* sep);
 
 // ---- what the steps ask of a shader

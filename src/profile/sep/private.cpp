@@ -146,7 +146,7 @@ class PrivateMapper {
             entry->privKind = TZC_PRIV_SAMPLER_KIND;
             entry->privIndex = entryOfElement(firstEntryOf(servedBy(symbol)), i);
             entry->target = &sep_->samplerMapping.samplerMappings[firstEntryOf(symbol) + i];
-            lend(symbol, entry);
+            lend(symbol, entry);  // which leads to the texture: see listLayerSamplers()
         }
         return TZC_OK;
     }
@@ -244,7 +244,9 @@ class PrivateMapper {
         return TZC_OK;
     }
 
-    // Null unless the texture stands for a storage image.
+    // Null unless the texture stands for a storage image. The size of one is asked of the image
+    // itself, and only its levels and samples of such a texture: see answerQuery() in
+    // hwpass/middle/sampler_queries.cpp.
     const NUR_Symbol* storageImageBehind(const NUR_Symbol* texture) const {
         const NUR_Symbol* image =
             texture && shader_->resAlloc ? NUR_Symbol_GetSeparateImage(shader_, texture) : nullptr;

@@ -114,6 +114,28 @@ TEST(UniformAllocator, KeepsGroupsTogetherAndStartsAtXWhenTold) {
     EXPECT_EQ(subject.symbol("v")->uniform->address, 4 * 0xC000 + 4u);
 }
 
+// A legacy driver's counters have uniforms of their own, and are read through the buffer's.
+TEST(UniformAllocator, CountersOfOneBufferTakeItsPlaceAndNoOther) {
+    const struct {
+        const char* uniforms;
+        const char* places;
+    } cases[] = {
+        {"uint uniform all; uint uniform a; uint uniform b; uint uniform rest;",
+         "c0.x c0.x c0.x c0.y"},
+        {"uint uniform a; uint uniform b; uint uniform rest; uint uniform all;",
+         "c0.x c0.x c0.y c0.x"},
+    };
+    for (const auto& [uniforms, places] : cases) {
+        Subject subject(reading("fragment", uniforms, {"a", "b", "rest"}));
+        for (const char* counter : {"a", "b"}) {
+            subject.symbol(counter)->flags |= NUR_UNIFLAG_ATOMIC_COUNTER;
+            subject.symbol(counter)->uniform->linkedSymbol = subject.symbol("all")->id;
+        }
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(subject.shader.get()), places) << uniforms;
+    }
+}
+
 TEST(UniformAllocator, NumbersSamplersAsTheChipDoes) {
     const struct {
         TZC_HW_CONFIG chip;

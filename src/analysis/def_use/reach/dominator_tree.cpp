@@ -43,7 +43,8 @@ TZC_ERR DominatorTree::numberNodes(const ShaderFlow& flow) {
 }
 
 // A stretch is in the frontier of all that dominate one of its predecessors, up to its own
-// immediate dominator.
+// immediate dominator. The way up comes to that one, at the latest in kRoot: on this hang all
+// stretches, also those that nothing leads to.
 TZC_ERR DominatorTree::findFrontiers(const ShaderFlow& flow) {
     Vector<ShaderFlow::Edge> edges(mm_);
     Vector<uint32_t> lastMeeting(mm_);

@@ -1,5 +1,6 @@
-// A walk backwards from place to place. It comes to the end of each place, where the place's own
-// writes are the next thing to look at, and to none of them twice.
+// A walk backwards through the places of a value, which places.h explains. It comes to the end of
+// each place, where the place's own writes are the next thing to look at, and to none of them
+// twice.
 #pragma once
 
 #include "analysis/def_use/reach/places.h"

@@ -1,5 +1,7 @@
 // The writes of all registers, in the order of the code. Each knows the one before it of the same
-// register channel, so that one follows these from the last one back.
+// register channel, so that one follows these from the last one back. An EMIT counts as a write of
+// all outputs, since it takes their values with it. A stretch is a block, or the part of one up to
+// a CALL or behind it.
 //
 // A register channel has the number 4 * register + channel. Of channels that are alike only one has
 // its writes here: see FoundCode::searchedIn().
