@@ -2,7 +2,11 @@
 // layout gives directly.
 #include <vector>
 
+#include "bed/nur/eval/eval.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
 #include "hep_test.h"
+#include "nur/emitter.h"
 #include "register_machine.h"
 
 namespace tzc::test {
@@ -228,6 +232,60 @@ TEST_F(AccessChain, FirstIndexNamesTheVertex) {
         ASSERT_TRUE(result.vectorArray);
         for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(machine.at(result.vectorArray, i)[0], 70 + i);
         EXPECT_EQ(valueOf(result.offsetKind, result.offset), 1 + kItemRegs + 7);
+    }
+}
+
+// corner[i][j], where each vertex has a corner, and own[j], where `own` is a copy of corner[i]. The
+// shader is run as a front end makes it, and compiled.
+TEST(AccessChainOfAVertex, HasAComponentChosenAtRunTime) {
+    const struct {
+        const char* base;
+        NUR_AccessChainOptions options;
+        const char* refusal = "";
+    } cases[] = {
+        {"corner", {.isPerVertexLoaded = true}},
+        {"corner", {.loadAttributes = true, .isPerVertexLoaded = true}},
+        {"own", {.isPerVertex = true}},
+        {"own", {.isPerVertex = true, .loadAttributes = true}},
+        {"corner", {.isPerVertex = true}, "MOV .* names no vertex of 'corner'"},
+    };
+    for (const auto& [base, options, refusal] : cases) {
+        SCOPED_TRACE(testing::Message() << base << options.isPerVertex << options.loadAttributes);
+        const ShaderPtr shader = readShader(R"(VK:TE
+            tess triangles
+            vec4 in per_vertex layout(location=0) corner;
+            float out layout(location=0) result;
+            uint uniform i; uint uniform j; vec4 global own;
+            function @main(void)() { ATTR_LD own, corner, i, 0 })");
+        const auto symbol = [&](const char* name) { return findSymbol(shader.get(), name); };
+        uint32_t cornersId;
+        ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), NUR_TYPE_FLOAT_X4, 3, 0, &cornersId), 0u);
+        const Indices ids = {symbol("i")->id, symbol("j")->id}, kinds(2, NUR_GENKIND_SYMBOL);
+        NUR_AccessChainResult place;
+        ASSERT_EQ(NUR_Operand_EvaluateOffsetByAccessChain(shader.get(), shader->mainFunction, 1,
+                                                          symbol(base), cornersId, &options,
+                                                          ids.data(), kinds.data(), 2, &place),
+                  0u);
+        EXPECT_EQ(place.vertex, ids[0]);
+        const uint32_t element = options.loadAttributes ? place.offset : place.component;
+        Emitter code = Emitter::atEnd(shader->mainFunction);
+        code.into(symbol("result"))
+            .mov(Value(place.vectorArray, NUR_TYPE_FLOAT)
+                     .indexedBy(Value(symbolAt(shader.get(), element), NUR_TYPE_UINT)));
+        ASSERT_EQ(code.finish(), 0u);
+
+        EvalInput input;
+        input.values = {{"corner@2", evalFloats({1, 2, 3, 4})}, {"i", {2}}, {"j", {2}}};
+        const auto result = [&] {
+            const EvalResult run = evaluate(shader.get(), input);
+            EXPECT_EQ(run.error, "");
+            return run.error.empty() ? run.outputs.at("result")[0].asFloat() : 0;
+        };
+        if (!*refusal) EXPECT_EQ(result(), 3);
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !*refusal);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(refusal));
+        if (!*refusal) EXPECT_EQ(result(), 3);
     }
 }
 

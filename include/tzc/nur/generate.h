@@ -127,8 +127,8 @@ TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* functio
 typedef struct NUR_AccessChainOptions {
     uint32_t countElements; /* each value before the place counts as one register, even a matrix */
     uint32_t reserved;
-    /* The first array index names a vertex. That is no part of the offset, and vectorArray is not
-     * filled from it. */
+    /* The first array index names a vertex, and is no part of the offset. vectorArray is filled
+     * from the base itself, which must then be a copy of what that vertex has. */
     uint32_t isPerVertex;
     uint32_t loadAttributes;
     uint32_t inBytes;
@@ -147,7 +147,7 @@ typedef struct NUR_AccessChainResult {
     uint32_t componentKind;
     uint32_t component;       /* NUR_NONE when there is none */
     uint32_t loadsAttributes; /* the place is told for ATTR_LD */
-    NUR_Symbol* vectorArray;  /* null when there is none */
+    NUR_Symbol* vectorArray;  /* a variable that the code fills; null when there is none */
     uint32_t arrayStride;     /* in bytes, of an array there whose type does not say its own */
     uint32_t matrixStride;    /* in bytes, of the last member on the way */
     uint32_t layoutFlags;     /* NUR_LayoutFlag */

@@ -1,5 +1,7 @@
 #include "nur/generate/chain_walk.h"
 
+#include <algorithm>
+
 #include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
@@ -35,17 +37,18 @@ TZC_ERR ChainWalk::next(ChainLevel* outLevel) {
     values_ = values_.subspan(1);
     if (isFloat(level.index)) return refuse("has an index that is a float");
 
+    isRowMajorColumn_ = false;
     switch (type_->kind) {
         case NUR_TYPEKIND_STRUCT:
             TZC_TRY(selectMember(&level));
             break;
         case NUR_TYPEKIND_ARRAY:
-            level.part = typeAt(shader_, type_->baseTypeId);
-            level.isVertex = hasVertexIndex_ && vertex_.isNone();
-            if (level.isVertex) vertex_ = level.index;
+            TZC_TRY(selectElement(&level));
             break;
         case NUR_TYPEKIND_MATRIX:  // a column, which is what one register holds
             level.part = typeAt(shader_, builtinType(type_->typeId).rowTypeId);
+            level.stride = matrixStride_;
+            isRowMajorColumn_ = layoutFlags_ & NUR_LAYOUT_ROW_MAJOR;
             break;
         case NUR_TYPEKIND_VECTOR:
             level.part = typeAt(shader_, builtinType(type_->typeId).componentTypeId);
@@ -55,7 +58,6 @@ TZC_ERR ChainWalk::next(ChainLevel* outLevel) {
         default:
             return refuse("has an index for what has no parts");
     }
-    if (!level.part) return TZC_ERR_INVALID_DATA;
     type_ = level.part;
     *outLevel = level;
     return TZC_OK;
@@ -63,21 +65,42 @@ TZC_ERR ChainWalk::next(ChainLevel* outLevel) {
 
 TZC_ERR ChainWalk::selectMember(ChainLevel* level) {
     const auto members = fieldsOf(level->whole);
-    if (!level->index.isNumber()) return refuse("has a symbol for the number of a member");
+    if (!level->index.isKnown()) return refuse("has a symbol for the number of a member");
     if (level->index.value >= members.size()) return refuse("names a member behind the last one");
     level->member = symbolAt(shader_, members[level->index.value]);
-    if (!level->member) return TZC_ERR_INVALID_DATA;
-    level->part = typeAt(shader_, level->member->typeId);
+    level->part = level->member ? typeAt(shader_, level->member->typeId) : nullptr;
+    if (!level->part) return TZC_ERR_INVALID_DATA;
 
     layoutFlags_ = level->member->layoutFlags;
     if (!(layoutFlags_ & kMatrixOrders)) layoutFlags_ |= matrixOrder_;
     matrixOrder_ = layoutFlags_ & kMatrixOrders;
+    if (const NUR_FieldInfo* info = level->member->fieldInfo) {
+        matrixStride_ = static_cast<uint32_t>(info->matrixStride);
+        const uint32_t ownStride = level->part->arrayStride;  // the other is -1 if nobody knows it
+        arrayStride_ =
+            ownStride ? ownStride : static_cast<uint32_t>(std::max(info->arrayStride, 0));
+    }
     return TZC_OK;
 }
 
-bool ChainWalk::isFloat(ChainIndex index) const {
+// An array in an array has its share of the outer one's stride, unless its type tells its own: in
+// `float list[3][4]`, whose elements lie 64 bytes apart, those of list[i] lie 64 / 4 bytes apart.
+TZC_ERR ChainWalk::selectElement(ChainLevel* level) {
+    const NUR_Type* element = typeAt(shader_, type_->baseTypeId);
+    if (!element) return TZC_ERR_INVALID_DATA;
+    level->part = element;
+    level->isVertex = hasVertexIndex_ && vertex_.isNone();
+    if (level->isVertex) vertex_ = level->index;
+
+    level->stride = type_->arrayStride ? type_->arrayStride : arrayStride_;
+    const bool hasShare = element->kind == NUR_TYPEKIND_ARRAY && !element->arrayStride;
+    arrayStride_ = level->stride / (hasShare ? std::max(arrayLengthOf(element), 1u) : 1);
+    return TZC_OK;
+}
+
+bool ChainWalk::isFloat(ChainNumber index) const {
     const NUR_Symbol* symbol =
-        index.isNumber() ? nullptr : NUR_Function_GetSymFromId(function_, index.value);
+        index.isKnown() ? nullptr : NUR_Function_GetSymFromId(function_, index.value);
     return symbol && typeFlagsOf(symbol->typeId) & NUR_BUILTIN_FLOAT;
 }
 
