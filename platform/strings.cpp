@@ -100,15 +100,15 @@ static bool isCapturing;
 static uint64_t hashOfLines;
 static thread_local std::string* printed; /* by hepTestPrintedBy */
 
-/* Lines of the sources come and go, shaders are numbered as they come, and each test has a folder
- * of its own for files. */
+/* Code moves within the sources and from one to another, shaders are numbered as they come, and
+ * each test has a folder of its own for files. */
 static uint64_t hashWithoutNumbers(std::string line) {
-    for (const std::string_view name : {".cpp:", "(id:"}) {
-        const size_t at = line.find(name);
-        if (at == std::string::npos) continue;
-        const size_t number = at + name.size();
-        line.erase(number, line.find_first_not_of("0123456789", number) - number);
-    }
+    const auto eraseNumber = [&line](size_t from, size_t number) {
+        line.erase(from, line.find_first_not_of("0123456789", number) - from);
+    };
+    const size_t source = line.find(".cpp:"), id = line.find("(id:");
+    if (id != std::string::npos) eraseNumber(id, id + 4);
+    if (source != std::string::npos) eraseNumber(line.rfind(' ', source) + 1, source + 5);
     const size_t path = line.find(" /");
     if (path != std::string::npos) line.erase(path, line.find(' ', path + 1) - path);
     return std::hash<std::string>()(line);

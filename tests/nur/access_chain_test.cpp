@@ -281,11 +281,15 @@ TEST(AccessChainOfAVertex, HasAComponentChosenAtRunTime) {
             EXPECT_EQ(run.error, "");
             return run.error.empty() ? run.outputs.at("result")[0].asFloat() : 0;
         };
-        if (!*refusal) EXPECT_EQ(result(), 3);
+        if (!*refusal) {
+            EXPECT_EQ(result(), 3);
+        }
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !*refusal);
         EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(refusal));
-        if (!*refusal) EXPECT_EQ(result(), 3);
+        if (!*refusal) {
+            EXPECT_EQ(result(), 3);
+        }
     }
 }
 
