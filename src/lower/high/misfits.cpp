@@ -270,8 +270,9 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));
     if (info.flags & NUR_OPF_COMPONENTWISE) return checkValues(inst);
     TZC_TRY(checkOther(inst));
-    // The rest, such as NORM or DOT, still takes the kind of number that it gives.
     const Numbers numbers = numbersOf(opcode);
+    // NORM, FWIDTH, LENGTH and those that insert bits.
     if (numbers == Numbers::kFloats || numbers == Numbers::kIntegers) return checkValues(inst);
-    return numbers == Numbers::kAny ? TZC_OK : checkKinds(inst);
+    // Products such as DOT: checkOther() has seen the lengths of their vectors.
+    return numbers == Numbers::kFloatsOrIntegers ? checkKinds(inst) : TZC_OK;
 }

@@ -58,47 +58,65 @@ TZC_ERR refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sourc
 
 // ---- misfits_values.cpp
 
-// What an operation or a function is for. But for the first two, result and sources are all floats
-// or all integers.
+// What numbers an operation or a function takes, by what it does with them.
 enum class Numbers : uint8_t {
-    kAny,
-    kChosen,  // a value that is copied or not, with all its bits, which another type seldom wants
-    kFloatsOrIntegers,
+    kUnlisted,          // anything else
+    kAny,               // converts or compares them
+    kCopied,            // copies their bits, which may be meant for another type
+    kChosen,            // copies one of them, whose bits are hardly ever meant for another type
+    kFloatsOrIntegers,  // computes with them, as the next two do: the result is of their kind
     kFloats,
     kIntegers,
 };
 Numbers numbersOf(uint32_t opcode);
-// Of a source. What a condition looks at may be anything, whatever it chooses.
-Numbers numbersOf(const NUR_Inst* inst, uint32_t source);
 
-// Of an operation that makes each component of its result from the same one of its sources.
+// Of an operation that makes each component of its result from the same one of its sources, or
+// takes only floats or only integers, as LENGTH and BITINSERT do.
 TZC_ERR checkValues(const NUR_Inst* inst);
 // Of any other, such as a dot product: whether its sources are like its result.
 TZC_ERR checkKinds(const NUR_Inst* inst);
 // One of its sources, and its result.
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result);
-TZC_ERR checkNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Numbers numbers);
-// Whether the swizzle leads from one of the channels to a component that is not there.
-TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels);
+TZC_ERR checkResult(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Numbers numbers);
+
+// ---- misfits_components.cpp
 
 // How many components the variable has, or an element of it. Where its type is not one vector, code
 // may name all four.
 uint32_t componentsOf(const NUR_Operand* operand);
-// Whether it is a vector whose swizzle names each component once, in order.
-bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
+// The channels of the result that the source is read for.
+uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source);
+// Whether the swizzle leads from one of the channels to a component that is not there.
+TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels);
 // One number comes from one channel. A swizzle that names more may be a write enable, which only a
 // destination has.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
-// COMPARE gives all ones for true, and the instruction behind it may want a 1.
-void warnOfMask(const NUR_Inst* inst);
+
+// Whether it is a vector whose swizzle names each component once, in order.
+bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
 // A vector that is read whole into a longer result has its last component in the rest of it. That
 // may be meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
-// A vector that goes whole into a shorter variable, and its last components nowhere.
+// A vector that goes whole into a shorter variable, and its last components nowhere, such as a vec4
+// that is added to a vec2.
 void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                       const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type);
+
+// ---- misfits_numbers.cpp
+
+// Where the types are right, but a number in the code can hardly be meant.
+void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
+// COMPARE gives all ones for true, and the instruction behind it may want a 1.
+void warnOfMask(const NUR_Inst* inst);
+
+// ---- misfits_aggregates.cpp
+
+// Of an operation whose result is a whole array or struct.
+TZC_ERR checkAggregate(const NUR_Inst* inst);
+// Whether each register of a value has the same in both types. A matrix may stand for an array.
+bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB);
 
 // ---- misfits_products.cpp
 
@@ -111,11 +129,9 @@ TZC_ERR checkProduct(const NUR_Inst* inst);
 TZC_ERR checkDotProduct(const NUR_Inst* inst);
 TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 
-// ---- misfits_calls.cpp
+// ---- misfits_intrinsics.cpp
 
 TZC_ERR checkIntrinsic(const NUR_Inst* inst);
-// Whether each register of a value has the same in both types. A matrix may stand for an array.
-bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB);
 
 // ---- misfits_vertices.cpp
 
@@ -127,26 +143,30 @@ TZC_ERR checkAttributeStore(const NUR_Inst* inst);
 // ---- misfits_memory.cpp
 
 TZC_ERR checkAccess(const NUR_Inst* inst);
-// Of a storage block that is a struct: whether its last member is an array without a length.
-bool goesOnBehindMembers(const NUR_Symbol* block);
+// Behind the address of a storage block stands how many bytes are bound. Code wants that for the
+// length of the last array, which nobody may have marked as one without a length.
+void warnOfSize(const NUR_Inst* inst, const NUR_Operand* source);
 // The code does what it says whatever the qualifiers are, so one of the two is a mistake.
 void warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol);
 
 // ---- misfits_textures.cpp
 
 TZC_ERR checkTexture(const NUR_Inst* inst);
-// Of the functions from IMAGE_QUERY_FORMAT to IMAGE_QUERY_TYPE.
+// Of a function that asks a texture or an image, such as IMAGE_QUERY_SIZE.
 TZC_ERR checkQuery(const NUR_Inst* inst);
-TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Of a texture or an image, whose code goes by the type of the operand: whether that is its own,
 // but for the comparison of a depth texture.
 TZC_ERR checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource);
 
 // ---- misfits_images.cpp
 
-// Of the operations from IMG_READ to IMG_ADDR_3D, and of the functions from IMAGE_STORE to
-// IMAGE_LOAD_3D, IMAGE_FETCH and IMAGE_ADDR.
+// Of an operation that reads or writes a texel, or gives its address, such as IMG_LOAD. And of a
+// function that does, such as IMAGE_LOAD.
 TZC_ERR checkImage(const NUR_Inst* inst);
 TZC_ERR checkImageFunction(const NUR_Inst* inst);
+
+// ---- misfits_bindings.cpp
+
+TZC_ERR checkTextureBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 
 }  // namespace tzc::misfits

@@ -1,5 +1,7 @@
 // Reads and writes of images that cannot be meant so: a texture for an image, a place with too few
 // components, or a value of another type.
+#include <algorithm>
+
 #include "lower/high/misfits.h"
 #include "tzc/nur/query.h"
 
@@ -8,12 +10,18 @@ using namespace tzc::misfits;
 
 namespace {
 
-// What the access has, whether it is an operation or a function.
+enum class Access : uint8_t {
+    kRead,
+    kWrite,
+    kAskForAddress,
+};
+
+// What an access has, whether it is an operation or a function.
 struct ImageAccess {
+    Access kind;
     const NUR_Operand* image;
     const NUR_Operand* place;
-    const NUR_Operand* written;  // null for a read
-    bool isRead;                 // else it may only ask for the address
+    const NUR_Operand* texel;  // what it reads or writes, or null
 };
 
 bool hasSlices(const NUR_BuiltinTypeInfo& image) {
@@ -32,28 +40,27 @@ bool givesFloats(const NUR_BuiltinTypeInfo& image) {
     return !(image.flags & (NUR_BUILTIN_IMAGE_SIGNED | NUR_BUILTIN_IMAGE_UNSIGNED));
 }
 
-constexpr bool isFormatOfIntegers(uint32_t format) {
-    const bool isPacked = format == NUR_IMAGE_ABGR8I_PACKED || format == NUR_IMAGE_ABGR8UI_PACKED ||
-                          format == NUR_IMAGE_A2B10G10R10UI;
-    return isPacked || (format >= NUR_IMAGE_RGBA32I && format <= NUR_IMAGE_R32UI) ||
-           (format >= NUR_IMAGE_RGBA16I && format <= NUR_IMAGE_R16UI) ||
-           (format >= NUR_IMAGE_RGBA8I && format <= NUR_IMAGE_R8UI);
-}
+constexpr uint32_t kFormatsOfIntegers[] = {
+    NUR_IMAGE_RGBA32I,      NUR_IMAGE_RG32I,    NUR_IMAGE_R32I,          NUR_IMAGE_RGBA32UI,
+    NUR_IMAGE_RG32UI,       NUR_IMAGE_R32UI,    NUR_IMAGE_RGBA16I,       NUR_IMAGE_RG16I,
+    NUR_IMAGE_R16I,         NUR_IMAGE_RGBA16UI, NUR_IMAGE_RG16UI,        NUR_IMAGE_R16UI,
+    NUR_IMAGE_RGBA8I,       NUR_IMAGE_RG8I,     NUR_IMAGE_R8I,           NUR_IMAGE_RGBA8UI,
+    NUR_IMAGE_RG8UI,        NUR_IMAGE_R8UI,     NUR_IMAGE_ABGR8I_PACKED, NUR_IMAGE_ABGR8UI_PACKED,
+    NUR_IMAGE_A2B10G10R10UI};
+constexpr uint32_t kFormatsOfOneChannel[] = {
+    NUR_IMAGE_R32F, NUR_IMAGE_R32I,     NUR_IMAGE_R32UI, NUR_IMAGE_R16F,
+    NUR_IMAGE_R16I, NUR_IMAGE_R16UI,    NUR_IMAGE_R16,   NUR_IMAGE_R16_SNORM,
+    NUR_IMAGE_R8,   NUR_IMAGE_R8_SNORM, NUR_IMAGE_R8I,   NUR_IMAGE_R8UI};
 
-constexpr bool hasOneChannel(uint32_t format) {
-    // These go RGBA, RG, R, and again.
-    const bool isOfThree = format >= NUR_IMAGE_RGBA32F && format <= NUR_IMAGE_R16UI;
-    return (isOfThree && format % 3 == 0) || format == NUR_IMAGE_R16 || format == NUR_IMAGE_R8 ||
-           format == NUR_IMAGE_R16_SNORM || format == NUR_IMAGE_R8_SNORM ||
-           format == NUR_IMAGE_R8I || format == NUR_IMAGE_R8UI;
+bool isOneOf(std::span<const uint32_t> formats, uint32_t format) {
+    return std::ranges::find(formats, format) != formats.end();
 }
-static_assert(hasOneChannel(NUR_IMAGE_R32F) && hasOneChannel(NUR_IMAGE_R16UI) &&
-              !hasOneChannel(NUR_IMAGE_RG16I));
 
 // It goes into all channels. One that stands in the code is meant so, but a variable's may have
 // been meant for the first.
 void warnOfOneNumber(const NUR_Inst* inst, const NUR_Symbol* image, const NUR_Operand* texel) {
-    if (texel->kind != NUR_OPND_SYMBOL || !image->imageFormat || hasOneChannel(image->imageFormat))
+    if (texel->kind != NUR_OPND_SYMBOL || !image->imageFormat ||
+        isOneOf(kFormatsOfOneChannel, image->imageFormat))
         return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage writes one number of '%s' to all channels of '%s'",
@@ -61,77 +68,101 @@ void warnOfOneNumber(const NUR_Inst* inst, const NUR_Symbol* image, const NUR_Op
                          nameOf(image));
 }
 
+TZC_ERR checkIsImage(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Symbol* symbol = operand->symbol;
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand->typeId);
+    if (symbol->kind == NUR_SYM_SAMPLER)
+        return refuseSymbol(inst, "takes for an image, a NUR_SYM_IMAGE, the texture", symbol);
+    if (blockIn(operand)) return refuseSymbol(inst, "takes for an image", symbol);
+    if (!(type.flags & NUR_BUILTIN_ANY_IMAGE))
+        return refuseTypes(inst, type, builtinType(NUR_TYPE_IMAGE_2D));
+    if (operand->swizzle == NUR_SWIZZLE_XXXX)
+        return refuseSymbol(inst, "takes one number, as its swizzle says, for all that describes",
+                            symbol);
+    return checkOwnType(inst, operand);
+}
+
 TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) {
-    const bool fits = isFormatOfIntegers(symbol->imageFormat) != givesFloats(image);
-    if (!symbol->imageFormat || fits) return TZC_OK;
+    const bool hasIntegers = isOneOf(kFormatsOfIntegers, symbol->imageFormat);
+    if (!symbol->imageFormat || hasIntegers != givesFloats(image)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "the image '%s' of the %s stage has a format of %s, and the type %s",
                       nameOf(symbol), stageName(shaderOf(symbol)),
-                      givesFloats(image) ? "integers" : "floats", image.name);
+                      hasIntegers ? "integers" : "floats", image.name);
+}
+
+// Lowering makes integers of the floats that an operation has for the place that it reads. Writes
+// and functions get them as they are.
+TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
+                   const NUR_BuiltinTypeInfo& image) {
+    const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
+    if (!place) return TZC_OK;
+    const bool takesFloats = access.kind == Access::kRead && inst->opcode != NUR_OP_INTRINSIC;
+    if ((takesFloats || !holdsFloats(place)) && place->componentCount >= coordinatesOf(image))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has a %s for the place of a texel in '%s', whose type is "
+                      "%s",
+                      nameOf(inst), stageName(functionOf(inst)->shader), place->name,
+                      nameOf(access.image->symbol), image.name);
 }
 
 TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     if (access.image->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    TZC_TRY(checkIsImage(inst, access.image));
     const NUR_Symbol* symbol = access.image->symbol;
     const NUR_BuiltinTypeInfo& image = typeInfo(access.image->typeId);
-    if (symbol->kind == NUR_SYM_SAMPLER)
-        return refuseSymbol(inst, "takes for an image, a NUR_SYM_IMAGE, the texture", symbol);
-    if (const NUR_Symbol* block = blockIn(access.image))
-        return refuseSymbol(inst, "takes for an image", block);
-    if (!(image.flags & NUR_BUILTIN_ANY_IMAGE))
-        return refuseTypes(inst, image, builtinType(NUR_TYPE_IMAGE_2D));
-    if (access.image->swizzle == NUR_SWIZZLE_XXXX)
-        return refuseSymbol(inst, "takes one number, as its swizzle says, for all that describes",
-                            symbol);
-
-    TZC_TRY(checkOwnType(inst, access.image));
     TZC_TRY(checkFormat(symbol, image));
-    const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
-    // Lowering makes integers of the floats that a load has there. A function gets them as they
-    // are.
-    const bool convertsPlace = access.isRead && inst->opcode != NUR_OP_INTRINSIC;
-    const bool fits = !place || ((convertsPlace || !holdsFloats(place)) &&
-                                 place->componentCount >= coordinatesOf(image));
-    if (!fits) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage has a %s for the place of a texel in '%s', whose "
-                          "type is %s",
-                          nameOf(inst), stageName(functionOf(inst)->shader), place->name,
-                          nameOf(symbol), image.name);
-    }
-    const NUR_Operand* texel = access.written  ? access.written
-                               : access.isRead ? inst->dest
-                                               : nullptr;
-    const NUR_BuiltinTypeInfo* value = texel ? valueTypeOf(texel) : nullptr;
-    if (value && holdsFloats(value) != givesFloats(image)) return refuseTypes(inst, image, *value);
-    if (value && access.written && inst->dest) warnOfShortVector(inst, access.written, *value);
-    if (value && access.written && value->kind == NUR_TYPEKIND_SCALAR)
-        warnOfOneNumber(inst, symbol, access.written);
+    TZC_TRY(checkPlace(inst, access, image));
 
-    const uint32_t forbidden = access.written  ? NUR_QUALIFIER_READ_ONLY
-                               : access.isRead ? NUR_QUALIFIER_WRITE_ONLY
-                                               : 0;
-    if (symbol->qualifier & forbidden) warnOfBrokenQualifier(inst, symbol);
+    const bool reads = access.kind == Access::kRead, writes = access.kind == Access::kWrite;
+    const NUR_BuiltinTypeInfo* value = access.texel ? valueTypeOf(access.texel) : nullptr;
+    if (value && holdsFloats(value) != givesFloats(image)) return refuseTypes(inst, image, *value);
+    // The destination of an operation that writes says how many components. A function may lack it.
+    if (value && writes && inst->dest) warnOfShortVector(inst, access.texel, *value);
+    if (value && writes && value->kind == NUR_TYPEKIND_SCALAR)
+        warnOfOneNumber(inst, symbol, access.texel);
+    if ((reads && symbol->qualifier & NUR_QUALIFIER_WRITE_ONLY) ||
+        (writes && symbol->qualifier & NUR_QUALIFIER_READ_ONLY))
+        warnOfBrokenQualifier(inst, symbol);
     return TZC_OK;
 }
 
-// Whether the operation has a slice for its third coordinate. These are the second of each pair.
-bool takesSlices(uint32_t opcode) {
-    return (opcode - NUR_OP_IMG_READ) % 2 != 0;
+ImageAccess accessOf(const NUR_Inst* inst) {
+    const NUR_Operand *image = inst->src[0], *place = inst->src[1];
+    switch (inst->opcode) {
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_IMG_STORE:
+        case NUR_OP_IMG_STORE_3D:
+            return {Access::kWrite, image, place, inst->src[2]};
+        case NUR_OP_IMG_ADDR:
+        case NUR_OP_IMG_ADDR_3D:
+            return {Access::kAskForAddress, image, place, nullptr};
+        default:
+            return {Access::kRead, image, place, inst->dest};
+    }
 }
 
 }  // namespace
 
+// The operations that end in _3D are for images with slices, and the others for all others.
 TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
     if (isOpenClKernel(functionOf(inst)->shader)) return TZC_OK;
-    const bool writes = opcode >= NUR_OP_IMG_WRITE && opcode <= NUR_OP_IMG_STORE_3D;
-    TZC_TRY(checkAccessTo(inst, {inst->src[0], inst->src[1], writes ? inst->src[2] : nullptr,
-                                 opcode < NUR_OP_IMG_WRITE}));
-    // The size of a slice and the depth are only with the images of kernels.
-    const bool needsSize = opcode == NUR_OP_IMG_READ_3D || opcode == NUR_OP_IMG_WRITE_3D;
+    TZC_TRY(checkAccessTo(inst, accessOf(inst)));
     const NUR_BuiltinTypeInfo& image = typeInfo(inst->src[0]->typeId);
-    if (takesSlices(opcode) == hasSlices(image) && !needsSize) return TZC_OK;
+    switch (inst->opcode) {
+        case NUR_OP_IMG_READ_3D:
+        case NUR_OP_IMG_WRITE_3D:
+            break;  // they need the size of a slice, which only the images of kernels have
+        case NUR_OP_IMG_LOAD_3D:
+        case NUR_OP_IMG_STORE_3D:
+        case NUR_OP_IMG_ADDR_3D:
+            if (hasSlices(image)) return TZC_OK;
+            break;
+        default:
+            if (!hasSlices(image)) return TZC_OK;
+    }
     return TZC_REFUSE(
         TZC_ERR_INVALID_DATA, "%s in the %s stage is not for a %s%s", nameOf(inst),
         stageName(functionOf(inst)->shader), image.name,
@@ -139,45 +170,21 @@ TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
 }
 
 TZC_ERR misfits::checkImageFunction(const NUR_Inst* inst) {
-    const uint32_t function = inst->src[0]->intrinsic;
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
-    const bool writes = function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D;
-    if (args.size() < (writes ? 3u : 2u)) return TZC_OK;
-    if (function == NUR_INTRIN_IMAGE_FETCH) {  // of textures, too
-        const NUR_BuiltinTypeInfo* place = valueTypeOf(args[1]);
-        return holdsFloats(place) ? refuseTypes(inst, *place, builtinType(NUR_TYPE_INT)) : TZC_OK;
+    if (args.size() < 2) return TZC_OK;
+    switch (inst->src[0]->intrinsic) {
+        case NUR_INTRIN_IMAGE_FETCH: {  // of textures, too
+            const NUR_BuiltinTypeInfo* place = valueTypeOf(args[1]);
+            if (holdsFloats(place)) return refuseTypes(inst, *place, builtinType(NUR_TYPE_INT));
+            return TZC_OK;
+        }
+        case NUR_INTRIN_IMAGE_STORE:
+        case NUR_INTRIN_IMAGE_STORE_3D:
+            if (args.size() < 3) return TZC_OK;
+            return checkAccessTo(inst, {Access::kWrite, args[0], args[1], args[2]});
+        case NUR_INTRIN_IMAGE_ADDR:
+            return checkAccessTo(inst, {Access::kAskForAddress, args[0], args[1], nullptr});
+        default:
+            return checkAccessTo(inst, {Access::kRead, args[0], args[1], inst->dest});
     }
-    return checkAccessTo(inst, {args[0], args[1], writes ? args[2] : nullptr,
-                                !writes && function != NUR_INTRIN_IMAGE_ADDR});
-}
-
-// A texture has another description than an image, and a buffer of texels none of its rows.
-TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
-    const NUR_Symbol* image = symbolOfKinds(inst->src[0], NUR_SYM_IMAGE, NUR_SYM_IMAGE);
-    if (!image) return TZC_OK;
-    const NUR_Type* type = typeInsideArrays(shaderOf(image), image->typeId);
-    const bool isBuffer = typeInfo(type->typeId).flags & NUR_BUILTIN_IMAGE_BUFFER;
-    for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
-        const bool isOwn = static_cast<uint32_t>(image->descriptorSet) == binding.set &&
-                           static_cast<uint32_t>(image->binding) == binding.binding;
-        const bool isSampled = binding.type <= TZC_DESCRIPTOR_SAMPLED_IMAGE ||
-                               binding.type == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
-        const bool bindsBuffer = binding.type == TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER;
-        const bool isOnlyRead =
-            binding.type == TZC_DESCRIPTOR_INPUT_ATTACHMENT && writesMemory(inst->opcode);
-        if (!isOwn || (!isSampled && !isOnlyRead && bindsBuffer == isBuffer)) continue;
-        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the resource layout has %s at set %u, binding %u, where %s in the %s "
-                          "stage takes '%s' for %s",
-                          isSampled     ? "what is only sampled"
-                          : isOnlyRead  ? "an input attachment"
-                          : bindsBuffer ? "a buffer of texels"
-                                        : "an image",
-                          binding.set, binding.binding, nameOf(inst), stageName(shaderOf(image)),
-                          nameOf(image),
-                          isOnlyRead ? "what it may write"
-                          : isBuffer ? "a buffer of texels"
-                                     : "an image");
-    }
-    return TZC_OK;
 }

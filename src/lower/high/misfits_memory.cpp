@@ -32,6 +32,17 @@ bool isPushed(const NUR_Symbol* block) {
     return block->kind == NUR_SYM_UBO && block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
 }
 
+// Of a storage block that is a struct: whether its last member is an array without a length.
+bool goesOnBehindMembers(const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    return block->storageBlock->flags & NUR_BLOCK_UNSIZED ||
+           std::ranges::any_of(fieldsOf(typeInsideArrays(shader, block->typeId)),
+                               [shader](uint32_t id) {
+                                   return typeAt(shader, symbolAt(shader, id)->typeId)->flags &
+                                          NUR_TYPEFLAG_UNSIZED_ARRAY;
+                               });
+}
+
 // The bytes of a block, or 0 when they are not known here. What is no struct may stand for any
 // buffer.
 uint32_t sizeOf(const NUR_Symbol* block) {
@@ -142,7 +153,8 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
                          NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
-// Those for spilled registers and for the chip's own memory, which know no addresses of blocks.
+// All that end in _S, for spilled registers, or in _L, for the chip's own memory. They know no
+// addresses of blocks.
 bool isForOwnMemory(uint32_t opcode) {
     return opcode >= NUR_OP_LOAD_S && opcode <= NUR_OP_ATOMXOR_L;
 }
@@ -158,20 +170,22 @@ void warnOfQualifier(const NUR_Inst* inst) {
 
 }  // namespace
 
-bool misfits::goesOnBehindMembers(const NUR_Symbol* block) {
-    const NUR_Shader* shader = shaderOf(block);
-    return block->storageBlock->flags & NUR_BLOCK_UNSIZED ||
-           std::ranges::any_of(fieldsOf(typeInsideArrays(shader, block->typeId)),
-                               [shader](uint32_t id) {
-                                   return typeAt(shader, symbolAt(shader, id)->typeId)->flags &
-                                          NUR_TYPEFLAG_UNSIZED_ARRAY;
-                               });
-}
-
 void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol) {
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                          "%s in the %s stage does what the qualifier of '%s' rules out",
                          nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
+}
+
+void misfits::warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* block = source->symbol;
+    const NUR_Shader* shader = shaderOf(block);
+    const bool isSize = block->kind == NUR_SYM_BUFFER && source->typeId == NUR_TYPE_UINT_X2 &&
+                        source->swizzle == NUR_SWIZZLE_YYYY;
+    if (!isSize || !holdsStructs(shader, block->typeId) || goesOnBehindMembers(block)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage asks how many bytes are bound to '%s', which has no "
+                         "array without a length: nurTypeSetUnsized marks one",
+                         nameOf(inst), stageName(shader), nameOf(block));
 }
 
 TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {

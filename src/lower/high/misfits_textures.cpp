@@ -26,29 +26,6 @@ uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
     return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
 }
 
-// The types of rectangle textures carry the flag of arrays, but have no layers.
-bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
-    const bool isRectangle = sampler.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
-                             sampler.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
-    return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
-}
-
-// Whether the value to compare with stands apart from the place to read. For an array of cubes,
-// whose place is full, it may also come as the bias.
-bool hasReferenceApart(const NUR_BuiltinTypeInfo& sampler, const NUR_Operand* modifiers) {
-    return modifiers->texld[NUR_TEXLD_GATHER_REFZ] ||
-           sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW;
-}
-
-// The components that the place to read must have. Behind it and its layer stand the value to
-// compare with, unless that comes as a modifier, and the divisor. `modifiers` may be null.
-uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
-                       const NUR_Operand* modifiers) {
-    const bool holdsReference =
-        compares(inst->opcode) && !(modifiers && hasReferenceApart(sampler, modifiers));
-    return dimensionsOf(sampler) + isLayered(sampler) + holdsReference + projects(inst->opcode);
-}
-
 // Whether its texels are counted, and only fetched: those of a buffer, or of many samples.
 bool hasCountedTexels(const NUR_BuiltinTypeInfo& sampler) {
     return sampler.flags & (NUR_BUILTIN_SAMPLER_MS | NUR_BUILTIN_SAMPLER_BUFFER);
@@ -59,65 +36,21 @@ bool givesFloats(const NUR_BuiltinTypeInfo& sampler) {
     return *sampler.name != 'i' && *sampler.name != 'u';
 }
 
-// Whether the third source can only hold a level, a bias and the like.
-bool takesModifiers(uint32_t opcode) {
-    return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
-}
+// ---- the texture
 
-// Gradients and offsets have a component for each dimension at least, as some front ends give three
-// to any texture. All others are one number, or one component of a vector. Offsets and the number
-// of a component are integers, all others floats. Where texels are counted, a level may be either.
-TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
-                      const NUR_Operand* modifier) {
-    const NUR_BuiltinTypeInfo* type = valueTypeOf(modifier);
-    if (!type) return TZC_OK;
-    const bool isVector = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY || slot == NUR_TEXLD_OFFSET,
-               isInteger = slot == NUR_TEXLD_OFFSET || slot == NUR_TEXLD_GATHER_COMP,
-               isEither = slot == NUR_TEXLD_LOD &&
-                          (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
-    const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
-    const bool hasCount = isVector ? type->componentCount >= count
-                                   : type->componentCount == 1 || readsOneChannel(modifier);
-    if (hasCount && (isEither || holdsFloats(type) != isInteger)) return TZC_OK;
-    constexpr const char* kNames[] = {
-        "bias",          "level or sample",     "gradient in x",
-        "gradient in y", "component to gather", "value to compare with",
-        "offset"};
-    const uint32_t wanted = vectorType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "the %s of %s in the %s stage has the type %s, and must be %s for a %s",
-                      kNames[slot], nameOf(inst), stageName(functionOf(inst)->shader), type->name,
-                      builtinType(wanted).name, sampler.name);
-}
-
-TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
-                       const NUR_Operand* modifiers) {
-    if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
-        return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
-    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
-        const NUR_Operand* modifier = modifiers->texld[slot];
-        if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier));
-    }
-    if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
-        return TZC_REFUSE(
-            TZC_ERR_INVALID_DATA,
-            "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
-            NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
-    }
-    const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
-    const bool isCube = sampler.flags & NUR_BUILTIN_SAMPLER_CUBE,
-               isPlane = sampler.flags & NUR_BUILTIN_SAMPLER_2D;
-    if ((gathered && !isCube && !isPlane) || (modifiers->texld[NUR_TEXLD_OFFSET] && isCube)) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s a %s, which nothing does",
-                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                          isCube ? "has an offset for" : "gathers from", sampler.name);
-    }
-    if (!gathered || gathered->kind != NUR_OPND_IMMEDIATE ||
-        gathered->immediate < NUR_CHANNEL_COUNT)
-        return TZC_OK;
-    return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
-        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), gathered->immediate);
+TZC_ERR checkIsTexture(const NUR_Inst* inst) {
+    const NUR_Operand* source = inst->src[0];
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(source);
+    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    const NUR_Symbol* image = symbolOfKinds(source, NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
+    if (image && typeInfo(source->typeId).kind == NUR_TYPEKIND_SAMPLER)
+        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
+    if (textureIn(source) && !isBuiltinType(source->typeId))
+        return refuseSymbol(inst, "must name one texture, with the type of that, of all in",
+                            source->symbol);
+    if (source->typeId == NUR_TYPE_SAMPLER && textureIn(source))
+        return refuseSymbol(inst, "reads from a sampler without a texture,", textureIn(source));
+    return TZC_OK;
 }
 
 // The type of one texture or image of those that the operand names.
@@ -156,10 +89,115 @@ void warnOfForgottenSwizzle(const NUR_Inst* inst) {
                          nameOf(texture->symbol));
 }
 
-TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
+// ---- modifiers
+
+// What a read may have in its third source, in the order of their slots there.
+constexpr struct {
+    const char* name;
+    bool isVector;  // else one number, or one component of a vector
+    bool isInteger;
+} kModifiers[NUR_TEXLD_SLOT_COUNT] = {
+    {"bias", false, false},
+    {"level or sample", false, false},
+    {"gradient in x", true, false},
+    {"gradient in y", true, false},
+    {"component to gather", false, true},
+    {"value to compare with", false, false},
+    {"offset", true, true},
+};
+
+TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
+                      const NUR_Operand* modifier) {
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(modifier);
+    if (!type) return TZC_OK;
+    const auto& [name, isVector, isInteger] = kModifiers[slot];
+    // Some front ends give three components to any texture.
+    const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
+    const bool hasCount = isVector ? type->componentCount >= count
+                                   : type->componentCount == 1 || readsOneChannel(modifier);
+    // Where texels are counted, the level may be so, too.
+    const bool isEither =
+        slot == NUR_TEXLD_LOD && (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
+    if (hasCount && (isEither || holdsFloats(type) != isInteger)) return TZC_OK;
+    const uint32_t wanted = vectorType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the %s of %s in the %s stage has the type %s, and must be %s for a %s", name,
+                      nameOf(inst), stageName(functionOf(inst)->shader), type->name,
+                      builtinType(wanted).name, sampler.name);
+}
+
+TZC_ERR refuseUse(const NUR_Inst* inst, const char* use, const NUR_BuiltinTypeInfo& sampler) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s a %s, which nothing does",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), use,
+                      sampler.name);
+}
+
+// It takes one component of four texels, which lie in a plane or on a side of a cube.
+TZC_ERR checkGather(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                    const NUR_Operand* component) {
+    if (!(sampler.flags & (NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_SAMPLER_2D)))
+        return refuseUse(inst, "gathers from", sampler);
+    if (component->kind != NUR_OPND_IMMEDIATE || component->immediate < NUR_CHANNEL_COUNT)
+        return TZC_OK;
     return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA, "%s in the %s stage is not for a %s, whose texels TEXLD_U reads",
-        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), sampler.name);
+        TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), component->immediate);
+}
+
+TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                       const NUR_Operand* modifiers) {
+    if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
+        return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
+    for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
+        const NUR_Operand* modifier = modifiers->texld[slot];
+        if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier));
+    }
+    if (modifiers->texld[NUR_TEXLD_GATHER_REFZ] && inst->opcode != NUR_OP_TEXLDPCF) {
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA,
+            "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
+            NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
+    if (modifiers->texld[NUR_TEXLD_OFFSET] && sampler.flags & NUR_BUILTIN_SAMPLER_CUBE)
+        return refuseUse(inst, "has an offset for", sampler);
+    const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
+    return gathered ? checkGather(inst, sampler, gathered) : TZC_OK;
+}
+
+// The modifiers of a read are in one operand of the kind NUR_OPND_TEXLD, and no number by itself.
+TZC_ERR checkIsNoPlainModifier(const NUR_Inst* inst) {
+    const bool takesModifiers = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLD_U ||
+                                inst->opcode == NUR_OP_TEXLDPCF;
+    if (!takesModifiers || inst->srcCount <= 2 || !valueTypeOf(inst->src[2])) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has a plain value for source 2, which "
+                      "NUR_Operand_SetTexldLod and its like must set",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+}
+
+// ---- the place to read
+
+// The types of rectangle textures carry the flag of arrays, but have no layers.
+bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
+    const bool isRectangle = sampler.typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
+                             sampler.typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    return sampler.flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+}
+
+// Whether the value to compare with stands apart from the place to read. For an array of cubes,
+// whose place is full, it may also come as the bias.
+bool hasReferenceApart(const NUR_BuiltinTypeInfo& sampler, const NUR_Operand* modifiers) {
+    return modifiers->texld[NUR_TEXLD_GATHER_REFZ] ||
+           sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW;
+}
+
+// The components that the place to read must have. Behind it and its layer stand the value to
+// compare with, unless that comes as a modifier, and the divisor. `modifiers` may be null.
+uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                       const NUR_Operand* modifiers) {
+    const bool holdsReference =
+        compares(inst->opcode) && !(modifiers && hasReferenceApart(sampler, modifiers));
+    return dimensionsOf(sampler) + isLayered(sampler) + holdsReference + projects(inst->opcode);
 }
 
 // Which level or sample. The chip's own TEXLDL and TEXLDB can also have it behind the place.
@@ -185,28 +223,10 @@ const NUR_Symbol* imageAloneIn(const NUR_Operand* texture) {
     return isAlone ? symbol : nullptr;
 }
 
-TZC_ERR checkIsTexture(const NUR_Inst* inst) {
-    const NUR_Operand* source = inst->src[0];
-    const NUR_BuiltinTypeInfo* value = valueTypeOf(source);
-    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
-    const NUR_Symbol* image = symbolOfKinds(source, NUR_SYM_IMAGE, NUR_SYM_TEXTURE);
-    if (image && typeInfo(source->typeId).kind == NUR_TYPEKIND_SAMPLER)
-        return refuseSymbol(inst, "reads from a texture that is no NUR_SYM_SAMPLER,", image);
-    if (textureIn(source) && !isBuiltinType(source->typeId))
-        return refuseSymbol(inst, "must name one texture, with the type of that, of all in",
-                            source->symbol);
-    if (source->typeId == NUR_TYPE_SAMPLER && textureIn(source))
-        return refuseSymbol(inst, "reads from a sampler without a texture,", textureIn(source));
-    return TZC_OK;
-}
-
-TZC_ERR checkIsNoPlainModifier(const NUR_Inst* inst) {
-    if (!takesModifiers(inst->opcode) || inst->srcCount <= 2 || !valueTypeOf(inst->src[2]))
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage has a plain value for source 2, which "
-                      "NUR_Operand_SetTexldLod and its like must set",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA, "%s in the %s stage is not for a %s, whose texels TEXLD_U reads",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), sampler.name);
 }
 
 TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
@@ -237,14 +257,15 @@ TZC_ERR misfits::checkOwnType(const NUR_Inst* inst, const NUR_Operand* resource)
     const NUR_BuiltinTypeInfo &own = ownTypeOf(resource), &type = typeInfo(resource->typeId);
     const uint32_t depth =
         own.kind == NUR_TYPEKIND_SAMPLER ? NUR_BUILTIN_SAMPLER_SHADOW : NUR_BUILTIN_IMAGE_DEPTH;
-    if (!isBuiltinType(resource->typeId) ||
-        (!((own.flags ^ type.flags) & ~depth) && givesFloats(own) == givesFloats(type)))
-        return TZC_OK;
+    const bool isOwn =
+        !((own.flags ^ type.flags) & ~depth) && givesFloats(own) == givesFloats(type);
+    if (isOwn || !isBuiltinType(resource->typeId)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage takes '%s', a %s, for a %s",
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(resource->symbol),
                       own.name, type.name);
 }
 
+// The texture comes first, then the modifiers, then the place: each rests on those before it.
 TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
     TZC_TRY(checkIsTexture(inst));
     TZC_TRY(checkIsNoPlainModifier(inst));
@@ -277,34 +298,4 @@ TZC_ERR misfits::checkQuery(const NUR_Inst* inst) {
     if (place && (!holdsFloats(place) || place->componentCount < dimensionsOf(sampler)))
         return refuseTypes(inst, sampler, *place);
     return TZC_OK;
-}
-
-// A texture with its sampler is bound as such, unless its texels lie in a buffer or an attachment.
-TZC_ERR misfits::checkTextureBinding(const NUR_Inst* inst,
-                                     const TZC_SHADER_RESOURCE_LAYOUT& layout) {
-    const NUR_Symbol* texture = symbolOfKinds(inst->src[0], NUR_SYM_SAMPLER, NUR_SYM_SAMPLER);
-    if (!texture) return TZC_OK;
-    const NUR_Type* type = typeInsideArrays(shaderOf(texture), texture->typeId);
-    const bool isAttachment = texture->flags & NUR_UNIFLAG_READ_AS_TEXTURE,
-               isBuffer = typeInfo(type->typeId).flags & NUR_BUILTIN_SAMPLER_BUFFER;
-    const uint32_t needed = isAttachment ? TZC_DESCRIPTOR_INPUT_ATTACHMENT
-                            : isBuffer   ? TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER
-                                         : TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
-    const TZC_PROG_VK_BINDING* other = nullptr;
-    for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
-        const bool isOwn = static_cast<uint32_t>(texture->binding) == binding.binding &&
-                           static_cast<uint32_t>(texture->descriptorSet) == binding.set;
-        if (!isOwn) continue;
-        if (binding.type == needed) return TZC_OK;
-        other = &binding;
-    }
-    if (!other) return TZC_OK;
-    const char* name = isAttachment ? "INPUT_ATTACHMENT"
-                       : isBuffer   ? "UNIFORM_TEXEL_BUFFER"
-                                    : "COMBINED_IMAGE_SAMPLER";
-    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout has the type %u at set %u, binding %u, where '%s' of "
-                      "the %s stage needs TZC_DESCRIPTOR_%s",
-                      other->type, other->set, other->binding, nameOf(texture),
-                      stageName(shaderOf(texture)), name);
 }

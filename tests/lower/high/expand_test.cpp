@@ -873,6 +873,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"CSELECT.nz number.x, w.x, 1.0, 0.0", "copies the bits of a float to a int"},
           {"CSELECT.nz number.x, w.x, 1, 0.0", "^$"},
           {"MOV w, number", "^$"},
+          {"COMPARE.lt truth, x, 0.5\nCONVERT.ne x, truth", "CONVERT .* has a condition"},
           {"DP2 x, three, three", "DP2 .* reads 2 components of 'three', a vec3"},
           {"DP2 x, three.xy, three.yz", "^$"},
           {"MUL w.xyz, tall, w", "^$"},
@@ -887,7 +888,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
             struct Same { float g; ivec2 j; }
             struct List global list; struct Swapped global swapped; struct Same global same;
             vec4 global w; mat4X3 global tall; float global x;
-            vec3 global three; ivec4 global number;
+            vec3 global three; ivec4 global number; bool global truth;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));

@@ -1,0 +1,93 @@
+// Whether the components that an instruction reads are there, and a vector as long as what is made
+// of it.
+#include "lower/high/builtin_io.h"
+#include "lower/high/misfits.h"
+#include "tzc/nur/swizzle.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+using namespace tzc::misfits;
+
+namespace {
+
+bool holdsMatrix(const NUR_Operand* operand) {
+    return isMatrix(&typeInfo(operand->typeId));
+}
+
+}  // namespace
+
+uint32_t misfits::componentsOf(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
+        return NUR_CHANNEL_COUNT;
+    const NUR_Symbol* variable = operand->symbol;
+    // Some built-in ones may be declared longer than they are.
+    const uint32_t integers = builtinIo(variable->nameId).integers;
+    if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
+    const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
+    const NUR_BuiltinTypeInfo& type =
+        typeInfo(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId
+                           : variable->typeId);
+    const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
+    return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
+}
+
+// In a product with a matrix, or one that makes a matrix, a vector is read as long as it is,
+// whatever the length of the result.
+uint32_t misfits::channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
+    const bool isInProduct =
+        inst->opcode == NUR_OP_MUL && type.kind == NUR_TYPEKIND_VECTOR &&
+        (holdsMatrix(inst->dest) || holdsMatrix(inst->src[0]) || holdsMatrix(inst->src[1]));
+    return isInProduct ? leadingChannels(type.componentCount) : inst->dest->swizzle;
+}
+
+TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source,
+                                 uint32_t channels) {
+    const uint32_t count = componentsOf(source);
+    if (count == NUR_CHANNEL_COUNT ||
+        !(NUR_Swizzle_GetUsedChannels(channels, source->swizzle) >> count))
+        return TZC_OK;
+    return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+}
+
+void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (readsOneChannel(source) || source->kind != NUR_OPND_SYMBOL ||
+        typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage reads '%s' as one number, and its swizzle names more",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+}
+
+bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
+    return source->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_VECTOR &&
+           source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
+}
+
+void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
+                                const NUR_BuiltinTypeInfo& type) {
+    if (!isReadWhole(source, type) || !(channelsReadFor(inst, source) >> type.componentCount))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes more components than '%s' has, a %s",
+                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol),
+                         type.name);
+}
+
+void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
+                               const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
+    const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
+    if (!isLonger || !isReadWhole(source, type)) return;
+    // Whoever writes the first components of a longer variable has chosen them.
+    const uint32_t written = inst->dest->swizzle;
+    const bool fillsVariable = written == leadingChannels(result.componentCount) &&
+                               componentsOf(inst->dest) <= result.componentCount;
+    // All components count for a LENGTH, and for each one of a product with a matrix.
+    const bool losesLast =
+        inst->opcode != NUR_OP_LENGTH && channelsReadFor(inst, source) == written;
+    if (!fillsVariable || !losesLast) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
+                         stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
+                         type.name);
+}
