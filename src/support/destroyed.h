@@ -29,6 +29,10 @@ ztSTATUS refuseDestroyed(const char* what);
 inline ztSTATUS checkNotDestroyed(const void* object, const char* what = "shader") {
     return isDestroyed(object) ? refuseDestroyed(what) : ztSTATUS_OK;
 }
+// Of functions that need a shader.
+inline ztSTATUS checkAlive(const void* shader) {
+    return shader ? checkNotDestroyed(shader) : ztSTATUS_INVALID_ARGUMENT;
+}
 
 // For what adds something to a shader, or to one of its functions, which end with it.
 TZC_ERR refuseOwner(const void* owner, const char* added, const char* ownerKind);

@@ -64,6 +64,7 @@ enum {
     ztSHADER_FLAG_GROUP_ID_OFFSET = 0x1000000,  /* an offset is added to the work group id */
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
     ztSHADER_FLAG_LINKED_ALONE = 0x4000000, /* with ztLINK_SEPARATE_STAGES */
+    ztSHADER_FLAG_MERGED = 0x8000000,       /* an object whose functions another one has taken */
 };
 
 /* ztSHADER.clientApiVersion */

@@ -11,6 +11,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "support/refuse.h"
 #include "tzc/legacy/dump.h"
 
@@ -271,6 +272,7 @@ ztSTATUS loadGlslPatch(Slot<ztSHADER>& slot, uint32_t type,
 }  // namespace
 
 ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
+    TZC_TRY(checkNotDestroyed(shader));
     if (index >= ztCL_PATCH_LIB_COUNT) return ztSTATUS_FAILED;
     if (ztCLPatchLibs[index]) return ztSTATUS_OK;
     for (uint32_t each = 0; each < ztCL_PATCH_LIB_COUNT; ++each) TZC_TRY(loadClPatch(shader, each));

@@ -6,6 +6,7 @@
 #include "config/gates.h"
 #include "legacy/shader/memory.h"
 #include "nur/binary/binary.h"
+#include "support/destroyed.h"
 #include "support/temporary_files.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/shader.h"
@@ -240,7 +241,7 @@ ztSTATUS ztSHADER_ReadBufferFromFile(const char* path, char** buffer, uint32_t* 
 // ---- legacy shaders
 
 ztSTATUS ztSHADER_WriteShaderToFile(const ztSHADER* shader, const char* path) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (!path) return ztSTATUS_FAILED;
     const auto save = shader->type == ztSHADER_TYPE_CL ? ztSHADER_SaveEx : ztSHADER_Save;
     FileContent file;

@@ -14,6 +14,7 @@
 #include "config/gates.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/opcodes.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -138,6 +139,7 @@ ztSTATUS ztSHADER_LinkBuiltinLibs(ztSHADER** slots) {
     if (!slots) return ztSTATUS_INVALID_ARGUMENT;
     bool hasChanged = false;  // this stage or an earlier one: from then on the dump shows them all
     for (ztSHADER* shader : Members<ztSHADER>(slots, ztSTAGE_SLOT_COUNT)) {
+        TZC_TRY(checkNotDestroyed(shader));
         const ztSTATUS status = linkStage(shader, hasChanged);
         // The link renumbers temps, and the libraries may go before the shader.
         ztSHADER_FreeLibLinkMaps(shader);

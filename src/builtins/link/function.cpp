@@ -11,6 +11,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -76,7 +77,9 @@ ztSTATUS _ztSHADER_CopyLibFunction(ztSHADER* shader, ztSHADER* library, const ch
 
 ztSTATUS ztSHADER_LinkLibFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                   ztFUNCTION** out) {
-    if (!shader || !library || !name) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(checkAlive(library));
+    if (!name) return ztSTATUS_INVALID_ARGUMENT;
     if (!findLinkable(library, name))
         ztoOS_Print("Error: Failed to link unsatified function %s to shader (id:%d)", name,
                     shader->id);

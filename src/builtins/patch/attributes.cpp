@@ -2,6 +2,7 @@
 // gives itself, such as gl_VertexID, is an integer there already.
 #include "builtins/patch/members.h"
 #include "builtins/patch/placing.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/patch.h"
 
 using namespace tzc;
@@ -12,7 +13,7 @@ static bool isInteger(const ztATTRIBUTE* attribute) {
 }
 
 ztSTATUS ztSHADER_ConvertIntOrUIntAttribute(ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {

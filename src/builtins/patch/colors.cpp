@@ -55,7 +55,7 @@ void removeAlphaWrites(ztSHADER* shader, const ztOUTPUT* color) {
 }  // namespace
 
 ztSTATUS factorColor(ztSHADER* shader, const ztCOLOR_FACTORING* factoring) {
-    const ztOUTPUT* color = findColor(shader, factoring->location);
+    const ztOUTPUT* color = namedColor(shader, factoring->location);
     if (!color) return ztSTATUS_OK;
     const uint32_t format = ztTYPE_GetFormat(color->type);
     const uint32_t count = ztSL_EnableComponentCount(enableOf(color));
@@ -73,7 +73,7 @@ ztSTATUS factorColor(ztSHADER* shader, const ztCOLOR_FACTORING* factoring) {
 }
 
 ztSTATUS premultiplyColor(ztSHADER* shader, const ztALPHA_BLENDING* blending) {
-    const ztOUTPUT* color = findColor(shader, blending->location);
+    const ztOUTPUT* color = namedColor(shader, blending->location);
     if (!color || enableOf(color) != ztSL_ENABLE_XYZW) return ztSTATUS_OK;
     return multiplyAtEnd(shader, color, valueOf(color).w());
 }

@@ -124,8 +124,7 @@ void dump(const ztSHADER* shader, const char* title) {
 }  // namespace
 
 ztSTATUS ztSHADER_DynamicPatch(ztSHADER* shader, ztPATCH_DIRECTIVE* list) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     dump(shader, "Before Dynamic Patche (recompile) Shader");
     if (list) sl::warnIfTooLate(shader, "directives");
     shader->flags &= ~uint32_t{ztSHADER_FLAG_LONG_DIRECTIVE};

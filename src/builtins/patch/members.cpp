@@ -77,6 +77,15 @@ ztOUTPUT* findColor(const ztSHADER* shader, int32_t location) {
         [&](const ztOUTPUT* output) { return output->location == location && isColor(output); });
 }
 
+ztOUTPUT* namedColor(const ztSHADER* shader, int32_t location) {
+    ztOUTPUT* color = findColor(shader, location);
+    if (!color)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                             "the %s shader has no colour at location %d, which a directive names",
+                             sl::stageName(shader), location);
+    return color;
+}
+
 ztSTATUS addVariable(ztSHADER* shader, const char* name, uint32_t type, int32_t length,
                      uint32_t precision, ztVARIABLE** out) {
     const uint32_t temp =

@@ -37,6 +37,8 @@ ztOUTPUT* findOutput(const ztSHADER* shader, ztBUILTIN_ID id);
 bool isColor(const ztOUTPUT* output);
 // Null also when it has no temp.
 ztOUTPUT* findColor(const ztSHADER* shader, int32_t location);
+// The same for the colour that a directive names. Without one there is a warning.
+ztOUTPUT* namedColor(const ztSHADER* shader, int32_t location);
 
 // The variable lies on new temps.
 ztSTATUS addVariable(ztSHADER* shader, const char* name, uint32_t type, int32_t length,

@@ -134,7 +134,7 @@ ztSTATUS patch::maskSamples(ztSHADER* shader, ztSAMPLE_MASK* masking) {
 
 ztSTATUS patch::blendColor(ztSHADER* shader, ztALPHA_BLEND* blend) {
     TZC_TRY(_ztSHADER_LoadBlendLibrary());
-    ztOUTPUT* color = findColor(shader, blend->location);
+    ztOUTPUT* color = namedColor(shader, blend->location);
     if (!color) return ztSTATUS_OK;  // nothing to blend
     blend->output = color;
     TZC_TRY(addBlendState(shader, *blend));

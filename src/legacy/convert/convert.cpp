@@ -14,6 +14,7 @@
 #include "nur/code/questions.h"
 #include "nur/shader/stage_layout.h"
 #include "support/chunk_store.h"
+#include "support/destroyed.h"
 #include "support/dumper.h"
 #include "tzc/legacy/dump.h"
 #include "tzc/options.h"
@@ -269,6 +270,7 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
 
 ztSTATUS tzcConvertZtShader2NurShader(ztSHADER* shader, NUR_Shader** out) {
     if (!shader || !out) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     const bool dumps = ztSHADER_DumpCodeGenVerbose(shader);
     const ChunkStore chunks;
     if (shader->codeCount >= convert::kLongShader) ChunkStore::expectMuch();

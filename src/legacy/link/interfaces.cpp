@@ -3,6 +3,7 @@
 #include "legacy/link/interfaces.h"
 
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/link.h"
 
 using namespace tzc;
@@ -251,6 +252,7 @@ ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders) {
     const ztSHADER* producer = nullptr;
     ztSTATUS answer = ztSTATUS_OK;
     for (const ztSHADER* consumer : Members<ztSHADER>(shaders, std::max(count, 0))) {
+        TZC_TRY(checkNotDestroyed(consumer));
         if (producer) TZC_TRY(answer = _ztValidatePipelineStagePair(producer, consumer));
         producer = consumer;
     }

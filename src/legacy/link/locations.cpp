@@ -83,7 +83,8 @@ const ztOUTPUT* rivalFor(const ztSHADER* producer, const ztSHADER* consumer,
     return second;
 }
 
-// The name joins the two then, and a driver may have meant the location.
+// The name joins the two for the new linker, and the location for the legacy generator. A driver
+// may have meant the other.
 void warnOfOtherLocation(const ztSHADER* producer, const ztSHADER* consumer,
                          const ztATTRIBUTE* input) {
     const ztOUTPUT* output = outputsOf(producer).find([&](const ztOUTPUT* output) {
@@ -110,4 +111,9 @@ ztSTATUS tzc::tree::checkVaryingLocations(const ztSHADER* producer, const ztSHAD
         warnOfOtherLocation(producer, consumer, input);
     }
     return ztSTATUS_OK;
+}
+
+void tzc::tree::warnOfOtherLocations(const ztSHADER* producer, const ztSHADER* consumer) {
+    for (const ztATTRIBUTE* input : attributesOf(consumer))
+        if (hasOwnPlace(input)) warnOfOtherLocation(producer, consumer, input);
 }

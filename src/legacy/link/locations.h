@@ -16,6 +16,9 @@ bool hasLocation(const Record* record) {
 // they mean. It looks at attributes and colours itself.
 ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consumer);
 
+// Where the legacy generator follows: tells of a name that has other locations in the two stages.
+void warnOfOtherLocations(const ztSHADER* producer, const ztSHADER* consumer);
+
 }  // namespace tzc::tree
 
 extern "C" {

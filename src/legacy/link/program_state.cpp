@@ -107,7 +107,7 @@ ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
 }
 
 uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader) {
-    if (!hints || !shader) return 0;
+    if (!hints || failed(checkAlive(shader))) return 0;
     static constexpr uint32_t kTypes[ztHINTS_STAGE_SLOT_COUNT] = {
         ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,     ztSHADER_TYPE_TES, ztSHADER_TYPE_GEOMETRY,
         ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL};

@@ -172,9 +172,10 @@ ztSTATUS ztLINKTREE_LinkTrees(const Trees& trees, bool packs) {
     for (const Slot slot : kPipelineOrder) {
         const ztLINKTREE* tree = trees[slot];
         if (!tree) continue;
-        if (isForLegacyGenerator(tree))
+        if (isForLegacyGenerator(tree)) {
             TZC_TRY(ztLINKTREE_CheckLocations(tree));
-        else if (previous)
+            if (previous) warnOfOtherLocations(previous->shader, tree->shader);
+        } else if (previous)
             TZC_TRY(checkVaryingLocations(previous->shader, tree->shader));
         previous = tree;
     }

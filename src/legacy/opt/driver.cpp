@@ -5,6 +5,7 @@
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/dump/dump.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -280,6 +281,6 @@ ztSTATUS tzc::sl::opt::optimizeStage(ztSHADER* shader, const uint8_t* outputsRea
 }
 
 ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return optimizeStage(shader, nullptr, dumpFile);
 }

@@ -3,6 +3,7 @@
 // stays as it is.
 #include "legacy/opt/optimizer.h"
 #include "legacy/shader/code/calls.h"
+#include "support/destroyed.h"
 #include "tzc/debuginfo.h"
 #include "tzc/legacy/link.h"
 
@@ -218,6 +219,7 @@ class Packer {
 
 ztSTATUS ztSHADER_PackRegister(ztSHADER* shader) {
     if (!shader) return kNoShader;
+    TZC_TRY(checkNotDestroyed(shader));
     // Without memory it stays unpacked, which is as right.
     (void)Packer(shader).pack();
     return ztSTATUS_OK;

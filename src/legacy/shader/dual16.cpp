@@ -3,6 +3,7 @@
 #include "config/patch_ids.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/options.h"
 
@@ -31,7 +32,7 @@ bool suitsDual16(const ztSHADER* shader, const ztSHADER_INFO* info) {
 }  // namespace
 
 uint32_t ztSHADER_IsDual16Shader(const ztSHADER* shader, const ztSHADER_INFO* info) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL ||
         shader->clientApiVersion == ztCLIENT_VG || sl::languageOf(shader) == ztLANGUAGE_VG)
         return 0;

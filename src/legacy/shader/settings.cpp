@@ -19,11 +19,6 @@ bool isES(const ztSHADER* shader, uint32_t major, uint32_t minor) {
            shader->compilerVersion == ztCOMPILER_VERSION(major, minor);
 }
 
-// What was destroyed may be the memory of something else by now.
-ztSTATUS checkSet(const ztSHADER* shader) {
-    return shader ? checkNotDestroyed(shader) : ztSTATUS_INVALID_ARGUMENT;
-}
-
 }  // namespace
 
 // No warning for a stage that was linked alone, from which a pipeline takes it, nor for a kernel,
@@ -38,23 +33,23 @@ void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
 }
 
 ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     if (!words) return ztSTATUS_INVALID_ARGUMENT;
     shader->compilerType = words[0];
     shader->compilerVersion = words[1];
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(words, &shader->compilerType);
 }
 
 uint32_t ztSHADER_IsESCompiler(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     return sl::languageOf(shader) == ztLANGUAGE_ES;
 }
 uint32_t ztSHADER_IsOGLCompiler(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     return sl::languageOf(shader) == ztLANGUAGE_GL;
 }
 uint32_t ztSHADER_IsES11Compiler(const ztSHADER* shader) {
@@ -71,7 +66,7 @@ uint32_t ztSHADER_IsES32Compiler(const ztSHADER* shader) {
 }
 // ES 3, or Direct3D.
 uint32_t ztSHADER_IsTorveCompiler(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     return isES(shader, 3, 0) || isES(shader, 3, 1) || isES(shader, 3, 2) ||
            sl::languageOf(shader) == ztLANGUAGE_DX;
 }
@@ -80,157 +75,157 @@ uint32_t ztSHADER_IsRegisterAllocated(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->shaderId = id;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->clientApiVersion = client;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetFlag(ztSHADER* shader, uint32_t mask) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->flags |= mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_ResetFlag(ztSHADER* shader, uint32_t mask) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->flags &= ~mask;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->defaultUBO = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->optimizationOption = option == 1 ? uint32_t{ztOPTIMIZE_DEFAULT} : option;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDisableEZ(ztSHADER* shader, uint32_t value) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->disableEZ = value;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetNotStagesRelatedLinkError(ztSHADER* shader, ztSTATUS error) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->notStagesRelatedLinkError = error;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetDebugInfo(ztSHADER* shader, TZC_DI_CONTEXT* context) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->debugInfo = context;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->maxKernelFunctionArgs = count;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->privateMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     shader->localMemorySize = size;
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetEarlyFragTest(ztSHADER* shader, uint32_t value) {
-    TZC_TRY(checkSet(shader));
+    TZC_TRY(checkAlive(shader));
     if (shader->type == ztSHADER_TYPE_FRAGMENT) shader->earlyFragTest = value;
     return ztSTATUS_OK;
 }
 void ztSHADER_SetFragOutUsage(ztSHADER* shader, uint32_t usage) {
-    if (shader && usage <= 2) shader->fragOutUsage = usage;
+    if (!failed(checkAlive(shader)) && usage <= 2) shader->fragOutUsage = usage;
 }
 
 ztSTATUS ztSHADER_GetShaderID(const ztSHADER* shader, uint32_t* id) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(id, shader->shaderId);
 }
 ztSTATUS ztSHADER_GetType(const ztSHADER* shader, uint32_t* type) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(type, shader->type);
 }
 ztSTATUS ztSHADER_GetDisableEZ(const ztSHADER* shader, uint32_t* value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(value, shader->disableEZ);
 }
 ztSTATUS ztSHADER_GetEarlyFragTest(const ztSHADER* shader, uint32_t* value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(value, shader->earlyFragTest);
 }
 ztSTATUS ztSHADER_GetNotStagesRelatedLinkError(const ztSHADER* shader, ztSTATUS* error) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(error, shader->notStagesRelatedLinkError);
 }
 ztSTATUS ztSHADER_GetPrivateMemorySize(const ztSHADER* shader, uint32_t* size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(size, shader->privateMemorySize);
 }
 ztSTATUS ztSHADER_GetLocalMemorySize(const ztSHADER* shader, uint32_t* size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(size, shader->localMemorySize);
 }
 ztSTATUS ztSHADER_GetInstructionCount(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->lastInstruction);
 }
 ztSTATUS ztSHADER_GetTCSPatchOutputVertices(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->layout.tcs.outputVertices);
 }
 ztSTATUS ztSHADER_GetTCSPatchInputVertices(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->inputPatchVertices);
 }
 ztSTATUS ztSHADER_GetTCSInputVerticesUniform(const ztSHADER* shader, ztUNIFORM** uniform) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(uniform, shader->layout.tcs.inputVertices);
 }
 ztSTATUS ztSHADER_GetTESPrimitiveMode(const ztSHADER* shader, uint32_t* mode) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(mode, shader->layout.tes.primitiveMode);
 }
 ztSTATUS ztSHADER_GetTESVertexSpacing(const ztSHADER* shader, uint32_t* spacing) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(spacing, shader->layout.tes.vertexSpacing);
 }
 ztSTATUS ztSHADER_GetTESOrdering(const ztSHADER* shader, uint32_t* ordering) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(ordering, shader->layout.tes.ordering);
 }
 ztSTATUS ztSHADER_GetTESPointMode(const ztSHADER* shader, uint32_t* mode) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(mode, shader->layout.tes.pointMode);
 }
 ztSTATUS ztSHADER_GetTESPatchInputVertices(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->inputPatchVertices);
 }
 ztSTATUS ztSHADER_GetGSLayout(const ztSHADER* shader, ztGEOMETRY_LAYOUT* layout) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(layout, shader->layout.geometry);
 }
 TZC_DI_CONTEXT* ztSHADER_GetDebugInfo(const ztSHADER* shader) {
-    return shader ? shader->debugInfo : nullptr;
+    return failed(checkAlive(shader)) ? nullptr : shader->debugInfo;
 }
 ztSTATUS ztSHADER_GetConstantMemorySize(const ztSHADER* shader, uint32_t* size, void** bytes) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (size) *size = shader->constantMemorySize;
     return give(bytes, shader->constantMemory);
 }
 ztSTATUS ztSHADER_GetLocationCount(const ztSHADER* shader, uint32_t isInput, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, isInput ? shader->inputLocationCount : shader->outputLocationCount);
 }
 ztSTATUS ztSHADER_GetLocation(const ztSHADER* shader, uint32_t index, uint32_t isInput,
                               int32_t* location) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const std::span locations =
         isInput ? std::span(shader->inputLocations, shader->inputLocationCount)
                 : std::span(shader->outputLocations, shader->outputLocationCount);
@@ -238,7 +233,7 @@ ztSTATUS ztSHADER_GetLocation(const ztSHADER* shader, uint32_t index, uint32_t i
 }
 
 ztSTATUS ztSHADER_GetWorkGroupSize(const ztSHADER* shader, uint32_t* size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const auto& [local, isDeclared] = shader->layout.compute;
     const bool isFixed = shader->type == ztSHADER_TYPE_COMPUTE || isDeclared;
     const uint32_t product = isFixed ? local[0] * local[1] * local[2] : shader->workGroupSize;

@@ -228,21 +228,21 @@ uint32_t ztSHADER_AlignId(void) {
 }
 
 ztSTATUS ztSHADER_SetConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (size) return splice(shader->constantMemory, shader->constantMemorySize, 0, bytes, size);
     shader->constantMemorySize = 0;  // the old bytes stay until others come
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_AddConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (!size) return ztSTATUS_OK;
     return splice(shader->constantMemory, shader->constantMemorySize, shader->constantMemorySize,
                   bytes, size);
 }
 
 ztSTATUS ztSHADER_AddTypeNameBuffer(ztSHADER* shader, uint32_t size, const char* bytes) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return splice(shader->typeNameBuffer, shader->typeNameBufferSize, 0, bytes, size);
 }
 

@@ -108,11 +108,13 @@ TEST_F(Directive, AColorOfIntegersTakesWholeFactors) {
 
 TEST_F(Directive, AColorThatIsNotThereChangesNothing) {
     const std::string text = kColorHead + "MOV t1, v";
+    hepTestCaptureConsole();
     const auto shader = patched(text, [](ztSHADER*, List list) {
         return std::min({ztCreateColorFactoringDirective(3, 4, kFactors.data(), true, list),
                          ztCreateAlphaBlendingDirective(3, true, list),
                          ztCreateAlphaBlendDirective(3, list)});
     });
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("no colour at location 3, which a directive"));
     EXPECT_EQ(dumpCode(shader.get()), dumpCode(parseLegacy(text).get()));
 }
 

@@ -344,6 +344,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"output float4 other = t1\n MOV t1, a", "'gl_Position' and 'other' .* share a temp"},
         {"output matrix4x4 m = t5\n output float4 n = t6\n MOV t1, a", "'m' and 'n' .* share"},
         {"output float4 m[3] = t0\n MOV t1, a", "'gl_Position' and 'm' .* share a temp"},
+        {"output float4 n = t7\n output float2 m[3] = t5\n MOV t7, a\n MOV t1, a",
+         "'n' and 'm' .* share a temp"},
+        {"output float4 n = t8\n output float2 m[3] = t5\n MOV t8, a\n MOV t1, a", ""},
         {"MOV t1, a\n function main() {\n MOV t1, a\n RET\n }",
          "never calls its function 'main': the code that runs lies in none"},
         {"uniform float k\n uniform float k\n MOV t1, a", "has two uniforms 'k'"},
@@ -387,7 +390,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "for 'l', which takes 3"},
         {"uniform sampler2DShadow d\n TEXLD t1, d, pair", "for 'd', which takes 3"},
         {"TEXLDP t1, s, pair", "for 's', which takes 3"},
-        {"TEXLDPCF t1, s, pair", "TEXLDPCF .* for 's', which takes 3"},
+        {"uniform sampler2DShadow d\n TEXLDPCF t1, d, pair", "TEXLDPCF .* for 'd', which takes 3"},
+        {"TEXLDPCF t1, s, a", "TEXLDPCF .* the depth in 's', which is no shadow texture"},
+        {"uniform sampler2DShadow d\n TEXLDPCF t1, d, a", ""},
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
         {"TEXLD t1, s, pair.zwww", "TEXLD .* reads component z of the coordinate for 's', .* 2"},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
@@ -483,6 +488,24 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"F2I i2, a\n LSHIFT i3, i2, 31\n I2F t1, i3", ""},
         {"uniform sampler2D o\n TEXLOD o, 1.0\n TEXLD t1, s, pair.xyyy",
          "TEXLD .* names 's', and what modifies it names 'o'"},
+        {"uniform sampler2D o[2]\n TEXLOD o[1], 1.0\n TEXLD t1, o[0], pair.xyyy",
+         "TEXLD .* names element 0 of 'o', and what modifies it names element 1"},
+        {"uniform sampler2D o[2]\n TEXLOD o[1], 1.0\n TEXLD t1, o[1], pair.xyyy", ""},
+        {"uniform int n\n CONV t1, n.xxxx, float", "CONV .* from the ztSL_FORMAT 0, of floats"},
+        {"uniform int n\n CONV t1, n.xxxx, int", ""},
+        {"MOV t1, a\n STORE t1, 0u, 0u", "STORE .* takes 0 for its address"},
+        {"uniformblock B size(32) { float4 m offset(0)  int4 n offset(16) }\n LOAD t2, B, 16\n"
+         "MUL t1, a, t2",
+         "the integers in temp 2 for floats"},
+        {"uniformblock B size(32) { float4 m offset(0)  int4 n offset(16) }\n LOAD i2, B, 0\n"
+         "I2F t1, i2",
+         "the floats in temp 2 for integers"},
+        {"uniformblock B size(32) { float4 m offset(0)  int4 n offset(16) }\n LOAD t2, B, 16\n"
+         "I2F t2, i2\n LOAD i3, B, 0\n MUL t1, t3, t2",
+         ""},
+        {"uniformblock B size(16) { float3 m offset(0)  int n offset(12) }\n LOAD t2, B, 0\n"
+         "I2F t2.w, i2\n MUL t1, a, t2",
+         ""},
         {"MOV t1, a\n JMP.L end, a.x, 0.5\n on:\n JMP on\n end:", "JMP .* goes to itself"},
         {"MOV t1, a\n on:\n JMP.L on, a.x, 0.5", "JMP .* goes to itself"},
         {"MOV t1, a\n again:\n ADD t1, t1, a\n JMP again", "JMP .* closes a loop that nothing"},
@@ -640,6 +663,7 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto*, auto* last) { last->offset = -1; }, "has a member without an offset"},
         {[](auto*, auto* last) { last->type = ztTYPE_SAMPLER_2D; }, "a member that is no number"},
         {[](auto*, auto* last) { last->arrayLength = 2; }, "has an array without a stride"},
+        {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2; }, "has a matrix without a stride"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 4; },
          "has a matrix whose vectors overlap"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 8; },
@@ -670,6 +694,11 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
          "ends in an array without a stride"},
         {[](auto*, auto* last) { last->memoryOffset = -1; }, "has a member without an offset"},
         {[](auto*, auto* last) { last->arrayLength = -1, last->arrayStride = 16; },
+         "has no ztBLOCK_FLAG_UNSIZED"},
+        {[](auto* block, auto* last) {
+             last->arrayLength = -1, last->arrayStride = 16;
+             block->byteSize = 0;
+         },
          "has no ztBLOCK_FLAG_UNSIZED"},
         {[](auto* block, auto* last) {
              last->arrayLength = -1, last->arrayStride = 16;
@@ -1082,6 +1111,16 @@ TEST(LegacyLink, WarnsOfLocationsAndFlagsThatDoNotFitTogether) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << console;
         EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << console;
     }
+    // The legacy generator joins the two by their locations.
+    LegacyProgram crossed({kVertexHead + "output float4 v location(3) = t2\n"
+                                         "output float4 w location(4) = t3\n MOV t1, a\n"
+                                         "MOV t2, a\n MOV t3, a",
+                           "fragment\n attribute float4 v location(4)\n"
+                           "output float4 color = t1\n MOV t1, v"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(crossed.link(useLevel(ztNURCG_LEGACY)), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("'v' has location 3 in the vertex stage, "
+                                                         "and 4 in the fragment stage"));
 }
 
 // They meet those of other programs.

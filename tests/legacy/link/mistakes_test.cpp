@@ -515,6 +515,20 @@ TEST(LegacyMistakes, ADirectiveSaysWhatItLacks) {
               "");
 }
 
+TEST(LegacyMistakes, AnObjectIsNotLinkedInThePlaceOfItsProgram) {
+    useChip("full");
+    const LegacyShaderPtr main = parseLegacy(
+        "fragment flags(0x800000)\n attribute float4 v location(0)\n"
+        "output float4 color = t1\n function f(in t5, out t6)\n MOV t5, v\n CALL f\n MOV t1, t6");
+    LegacyProgram program(
+        {kVertex, "fragment\n function f(in t1, out t2) {\n MOV t2, t1\n RET\n }"});
+    ztSHADER *all[] = {main.get(), program.shaders[ztHINTS_STAGE_FRAGMENT].get()}, *merged;
+    ASSERT_EQ(ztSHADER_MergeShader(2, all, &merged), ztSTATUS_OK);
+    EXPECT_EQ(
+        faultOf(program, kFlags, ztSTATUS_OK, "the fragment shader has no main: it was merged"),
+        "");
+}
+
 TEST(LegacyMistakes, AChipWithIntegersHasBothFeatures) {
     TZC_HW_CONFIG chip = useChip("full");
     setChipFeature(chip, TZC_HW_TORVE0, false);
@@ -726,6 +740,9 @@ TEST(LegacyMistakes, AProgramIsForOneClient) {
                           differ ? "fragment shader is for ztCLIENT_D3D, and the vertex" : ""),
                   "");
     }
+    LegacyProgram program({kVertex});
+    program.shaders[0]->clientApiVersion = ztCLIENT_VK;
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_FAILED, "is for ztCLIENT_VK"), "");
 }
 
 TEST(LegacyMistakes, LocalMemoryIsThatOfTheChip) {

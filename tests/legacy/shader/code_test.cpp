@@ -236,14 +236,14 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddOutput(s, "p", 9999, 1, 1, kHigh); });
     refuses("9999 of 'p' is no ztTYPE", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddAttribute(s, "p", 9999, 1, 0, 0, kHigh, nullptr); });
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+    refuses("the name of a uniform of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddUniform(s, nullptr, ztTYPE_FLOAT, 1, kHigh, nullptr); });
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+    refuses("the name of an output of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddOutput(s, nullptr, ztTYPE_FLOAT, 1, 1, kHigh); });
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT, [&] {
+    refuses("the name of an input of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT, [&] {
         return ztSHADER_AddAttribute(s, nullptr, ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
     });
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+    refuses("the name of a function of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddFunction(s, nullptr, nullptr); });
 
     refuses("vertex shader has no output 'p'", ztSTATUS_OUTPUT_NOT_FOUND,
@@ -251,9 +251,9 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     refuses("'o' of the vertex shader has 2 elements", ztSTATUS_INDEX_OUT_OF_RANGE,
             [&] { return ztSHADER_AddOutputIndexed(s, "o", 2, 1); });
     const char* captured[] = {"o", nullptr};
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+    refuses("the name of a captured output of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_SetTransformFeedbackVarying(s, 2, captured, 0); });
-    refuses("a name is null", ztSTATUS_INVALID_ARGUMENT,
+    refuses("the name of a captured output of the vertex shader is null", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_SetTransformFeedbackVarying(s, 1, nullptr, 0); });
     captured[1] = "p";
     refuses("no output 'p' to capture", ztSTATUS_UNBOUND_REFERENCE,

@@ -194,6 +194,18 @@ ztSTATUS checkConstantMemory(HandedOver& handed, const Inst& inst, const ztUNIFO
 
 }  // namespace
 
+// The address of a buffer is known to the driver alone, and no buffer lies at 0. But the memory of
+// a work group does, and a kernel may test for a null pointer.
+void warnOfConstantAddress(HandedOver& handed, const Inst& inst) {
+    const bool isShared = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
+    if (takesAddress(inst) && !isShared && !sl::sourceOf(inst, 0).longBits() &&
+        handed.shader->type != ztSHADER_TYPE_CL)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader takes 0 for its address: the uniform at the "
+                      "uniformIndex of a block has one",
+                      nameOf(inst), sl::stageName(handed.shader));
+}
+
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
     const ztSHADER* shader = handed.shader;
     if (sl::typeInfoOf(counter).category != ztCATEGORY_ATOMIC) {

@@ -43,15 +43,16 @@ const char* faultOfMember(const Block* block, const Member* member) {
 
 template <class Block, class Member>
 const char* faultOfList(const Block* block, Members<Member> members) {
-    if (!block->byteSize && !(block->blockFlags & ztBLOCK_FLAG_UNSIZED)) return "has no byteSize";
+    const bool hasSize = block->byteSize || block->blockFlags & ztBLOCK_FLAG_UNSIZED;
     const Member* first = members.at(block->description.firstMember);
-    if (!first) return "names no firstMember";
+    if (!first) return hasSize ? "names no firstMember" : "has no byteSize";
     if (first->prevSibling != -1) return "names a firstMember that has another before it";
     const Member* last = nullptr;
     for (const Member* member : Siblings(members, block->description.firstMember)) {
         if (const char* fault = faultOfMember(block, member)) return fault;
         last = member;
     }
+    if (!hasSize) return "has no byteSize";
     if (block->blockFlags & ztBLOCK_FLAG_UNSIZED && !hasOpenLength(last))
         return "has ztBLOCK_FLAG_UNSIZED, and no array without a length at its end";
     const Member* lost = members.find([&](const Member* member) {

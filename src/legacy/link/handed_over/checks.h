@@ -108,6 +108,7 @@ uint32_t componentsOf(const Record* record) {
 
 ztSTATUS checkTempCount(const ztSHADER* shader);
 ztSTATUS checkClient(const ztSHADER* shader);
+void warnOfMergedObject(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
 ztSTATUS checkStructures(const ztSHADER* shader);
@@ -208,6 +209,8 @@ ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst);
 // Of a uniform that the instruction reads: whether it uses the address of a block as one.
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
+// For one whose first source is a constant.
+void warnOfConstantAddress(HandedOver& handed, const Inst& inst);
 // Of an atomic counter that an instruction names.
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 
@@ -220,6 +223,7 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which, const 
 
 void warnOfFormat(HandedOver& handed, const Inst& inst);
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which);
+void warnOfConversion(HandedOver& handed, const Inst& conversion);
 void warnOfNegatedBool(HandedOver& handed, const Inst& negation);
 void warnOfBitTest(HandedOver& handed, const Inst& inst);
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument);

@@ -15,12 +15,19 @@ ztSTATUS checkTempCount(const ztSHADER* shader) {
 }
 
 ztSTATUS checkClient(const ztSHADER* shader) {
-    if (shader->clientApiVersion != ztCLIENT_CL || isOfWorkGroup(shader) ||
+    const bool isForVulkan = shader->clientApiVersion == ztCLIENT_VK;
+    if ((!isForVulkan && (shader->clientApiVersion != ztCLIENT_CL || isOfWorkGroup(shader))) ||
         linkLevel() != ztNURCG_FULL_LINKER)
         return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_FAILED,
-                      "the %s shader is for OpenCL: see ztSHADER_SetClientApiVersion",
-                      sl::stageName(shader));
+    return TZC_REFUSE(ztSTATUS_FAILED, "the %s shader is for %s: see ztSHADER_SetClientApiVersion",
+                      sl::stageName(shader), isForVulkan ? "ztCLIENT_VK" : "OpenCL");
+}
+
+// Its functions are in the shader that ztSHADER_MergeShader gave.
+void warnOfMergedObject(const ztSHADER* shader) {
+    if (shader->flags & ztSHADER_FLAG_MERGED)
+        TZC_WARN("the %s shader has no main: it was merged into another one, which is to be linked",
+                 sl::stageName(shader));
 }
 
 // ---------------------------------------------------------------- uniforms and variables
@@ -244,12 +251,13 @@ void warnOfComputedOutput(const ztSHADER* shader) {
 // Both outputs get the value. A front end may mean that, or have forgotten to take a new temp.
 void warnOfSharedTemp(const ztSHADER* shader) {
     for (const ztOUTPUT* output : outputsOf(shader)) {
+        const uint32_t temp = sl::firstTempOf(shader, output);
         const ztOUTPUT* first = outputsOf(shader).find([&](const ztOUTPUT* other) {
             return other->tempIndex != ztNO_TEMP &&
-                   output->tempIndex - other->tempIndex <
+                   temp - sl::firstTempOf(shader, other) <
                        std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
         });
-        if (!first || first == output || output->tempIndex == ztNO_TEMP ||
+        if (!first || first == output || temp == ztNO_TEMP ||
             (output->arrayIndex && sl::haveOneName(first, output)))
             continue;
         TZC_WARN("the outputs '%s' and '%s' of the %s shader share a temp", sl::shownName(first),

@@ -42,6 +42,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     TZC_TRY(checkTempCount(shader));
     TZC_TRY(checkClient(shader));
+    warnOfMergedObject(shader);
     TZC_TRY(checkKernel(shader));
     TZC_TRY(checkFunctionEnds(shader));
     TZC_TRY(checkPosition(shader));
@@ -85,6 +86,8 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
         if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(handed, inst);
         if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
+        if (inst.opcode == ztSL_CONV) warnOfConversion(handed, inst);
+        if (inst.source[0].kind == ztSL_KIND_CONSTANT) warnOfConstantAddress(handed, inst);
         if (inst.opcode == ztSL_NOT_BITWISE) warnOfNegatedBool(handed, inst);
         if (!inst.target.enable) warnOfNoTarget(handed, inst);
         if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);

@@ -90,6 +90,7 @@ const char* faultOfLayout(const ztUNIFORM_BLOCK* block, const ztUNIFORM* member)
     if (!isOfWords(member)) return nullptr;
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
     const int32_t words = wordsOfVector(type);
+    if (type.rows > 1 && member->vectorStride <= 0) return "has a matrix without a stride";
     if (type.rows > 1 && member->vectorStride < 4 * words)
         return "has a matrix whose vectors overlap";
     return fitsLayout(block, member) ? nullptr : "has a member that its layout places elsewhere";

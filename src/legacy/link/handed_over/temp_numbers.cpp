@@ -1,5 +1,7 @@
 #include "legacy/link/handed_over/temp_numbers.h"
 
+#include <bit>
+
 #include "legacy/link/handed_over/checks.h"
 
 namespace tzc::tree {
@@ -24,13 +26,50 @@ Numbers numbersWantedAt(std::span<const Inst> code, const Inst& inst, sl::Place 
     return numbersWanted(inst, place == sl::Place::Source1);
 }
 
+bool holds(const ztUNIFORM* member, int64_t start, int64_t end) {
+    return start >= member->offset && end <= endOfVector(member);
+}
+
 }  // namespace
+
+// What lies at a constant place of a uniform block, as the list of its members says; kAny for what
+// belongs to several. A front end mostly loads them in their order, so a few looks find each, and
+// there are no more.
+Numbers NumberWalk::numbersLoaded(const Inst& load) {
+    const Source address = sl::sourceOf(load, 0), place = sl::sourceOf(load, 1);
+    if (load.opcode != ztSL_LOAD || !load.target.enable || !address.isUniform() ||
+        address.isIndexed() || !place.isConstant())
+        return Numbers::kAny;
+    const ztUNIFORM* uniform = sl::uniformByNumber(shader_, address.number());
+    if (!uniform || uniform->category != ztUNIFORM_BLOCK_ADDRESS ||
+        sl::standsForStorageBlock(uniform))
+        return Numbers::kAny;
+    const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader_).at(uniform->blockIndex);
+    if (!block) return Numbers::kAny;
+    const uint32_t enable = load.target.enable;
+    const int64_t start = place.bits();
+    const int64_t end = start + 4 * (std::bit_width(enable) - std::countr_zero(enable));
+    const Members<ztUNIFORM> members = uniformsOf(shader_);
+    const bool goesOn = lastMember_ && lastMember_->blockIndex == block->index;
+    const ztUNIFORM* member = goesOn ? lastMember_ : members.at(block->description.firstMember);
+    constexpr uint32_t kMostLooks = 8;
+    for (uint32_t looks = 0; member && looks < kMostLooks; ++looks) {
+        if (holds(member, start, end)) {
+            lastMember_ = member;
+            return numbersOf(member);
+        }
+        member = members.at(member->nextSibling);
+        if (!member && goesOn) member = members.at(block->description.firstMember);
+    }
+    return Numbers::kAny;
+}
 
 void NumberWalk::begin(const Inst& inst) {
     if (inst_ && (sl::isJump(*inst_) || inst_->opcode == ztSL_CALL || inst_->opcode == ztSL_RET))
         leapEnd_ = indexOf(shader_, *inst_) + 1;
     inst_ = &inst;
-    kindWritten_ = kindWritten(shader_, inst);
+    const Numbers loaded = numbersLoaded(inst);
+    kindWritten_ = loaded == Numbers::kAny ? kindWritten(shader_, inst) : bitOf(loaded);
 }
 
 void NumberWalk::noteWrite(const sl::TempUse& use, NumberNotes& notes) const {

@@ -34,12 +34,14 @@ class NumberWalk {
     void noteWrite(const sl::TempUse& use, NumberNotes& notes) const;
 
   private:
+    Numbers numbersLoaded(const ztSL_INSTRUCTION& load);
     bool isIntact(const NumberNotes& notes) const;
 
     const ztSHADER* shader_;
     const ztSL_INSTRUCTION* inst_ = nullptr;
     uint8_t kindWritten_ = 0;
-    uint32_t leapEnd_ = 0;  // behind the last jump, CALL or RET; 0 for none
+    uint32_t leapEnd_ = 0;                   // behind the last jump, CALL or RET; 0 for none
+    const ztUNIFORM* lastMember_ = nullptr;  // of a block, that a LOAD has found
 };
 
 }  // namespace tzc::tree

@@ -86,6 +86,32 @@ ztSTATUS Textures::checkGather(const ztUNIFORM* sampler) const {
                       sl::stageName(shader_), component.bits(), sampler->name);
 }
 
+// Both name the array, and each another texture of it.
+void Textures::warnOfOtherElement(const Inst& load, const ztUNIFORM* sampler) const {
+    const Source source = sl::sourceOf(load, 0), before = sl::sourceOf(*modifier_, 0);
+    const bool areKnown = source.isUniform() && !source.isIndexed() && !before.isIndexed();
+    if (areKnown && source.offset() != before.offset())
+        TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
+                      "%s in the %s shader names element %u of '%s', and what modifies it names "
+                      "element %u",
+                      nameOf(load), sl::stageName(shader_), source.offset(), sampler->name,
+                      before.offset());
+}
+
+// The chip compares with what lies in the texture, which is no depth then. The samplers of Direct3D
+// and OpenCL do not tell.
+void Textures::warnOfNoShadow(const Inst& load, const ztUNIFORM* sampler) const {
+    const uint32_t flags = typeFlagsOf(typeIdOf(sampler));
+    const bool compares = load.opcode == ztSL_TEXLDPCF || load.opcode == ztSL_TEXLDPCFPROJ;
+    if (compares && flags && !(flags & NUR_BUILTIN_SAMPLER_SHADOW) &&
+        shader_->clientApiVersion != ztCLIENT_D3D && shader_->type != ztSHADER_TYPE_CL)
+        TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
+                      "%s in the %s shader compares with the depth in '%s', which is no shadow "
+                      "texture, but of type %s",
+                      nameOf(load), sl::stageName(shader_), sampler->name,
+                      sl::typeInfoOf(sampler).name);
+}
+
 ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
     // What modifies a texture load counts for the next one, whatever sampler it names.
     const ztUNIFORM* before = std::exchange(modifiersSampler_, sampler);
@@ -93,9 +119,12 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
         TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
                       "%s in the %s shader names '%s', and what modifies it names '%s'",
                       nameOf(inst), sl::stageName(shader_), sampler->name, before->name);
+    else if (modifier_ && before)
+        warnOfOtherElement(inst, sampler);
     if (!sl::hasFlag(inst, sl::kTextureLoad)) return ztSTATUS_OK;
 
     TZC_TRY(checkKind(inst, sampler));
+    warnOfNoShadow(inst, sampler);
     warnOfTexelNumbers(handed_, inst, sampler);
     if (modifier_) warnOfLevelNumbers(handed_, *modifier_, inst);
     warnOfWholeCoordinate(handed_, inst, modifier_);

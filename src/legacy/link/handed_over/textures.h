@@ -51,6 +51,8 @@ class Textures {
     void warnOfDeclared(const Coordinate& coordinate, uint32_t declared) const;
     ztSTATUS checkKind(const Inst& load, const ztUNIFORM* sampler) const;
     ztSTATUS checkGather(const ztUNIFORM* sampler) const;
+    void warnOfOtherElement(const Inst& load, const ztUNIFORM* sampler) const;
+    void warnOfNoShadow(const Inst& load, const ztUNIFORM* sampler) const;
 
     HandedOver& handed_;
     const ztSHADER* shader_;

@@ -78,6 +78,20 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
                                      : "only I2F converts");
 }
 
+// Its second source is the ztSL_FORMAT of the first. Kernels have their own rows for it.
+void warnOfConversion(HandedOver& handed, const Inst& conversion) {
+    const Source told = sl::sourceOf(conversion, 1);
+    if (!told.isConstant() || !sl::isFloat(told.bits()) ||
+        handed.shader->type == ztSHADER_TYPE_CL ||
+        numbersHeld(handed.shader, sl::sourceOf(conversion, 0), false) != Numbers::kIntegers)
+        return;
+    TZC_WARN_ONCE(
+        handed, Doubt::kNumbers,
+        "CONV in the %s shader converts from the ztSL_FORMAT %u, of floats, and its first "
+        "source has an integer",
+        sl::stageName(handed.shader), told.bits());
+}
+
 // 0 becomes -1 and 1 becomes -2, and both are true.
 void warnOfNegatedBool(HandedOver& handed, const Inst& negation) {
     if (negation.source[0].format == ztSL_BOOL)

@@ -21,6 +21,7 @@
 #include "legacy/shader/temps.h"
 #include "legacy/shader/views.h"
 #include "nur/constant/fold.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/dump.h"
 #include "tzc/legacy/optimizer.h"
 
@@ -115,10 +116,11 @@ bool isKnown(const ztSL_INSTRUCTION& inst, const Record* table) {
 ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t which,
                                 const Record* table, ztUNIFORM** uniform, int32_t* elementOffset,
                                 int32_t* constantOffset, int32_t* indexValue, Record* value) {
+    TZC_TRY(checkAlive(shader));
     if (which > 1)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "an expression has the sources 0 and 1, and not %u", which);
-    if (!shader || !uniform || !elementOffset || !constantOffset || !indexValue || !value)
+    if (!uniform || !elementOffset || !constantOffset || !indexValue || !value)
         return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkExpression(shader, expression));
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
@@ -152,7 +154,8 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
 ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const Record* source0,
                                     const Record* source1, const Record* source2, uint32_t isSelect,
                                     Record* result, Record* table) {
-    if (!shader || !result || !table) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!result || !table) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(checkExpression(shader, uint64_t{expression} + (isSelect != 0)));
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
     if (isSelect && inst.opcode != ztSL_SET)
@@ -178,7 +181,7 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
 }
 
 ztSTATUS ztSHADER_EvaluateLTCValueWithinLinkTime(ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (!shader->ltcUniformCount || shader->ltcValues) return ztSTATUS_OK;
     const std::span code = ltcExpressionsOf(shader);
     Scratch<Record> table;

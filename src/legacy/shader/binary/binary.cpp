@@ -286,6 +286,7 @@ ztSTATUS ztSHADER_LoadEx(ztSHADER* shader, const void* buffer, uint32_t size) {
 
 ztSTATUS ztSHADER_LoadHeader(ztSHADER* shader, const void* buffer, uint32_t size,
                              uint32_t* version) {
+    TZC_TRY(checkAlive(shader));
     Header header;
     if (!buffer || size < sizeof header)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "a stored shader has at least %zu bytes",

@@ -185,7 +185,8 @@ ztSTATUS copyCode(ztSHADER& to, const ztSHADER& from) {
 }  // namespace
 
 ztSTATUS ztSHADER_Copy(ztSHADER* target, const ztSHADER* source) {
-    if (!target || !source) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(target));
+    if (!source) return ztSTATUS_INVALID_ARGUMENT;
     if (target == source) return ztSTATUS_OK;
     TZC_TRY(checkNotDestroyed(target));
     TZC_TRY(checkNotDestroyed(source));

@@ -294,7 +294,7 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 }
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
-    if (!shader || failed(checkNotDestroyed(shader))) return 0;
+    if (failed(checkAlive(shader))) return 0;
     // What lies in the temps behind would overwrite the other columns, or all of it.
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
     if (count < info.rows && (!count || info.category == ztCATEGORY_FLOAT))
@@ -334,8 +334,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
                                             uint32_t temp, uint32_t enable, uint32_t indexMode,
                                             uint32_t indexReg, uint32_t format, uint32_t precision,
                                             uint32_t srcLoc) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(checkCondition(condition));
     TZC_TRY(checkFormat(format));
     TZC_TRY(checkPrecision(precision));
@@ -413,7 +412,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
                                                       uint32_t condition, uint32_t format,
                                                       uint32_t enable, uint32_t target,
                                                       uint32_t srcLoc) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     // A call may name a function that has code by its first instruction, in place of its label. The
     // front end may have a label of the same number, which is another matter.
     ztFUNCTION* callee;
@@ -425,12 +424,12 @@ ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t
 ztSTATUS ztSHADER_AddOpcodeConditionalFormatted(ztSHADER* shader, uint32_t opcode,
                                                 uint32_t condition, uint32_t format,
                                                 uint32_t target, uint32_t srcLoc) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return openConditional(shader, opcode, condition, format, ztSL_ENABLE_NONE, target, srcLoc);
 }
 ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
                                        uint32_t target, uint32_t srcLoc) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return openConditional(shader, opcode, condition, ztSL_FLOAT, ztSL_ENABLE_NONE, target, srcLoc);
 }
 
@@ -439,7 +438,7 @@ ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32
 ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,
                                    uint32_t swizzle, uint32_t indexMode, uint32_t indexReg,
                                    uint32_t format, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (kind >= ztSL_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
     if (kind == ztSL_KIND_TEMP) TZC_TRY(checkTemp(shader, index));
@@ -469,7 +468,7 @@ ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uin
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t swizzle, uint32_t offset,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(checkGiven(shader, attribute));
     TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
@@ -482,6 +481,7 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexedFormatted(ztSHADER* shader, const ztA
                                                      uint32_t swizzle, uint32_t offset,
                                                      uint32_t indexMode, uint32_t indexReg,
                                                      uint32_t format) {
+    TZC_TRY(checkAlive(shader));
     return ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
         shader, attribute, swizzle, offset, indexMode, indexReg, format,
         attribute ? attribute->precision : uint32_t{ztPRECISION_DEFAULT});
@@ -505,7 +505,7 @@ ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attrib
 ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztOUTPUT* output, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t indexReg, uint32_t format, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(checkGiven(shader, output));
     TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkOwner(shader, output, outputsOf(shader).at(output->index)));
@@ -518,7 +518,7 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(checkGiven(shader, uniform));
     TZC_TRY(checkReading(swizzle, format));
     TZC_TRY(checkUniformOwner(shader, uniform));
@@ -533,6 +533,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* 
                                                    uint32_t swizzle, uint32_t offset,
                                                    uint32_t indexMode, uint32_t indexReg,
                                                    uint32_t format) {
+    TZC_TRY(checkAlive(shader));
     return ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
         shader, uniform, swizzle, offset, indexMode, 0, indexReg, format,
         uniform ? uniform->precision : uint32_t{ztPRECISION_DEFAULT});
@@ -556,7 +557,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader
                                                                 uint32_t indexMode,
                                                                 uint32_t indexReg, uint32_t format,
                                                                 uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(checkIndex(indexMode, indexReg));
     TZC_TRY(checkReading(swizzle, format));
     const Source source =
@@ -583,7 +584,7 @@ ztSTATUS ztSHADER_AddSourceSamplerIndexed(ztSHADER* shader, uint32_t swizzle, ui
 
 ztSTATUS ztSHADER_AddSourceConstantFormattedWithPrecision(ztSHADER* shader, const void* value,
                                                           uint32_t format, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (!value)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a constant of the %s shader has no value",
                           sl::stageName(shader));
@@ -603,7 +604,7 @@ ztSTATUS ztSHADER_AddSourceConstant(ztSHADER* shader, float value) {
 // ---------------------------------------------------------------- rounding and the like
 
 ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (rounding > ztSL_ROUND_RTN)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_ROUNDING", rounding);
     ztSL_INSTRUCTION* inst;
@@ -613,7 +614,7 @@ ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
 }
 
 ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztSL_INSTRUCTION* inst;
     TZC_TRY(modifiedInstruction(shader, &inst));
     inst->saturate = saturate != 0;
@@ -621,7 +622,7 @@ ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
 }
 
 ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztSL_INSTRUCTION* inst;
     TZC_TRY(latestInstruction(shader, &inst));
     inst->resOpType = type;
@@ -629,7 +630,7 @@ ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type) {
 }
 
 ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztSL_INSTRUCTION* inst;
     TZC_TRY(latestInstruction(shader, &inst));
     inst->target.packedCount = count;
@@ -637,7 +638,7 @@ ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
 }
 
 ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (source != 1 && source != 2)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "an instruction has no source %u", source);
     ztSL_INSTRUCTION* inst;

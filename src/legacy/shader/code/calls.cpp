@@ -4,6 +4,7 @@
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -145,14 +146,16 @@ ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target) {
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_GetFunctionByHeadIndex(const ztSHADER* shader, uint32_t head, ztFUNCTION** out) {
-    if (!shader || !out) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!out) return ztSTATUS_INVALID_ARGUMENT;
     *out = findByHead(functionsOf(shader), head, true);
     return *out ? ztSTATUS_OK : ztSTATUS_NAME_NOT_FOUND;
 }
 
 ztSTATUS ztSHADER_GetKernelFunctionByHeadIndex(const ztSHADER* shader, uint32_t head,
                                                ztKERNEL_FUNCTION** out) {
-    if (!shader || !out) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!out) return ztSTATUS_INVALID_ARGUMENT;
     const Members<ztFUNCTION, ztKERNEL_FUNCTION> kernels(
         nullptr, 0, {shader->kernelFunctions, shader->kernelFunctionCount});
     const ztFUNCTION* found = findByHead(kernels, head, false);
@@ -201,7 +204,7 @@ ztSTATUS _ztSHADER_MarkCalledKernelFunctions(ztKERNEL_FUNCTION* kernel) {
 }
 
 ztSTATUS ztSHADER_AnalyzeFunctions(ztSHADER* shader, uint32_t checkMain) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const bool isKernelProgram = shader->type == ztSHADER_TYPE_CL;
     if (!shader->functionCount && !(isKernelProgram && shader->kernelFunctionCount))
         return ztSTATUS_OK;

@@ -2,6 +2,7 @@
 #include "legacy/shader/memory.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -35,7 +36,8 @@ uint32_t ztSHADER_FindListByData(const ztSHADER*, ztINDEX_LIST* list, uint32_t d
 
 ztSTATUS ztSHADER_InsertList(ztSHADER* shader, ztINDEX_LIST** list, uint32_t index, uint32_t data0,
                              uint32_t data1) {
-    if (!shader || !list) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!list) return ztSTATUS_INVALID_ARGUMENT;
     if (ztSHADER_FindList(shader, *list, index, nullptr)) return ztSTATUS_OK;
     ztINDEX_LIST* node;
     TZC_TRY(sl::allocate(1, &node));
@@ -62,7 +64,7 @@ ztSTATUS ztSHADER_DeleteList(ztSHADER*, ztINDEX_LIST** list, uint32_t index) {
 }
 
 int32_t ztSHADER_GetLtcCodeUniformIndex(const ztSHADER* shader, uint32_t expression) {
-    if (!shader) return -1;
+    if (failed(checkAlive(shader))) return -1;
     ztINDEX_LIST* node;
     if (!ztSHADER_FindList(shader, shader->ltcCodeUniformIndex, expression, &node)) return -1;
     return static_cast<int32_t>(node->data[0]);

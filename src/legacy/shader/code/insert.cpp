@@ -5,6 +5,7 @@
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -204,7 +205,7 @@ void moveIntoGap(ztSHADER* shader, uint32_t destination, uint32_t first, uint32_
 
 ztSTATUS ztSHADER_InsertNOP2BeforeCode(ztSHADER* shader, int32_t index, int32_t count,
                                        uint32_t jumpsEnter, uint32_t callsEnter) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (index < 0 || count <= 0) return ztSTATUS_OK;
     const ztFUNCTION* routine = routineStartingAt(shader, index);
     callsEnter |= routine && sl::asKernel(routine);  // a gap at its start belongs to a kernel
@@ -216,7 +217,7 @@ ztSTATUS ztSHADER_InsertNOP2BeforeCode(ztSHADER* shader, int32_t index, int32_t 
 
 ztSTATUS ztSHADER_MoveCodeListBeforeCode(ztSHADER* shader, uint32_t destination, uint32_t first,
                                          uint32_t last) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const size_t codeCount = codeOf(shader).size();
     if (first > last || last >= codeCount || destination > codeCount ||
         (destination > first && destination <= last))

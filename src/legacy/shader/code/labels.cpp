@@ -42,7 +42,7 @@ void freeLabels(ztSHADER* shader) {
 }  // namespace tzc::sl
 
 uint32_t ztSHADER_FindLabel(const ztSHADER* shader, uint32_t id, ztLABEL** out) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     // Front ends count upwards, so a new label is known to be new, and an old one lies near the
     // head.
     if (id >= shader->labelLimit && !sl::isFunctionLabel(id)) return 0;
@@ -65,8 +65,7 @@ ztSTATUS _ztSHADER_FindOrCreateLabel(ztSHADER* shader, uint32_t id, ztLABEL** ou
 }
 
 ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     sl::closeInstruction(shader);
     ztLABEL* label;
     if (ztSHADER_FindLabel(shader, id, &label) && label->defined != ztLABEL_UNDEFINED &&
@@ -77,7 +76,7 @@ ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id) {
 }
 
 uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     return std::max(shader->labelLimit, 1u);
 }
 
@@ -94,8 +93,7 @@ static ztSTATUS checkLabels(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;

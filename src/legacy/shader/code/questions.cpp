@@ -2,13 +2,15 @@
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
+#include "support/try.h"
 
 using namespace tzc;
 
 // Until a shader is linked its instructions may read their own targets, which some expansions of
 // the code generator cannot bear. The library itself does not ask.
 ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader)) {
         if (!sl::targetIsTemp(inst)) continue;
         for (const ztSL_SOURCE& source : inst.source)
@@ -19,7 +21,7 @@ ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader) {
 }
 
 uint32_t ztSHADER_Has64BitOperation(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     const auto isWide = [](uint32_t format) { return sl::isLong(format) || format == ztSL_DOUBLE; };
     return std::ranges::any_of(codeSlotsOf(shader), [&](const ztSL_INSTRUCTION& inst) {
         const bool isControl = inst.opcode == ztSL_NOP || inst.opcode == ztSL_JMP ||

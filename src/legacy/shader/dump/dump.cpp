@@ -3,6 +3,7 @@
 
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/operand.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -102,12 +103,14 @@ void dumpBody(void* file, const ztSHADER* shader) {
 }
 
 void dumpShader(void* file, const char* title, const ztSHADER* shader) {
+    if (failed(checkNotDestroyed(shader))) return;
     DumpLine(file).addRule('=').add("%s (id:%d)\n", title, shader ? shader->id : 0).write();
     dumpBody(file, shader);
     dumpEnd(file);
 }
 
 void dumpTitled(void* file, const char* title, const ztSHADER* shader) {
+    if (failed(checkNotDestroyed(shader))) return;
     DumpLine(file).addRule('=').add("%s\n", title).write();
     dumpBody(file, shader);
     dumpEnd(file);

@@ -141,9 +141,8 @@ ArrayInfo topLevelArrayOf(const ztVARIABLE* member) {
 ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   int16_t element, uint16_t addressCount, ztUNIFORM_BLOCK** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "a block", name));
     int32_t* special = specialBlockIndex(shader, name);
     if (special && *special != -1) return give(out, uniformBlocksOf(shader).at(*special));
     TZC_TRY(checkDescription(uniformBlocksOf(shader), name, description));
@@ -166,7 +165,7 @@ ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
 }
 
 ztSTATUS ztSHADER_ReallocateUniformBlocks(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->uniformBlocks, shader->uniformBlockArraySize,
                            shader->uniformBlockCount, size);
 }
@@ -176,6 +175,7 @@ ztSTATUS ztSHADER_GetUniformBlockCount(const ztSHADER* shader, uint32_t* count) 
 
 ztSTATUS ztSHADER_GetUniformBlockCountUsedInShader(const ztSHADER* shader, uint32_t* count) {
     if (!shader) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     uint32_t used = 0;
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
         const ztUNIFORM* address = sl::uniformByNumber(shader, block->uniformIndex);
@@ -186,18 +186,20 @@ ztSTATUS ztSHADER_GetUniformBlockCountUsedInShader(const ztSHADER* shader, uint3
 
 ztSTATUS ztSHADER_GetUniformBlock(const ztSHADER* shader, uint32_t position,
                                   ztUNIFORM_BLOCK** block) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(block, uniformBlocksOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetUniformBlockUniformCount(const ztSHADER* shader, ztUNIFORM_BLOCK* block,
                                               uint32_t* count) {
     if (!shader || !block) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(collectMembers(uniformsOf(shader), block));
     return give(count, block->memberCount);
 }
 ztSTATUS ztSHADER_GetUniformBlockUniform(const ztSHADER* shader, ztUNIFORM_BLOCK* block,
                                          uint32_t member, ztUNIFORM** uniform) {
-    if (!shader || !block) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!block) return ztSTATUS_INVALID_ARGUMENT;
     return giveMember(uniformsOf(shader), block, member, uniform);
 }
 ztSTATUS ztUNIFORM_BLOCK_GetName(const ztUNIFORM_BLOCK* block, uint32_t* length,
@@ -209,9 +211,8 @@ ztSTATUS ztUNIFORM_BLOCK_GetName(const ztUNIFORM_BLOCK* block, uint32_t* length,
 ztSTATUS ztSHADER_AddStorageBlock(ztSHADER* shader, const char* name,
                                   const ztDESCRIPTION* description, uint32_t storageKind,
                                   ztSTORAGE_BLOCK** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "a block", name));
     TZC_TRY(checkDescription(storageBlocksOf(shader), name, description));
     uint32_t& count = shader->storageBlockCount;
     TZC_TRY(sl::makeRoom(shader->storageBlocks, shader->storageBlockArraySize, count));
@@ -232,25 +233,27 @@ ztSTATUS ztSHADER_GetStorageBlockCount(const ztSHADER* shader, uint32_t* count) 
 }
 ztSTATUS ztSHADER_GetStorageBlock(const ztSHADER* shader, uint32_t position,
                                   ztSTORAGE_BLOCK** block) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(block, storageBlocksOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetStorageBlockVariableCount(const ztSHADER* shader, ztSTORAGE_BLOCK* block,
                                                uint32_t* count) {
     if (!shader || !block) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(collectMembers(variablesOf(shader), block));
     return give(count, block->memberCount);
 }
 ztSTATUS ztSHADER_GetStorageBlockVariable(const ztSHADER* shader, ztSTORAGE_BLOCK* block,
                                           uint32_t member, ztVARIABLE** variable) {
-    if (!shader || !block) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!block) return ztSTATUS_INVALID_ARGUMENT;
     return giveMember(variablesOf(shader), block, member, variable);
 }
 
 ztSTATUS ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(ztSHADER* shader, int16_t first,
                                                          uint32_t isTopLevel, uint32_t arraySize,
                                                          int32_t arrayStride) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     for (ztVARIABLE* member : Siblings(variablesOf(shader), first)) {
         const auto [size, stride] =
             isTopLevel ? topLevelArrayOf(member) : ArrayInfo{arraySize, arrayStride};
@@ -269,7 +272,7 @@ uint32_t ztIsSBUnsized(const ztSTORAGE_BLOCK* block) {
 }
 
 ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
-    if (!shader || !block) return nullptr;
+    if (failed(checkAlive(shader)) || !block) return nullptr;
     ztVARIABLE* last = nullptr;
     for (ztVARIABLE* member : Siblings(variablesOf(shader), block->description.firstMember))
         last = member;
@@ -278,7 +281,8 @@ ztVARIABLE* ztGetSBLastVariable(const ztSHADER* shader, const ztSTORAGE_BLOCK* b
 
 ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK* block,
                                    int32_t bufferSize, int32_t* length) {
-    if (!shader || !length) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!length) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
     if (!last) return ztSTATUS_INVALID_REQUEST;
@@ -297,9 +301,8 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
 ztSTATUS ztSHADER_AddIoBlock(ztSHADER* shader, const char* name, const char* instanceName,
                              const ztDESCRIPTION* description, uint32_t storageKind,
                              ztIO_BLOCK** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "a block", name));
     TZC_TRY(checkDescription(ioBlocksOf(shader), name, description));
     TZC_TRY(sl::makeRoom(shader->ioBlocks, shader->ioBlockArraySize, shader->ioBlockCount));
     const std::string_view blockName = name;
@@ -324,13 +327,13 @@ ztSTATUS ztSHADER_GetIoBlockCount(const ztSHADER* shader, uint32_t* count) {
     return sl::giveCount(shader, &ztSHADER::ioBlockCount, count);
 }
 ztSTATUS ztSHADER_GetIoBlock(const ztSHADER* shader, uint32_t position, ztIO_BLOCK** block) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(block, ioBlocksOf(shader).at(position));
 }
 
 ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
                                    const char* instanceName, ztIO_BLOCK** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztIO_BLOCK* found = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
         return name && sl::blockNameOf(block) == name &&
                sl::instanceNameOf(block) == (instanceName ? instanceName : "");
@@ -342,7 +345,9 @@ ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
 // An io block has no list of members: attributes and outputs name their block (ioBlockIndex).
 ztSTATUS ztSHADER_GetIoBlockVariableCount(const ztSHADER* shader, const ztIO_BLOCK*,
                                           uint32_t* count) {
-    return shader ? give(count, 0u) : ztSTATUS_FAILED;
+    if (!shader) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
+    return give(count, 0u);
 }
 ztSTATUS ztSHADER_GetIoBlockVariable(const ztSHADER*, const ztIO_BLOCK*, uint32_t,
                                      ztVARIABLE** variable) {

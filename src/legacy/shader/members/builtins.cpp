@@ -1,5 +1,7 @@
 // Built-in names and their ids.
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
+#include "support/destroyed.h"
 
 using namespace tzc;
 
@@ -32,6 +34,11 @@ int32_t builtinId(std::string_view name) {
                                           : ztBUILTIN_NONE;
 }
 
+ztSTATUS refuseNoName(const ztSHADER* shader, const char* kind) {
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the name of %s of the %s shader is null", kind,
+                      stageName(shader));
+}
+
 }  // namespace tzc::sl
 
 int32_t ztSHADER_GetBuiltinId(const char* name) {
@@ -40,7 +47,7 @@ int32_t ztSHADER_GetBuiltinId(const char* name) {
 }
 
 const char* ztSHADER_GetBuiltinNameString(const ztSHADER* shader, int32_t id, uint32_t isInput) {
-    if (!shader) return nullptr;
+    if (failed(checkAlive(shader))) return nullptr;
     if (id == ztBUILTIN_POSITION && shader->type == ztSHADER_TYPE_FRAGMENT) return "gl_FragCoord";
     if (!isInput) {
         // What a stage writes for one of several vertices is a member of the block gl_PerVertex.

@@ -252,9 +252,9 @@ void tzc::sl::freeFeedback(ztSHADER* shader) {
 
 ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
                                               const char* const* names, uint32_t mode) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    for (uint32_t i = 0; i < count; ++i) TZC_TRY(sl::checkName(names ? names[i] : nullptr));
+    TZC_TRY(checkAlive(shader));
+    for (uint32_t i = 0; i < count; ++i)
+        TZC_TRY(sl::checkName(shader, "a captured output", names ? names[i] : nullptr));
     if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
                              "transform feedback captures nothing from the fragment shader");
@@ -293,7 +293,8 @@ ztSTATUS ztSHADER_GetTransformFeedbackVaryingCount(const ztSHADER* shader, uint3
 ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, uint32_t index,
                                               const char** name, uint32_t* length, uint32_t* type,
                                               uint32_t* isArray, uint32_t* arrayLength) {
-    if (!shader || index >= shader->feedbackVaryingCount) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (index >= shader->feedbackVaryingCount) return ztSTATUS_INVALID_ARGUMENT;
     const ztFEEDBACK_VARYING& varying = shader->feedbackVaryings[index];
     if (name) *name = varying.name;
     if (length) *length = std::strlen(varying.name);
@@ -303,7 +304,7 @@ ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, uint32_t i
 }
 
 ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader, uint32_t* offsets) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (!shader->feedbackVaryingCount) return ztSTATUS_INVALID_DATA;
     for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader)) {
         *offsets += captureSize(varying.output->declaredType) *
@@ -315,7 +316,8 @@ ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader, uint
 
 ztSTATUS ztSHADER_GetTransformFeedbackVaryingStrideSeparate(const ztSHADER* shader, uint32_t index,
                                                             uint32_t* size) {
-    if (!shader || !size) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!size) return ztSTATUS_INVALID_ARGUMENT;
     *size = 0;
     if (index >= shader->feedbackVaryingCount) return ztSTATUS_INVALID_DATA;
     const ztFEEDBACK_VARYING& varying = shader->feedbackVaryings[index];

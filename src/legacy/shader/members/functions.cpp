@@ -26,7 +26,7 @@ uint32_t takeLabel(ztSHADER* shader) {
 }
 
 ztSTATUS makeRoutine(ztSHADER* shader, uint32_t magic, const char* name, ztFUNCTION** out) {
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(sl::checkName(shader, "a function", name));
     TZC_TRY(sl::newRoutine(magic, name, out));
     (*out)->label = takeLabel(shader);
     (*out)->firstTemp = shader->tempRegCount;
@@ -128,8 +128,7 @@ ztSTATUS copyRoutine(ztSHADER* shader, ztFUNCTION* copy, const ztSHADER* from,
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(sl::makeRoom(shader->functions, shader->functionArraySize, shader->functionCount));
     ztFUNCTION* function;
     TZC_TRY(makeRoutine(shader, ztFUNCTION_MAGIC, name, &function));
@@ -138,7 +137,7 @@ ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** o
 }
 
 ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztFUNCTION** end = shader->functions + shader->functionCount;
     ztFUNCTION** slot = std::find(shader->functions, end, function);
     if (!function || slot == end) return ztSTATUS_UNBOUND_REFERENCE;
@@ -152,35 +151,36 @@ ztSTATUS ztSHADER_DeleteFunction(ztSHADER* shader, ztFUNCTION* function) {
 }
 
 ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->functions, shader->functionArraySize, shader->functionCount,
                            size);
 }
 
 ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
-    if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(begin(shader, function));
     shader->currentFunction = function;
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
-    if (!shader || !function) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
+    if (!function) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(end(shader, function, shader->currentFunction == function));
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_GetFunctionByName(const ztSHADER* shader, const char* name, ztFUNCTION** out) {
-    if (!shader || !name) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!name) return ztSTATUS_INVALID_ARGUMENT;
     ztFUNCTION* function = sl::functionByName(shader, name);
     return function ? give(out, function) : ztSTATUS_NAME_NOT_FOUND;
 }
 
 uint32_t ztSHADER_HasFunctionName(const ztSHADER* shader, const char* name) {
-    if (!shader || !name) return 0;
+    if (failed(checkAlive(shader)) || !name) return 0;
     return sl::functionByName(shader, name) != nullptr;
 }
 
@@ -224,8 +224,7 @@ ztSTATUS ztFUNCTION_GetLabel(const ztFUNCTION* function, uint32_t* label) {
 }
 
 ztSTATUS ztSHADER_AddKernelFunction(ztSHADER* shader, const char* name, ztKERNEL_FUNCTION** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(sl::makeRoom(shader->kernelFunctions, shader->kernelFunctionArraySize,
                          shader->kernelFunctionCount));
     ztFUNCTION* routine;
@@ -237,14 +236,14 @@ ztSTATUS ztSHADER_AddKernelFunction(ztSHADER* shader, const char* name, ztKERNEL
 }
 
 ztSTATUS ztSHADER_ReallocateKernelFunctions(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->kernelFunctions, shader->kernelFunctionArraySize,
                            shader->kernelFunctionCount, size);
 }
 
 ztSTATUS ztSHADER_BeginKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
-    if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(begin(shader, &kernel->function));
     shader->currentKernelFunction = kernel;
     return ztSTATUS_OK;
@@ -259,8 +258,8 @@ ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
 
 ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
                                     uint32_t localMemorySize) {
-    if (!shader || !kernel) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
+    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(end(shader, &kernel->function, shader->currentKernelFunction == kernel));
     kernel->localMemorySize = localMemorySize;
     shader->currentKernelFunction = nullptr;
@@ -268,17 +267,17 @@ ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
 }
 
 ztSTATUS ztSHADER_GetKernelFunctionCount(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->kernelFunctionCount);
 }
 ztSTATUS ztSHADER_GetKernelFunction(const ztSHADER* shader, uint32_t position,
                                     ztKERNEL_FUNCTION** kernel) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(kernel, kernelsOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetKernelFunctionByName(const ztSHADER* shader, const char* name,
                                           ztKERNEL_FUNCTION** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztKERNEL_FUNCTION* found = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* kernel) {
         return name && sl::nameOf(&kernel->function) == name;
     });
@@ -314,7 +313,10 @@ ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const c
                                               uint32_t type, uint32_t arrayLength,
                                               ztUNIFORM** out) {
     if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(sl::checkName(name));
+    if (!name)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the name of an argument of the kernel '%s' is null",
+                          kernel->function.name);
     TZC_TRY(sl::makeRoom(kernel->uniformArguments, kernel->uniformArgumentArraySize,
                          kernel->uniformArgumentCount));
     ztUNIFORM* uniform;

@@ -24,7 +24,7 @@ constexpr uint32_t flagIf(bool holds, uint32_t flag) {
 template <class Record>
 ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* name, uint32_t type,
                   const char* kind) {
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(sl::checkName(shader, kind, name));
     if (type >= ztTYPE_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the type %u of '%s' is no ztTYPE", type,
                           name);
@@ -33,14 +33,14 @@ ztSTATUS checkNew(const ztSHADER* shader, Members<Record> records, const char* n
         return id ? sl::isBuiltin(other, id) : *name && sl::nameOf(other) == name;
     };
     if (!records.find(isNamedSo)) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an %s '%s' already",
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has %s '%s' already",
                       sl::stageName(shader), kind, name);
 }
 
 // Numbered as the next of the shader, but not yet in its array.
 ztSTATUS newAttribute(const ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                       uint32_t shaderMode, uint32_t precision, ztATTRIBUTE** out) {
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(sl::checkName(shader, "an input", name));
     TZC_TRY(sl::newRecord(ztATTRIBUTE_MAGIC, name, out, sl::builtinId(name)));
     ztATTRIBUTE* attribute = *out;
     attribute->index = shader->attributeCount;
@@ -125,7 +125,7 @@ ztSTATUS giveNameInBlock(const ztSHADER* shader, const Record* record, bool isIn
 // One record for each element, or none at all.
 ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                     uint32_t length, uint32_t temp, int32_t location, std::span<ztOUTPUT*>* added) {
-    TZC_TRY(checkNew(shader, outputsOf(shader), name, type, "output"));
+    TZC_TRY(checkNew(shader, outputsOf(shader), name, type, "an output"));
     if (uint64_t{shader->outputCount} + length > UINT16_MAX)  // a record has no more for its number
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "the output '%s' of the %s shader has %u elements", name,
@@ -182,9 +182,8 @@ ztSTATUS giveFlag(const ztATTRIBUTE* attribute, uint32_t flag, uint32_t* out) {
 ztSTATUS ztSHADER_AddAttribute(ztSHADER* shader, const char* name, uint32_t type,
                                uint32_t arrayLength, uint32_t texture, uint32_t shaderMode,
                                uint32_t precision, ztATTRIBUTE** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    TZC_TRY(checkNew(shader, attributesOf(shader), name, type, "input"));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(checkNew(shader, attributesOf(shader), name, type, "an input"));
     if (shader->type == ztSHADER_TYPE_FRAGMENT && name == std::string_view("gl_FragCoord"))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "a fragment shader has gl_FragCoord as its input 'gl_Position'");
@@ -203,8 +202,7 @@ ztSTATUS ztSHADER_AddAttributeWithLocation(ztSHADER* shader, const char* name, u
                                            int32_t location, int32_t fieldIndex,
                                            uint32_t isInvariant, uint32_t isPrecise,
                                            ztATTRIBUTE** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     // First, so that no attribute is left without its location.
     TZC_TRY(sl::makeRoom(shader->inputLocations, shader->inputLocationArraySize,
                          shader->inputLocationCount));
@@ -230,25 +228,25 @@ ztSTATUS ztSHADER_CopyAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute, 
 }
 
 ztSTATUS ztSHADER_ReallocateAttributes(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->attributes, shader->attributeArraySize, shader->attributeCount,
                            size);
 }
 
 ztSTATUS ztSHADER_GetAttributeCount(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->attributeCount);
 }
 
 ztSTATUS ztSHADER_GetAttributeAndBuiltinInputCount(ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const bool hasIds = shader->flags & (ztSHADER_FLAG_VERTEX_ID | ztSHADER_FLAG_INSTANCE_ID);
     if (hasIds && !shader->builtinInputCount) addBuiltinInputs(shader);
     return give(count, shader->attributeCount + shader->builtinInputCount);
 }
 
 ztSTATUS ztSHADER_GetAttribute(const ztSHADER* shader, uint32_t index, ztATTRIBUTE** attribute) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (index < shader->attributeCount) return give(attribute, shader->attributes[index]);
     const Members<ztATTRIBUTE> inputs(shader->builtinInputs, shader->builtinInputCount);
     return give(attribute, inputs.at(index - shader->attributeCount));
@@ -256,7 +254,7 @@ ztSTATUS ztSHADER_GetAttribute(const ztSHADER* shader, uint32_t index, ztATTRIBU
 
 ztSTATUS ztSHADER_GetAttributeByName(const ztSHADER* shader, const char* name, int32_t length,
                                      ztATTRIBUTE** attribute) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     if (const int32_t id = idInputNamed(name, length)) {
         const Members<ztATTRIBUTE> inputs(shader->builtinInputs, shader->builtinInputCount);
         return give(attribute, sl::findByName(inputs, nullptr, id));
@@ -275,7 +273,7 @@ uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER
 }
 
 int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     const ztHW_CAPS* caps = ztGetHWCaps();
     const auto isId = [](const ztVARIABLE* variable) {
         return isIdVariable(variable, ztBUILTIN_VERTEX_ID) ||
@@ -301,8 +299,8 @@ int32_t ztSHADER_GetVertexInstIdInputIndex(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_SetAttrLocationByDriver(ztSHADER* shader, const char* name, int32_t location) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "an input", name));
     ztATTRIBUTE* attribute = sl::findByName(attributesOf(shader), name, std::strlen(name));
     if (!attribute) return ztSTATUS_NAME_NOT_FOUND;
     const bool isDeclared =
@@ -352,7 +350,8 @@ ztSTATUS ztATTRIBUTE_IsPosition(const ztATTRIBUTE* attribute, uint32_t* feedsPos
 
 ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t* type,
                              uint32_t* arrayLength) {
-    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     // Such an input has an element for each vertex of the largest patch.
     const bool spansPatch =
         (shader->type == ztSHADER_TYPE_TCS || shader->type == ztSHADER_TYPE_TES) &&
@@ -363,19 +362,20 @@ ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribut
 }
 ztSTATUS ztATTRIBUTE_GetName(const ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t isInput,
                              uint32_t* length, const char** name) {
-    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, attribute, isInput, length, name);
 }
 ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attribute,
                                uint32_t* length, char** name) {
-    if (!shader || !attribute) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, attribute, true, length, name);
 }
 
 ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
                             uint32_t temp, uint32_t precision) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     std::span<ztOUTPUT*> added;
     TZC_TRY(
         addOutputs(shader, name, type, precision, arrayLength, temp, shader->outputCount, &added));
@@ -388,8 +388,7 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
                                         uint32_t temp, uint32_t shaderMode, int32_t location,
                                         int32_t fieldIndex, uint32_t isInvariant, uint32_t,
                                         ztOUTPUT** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     std::span<ztOUTPUT*> added;
     TZC_TRY(addOutputs(shader, name, type, precision, arrayLength, temp, location, &added));
     for (ztOUTPUT* output : added) {
@@ -406,8 +405,8 @@ ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint
 
 ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t element,
                                    uint32_t temp) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "an output", name));
     const int32_t id = sl::builtinId(name);
     // Built-in members have their id, which is negative, in place of the length of a name.
     const int32_t length = isBuiltinArray(id) ? id : static_cast<int32_t>(std::strlen(name));
@@ -429,20 +428,20 @@ ztSTATUS ztSHADER_AddOutputIndexed(ztSHADER* shader, const char* name, uint32_t 
 }
 
 ztSTATUS ztSHADER_ReallocateOutputs(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->outputs, shader->outputArraySize, shader->outputCount, size);
 }
 ztSTATUS ztSHADER_GetOutputCount(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->outputCount);
 }
 ztSTATUS ztSHADER_GetOutput(const ztSHADER* shader, uint32_t index, ztOUTPUT** output) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(output, outputsOf(shader).at(index));
 }
 ztSTATUS ztSHADER_GetOutputByName(const ztSHADER* shader, const char* name, int32_t length,
                                   ztOUTPUT** output) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(output, sl::findByName(outputsOf(shader), name, length));
 }
 ztSTATUS ztSHADER_GetOutputByBuiltinId(const ztSHADER* shader, int32_t id, ztOUTPUT** output) {
@@ -450,7 +449,7 @@ ztSTATUS ztSHADER_GetOutputByBuiltinId(const ztSHADER* shader, int32_t id, ztOUT
 }
 
 ztSTATUS ztSHADER_GetOutputByTempIndex(const ztSHADER* shader, uint32_t temp, ztOUTPUT** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const auto holdsTemp = [&](const ztOUTPUT* output) {
         return temp >= output->tempIndex && temp - output->tempIndex < sl::typeInfoOf(output).rows;
     };
@@ -459,7 +458,7 @@ ztSTATUS ztSHADER_GetOutputByTempIndex(const ztSHADER* shader, uint32_t temp, zt
 
 ztSTATUS ztSHADER_GetOutputIndexByOutput(const ztSHADER* shader, const ztOUTPUT* output,
                                          uint16_t* index) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const std::span outputs(shader->outputs, shader->outputCount);
     const auto found = std::ranges::find(outputs, output);
     return give(index,
@@ -467,7 +466,7 @@ ztSTATUS ztSHADER_GetOutputIndexByOutput(const ztSHADER* shader, const ztOUTPUT*
 }
 
 int32_t ztSHADER_GetOutputDefaultLocation(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     return usesFullLinker() ? -1 : static_cast<int32_t>(shader->outputCount);
 }
 
@@ -495,12 +494,14 @@ ztSTATUS ztOUTPUT_GetLayoutQualifier(const ztOUTPUT* output, uint32_t* qualifier
 }
 ztSTATUS ztOUTPUT_GetName(const ztSHADER* shader, const ztOUTPUT* output, uint32_t isInput,
                           uint32_t* length, const char** name) {
-    if (!shader || !output) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     return giveFullName(shader, output, isInput, length, name);
 }
 ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output, uint32_t* length,
                             char** name) {
-    if (!shader || !output) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!output) return ztSTATUS_INVALID_ARGUMENT;
     return giveNameInBlock(shader, output, false, length, name);
 }
 

@@ -3,6 +3,7 @@
 
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "support/refuse.h"
 
 extern "C" {
@@ -45,8 +46,10 @@ std::string_view fullNameOf(const ztSHADER* shader, const Record* record, bool i
     return name ? name : builtin->canonicalName;
 }
 
-inline ztSTATUS checkName(const char* name) {
-    return name ? ztSTATUS_OK : TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a name is null");
+// `kind` is what the shader is about to get, such as "a uniform".
+ztSTATUS refuseNoName(const ztSHADER* shader, const char* kind);
+inline ztSTATUS checkName(const ztSHADER* shader, const char* kind, const char* name) {
+    return name ? ztSTATUS_OK : refuseNoName(shader, kind);
 }
 
 // For what canLink() denies.
@@ -186,7 +189,9 @@ Record* findByName(Members<Record> records, const char* name, int32_t length) {
 
 // The counts that answer a null shader with a failure.
 inline ztSTATUS giveCount(const ztSHADER* shader, uint32_t ztSHADER::*field, uint32_t* count) {
-    return shader ? give(count, shader->*field) : ztSTATUS_FAILED;
+    if (!shader) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
+    return give(count, shader->*field);
 }
 
 template <class Record>

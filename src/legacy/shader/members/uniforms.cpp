@@ -12,7 +12,7 @@ namespace {
 
 ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                       ztUNIFORM** out) {
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(sl::checkName(shader, "a uniform", name));
     if (*name != '#') sl::warnIfTooLate(shader, "a uniform");  // a link adds its own
     TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, shader->uniformCount));
     TZC_TRY(sl::newUniform(name, out));
@@ -151,7 +151,7 @@ ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
 
 ztSTATUS declareUniform(ztSHADER* shader, const char* name, const UniformDeclaration& declaration,
                         ztUNIFORM** out) {
-    TZC_TRY(checkName(name));
+    TZC_TRY(checkName(shader, "a uniform", name));
     if (!canLink(uniformsOf(shader), shader->uniformCount, declaration.parent,
                  declaration.prevSibling))
         return sl::refuseRelatives(name);
@@ -216,8 +216,7 @@ ztSTATUS findIndexingEnds(const ztSHADER* shader, std::span<int32_t> ends) {
 
 ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
                              uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     ztUNIFORM* uniform;
     TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
     const int32_t length = uniform->arrayLength = arrayLength;
@@ -237,8 +236,7 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
                                 uint32_t category, uint16_t typeNameIndex, int16_t parent,
                                 int16_t prevSibling, uint16_t imageFormat, int16_t* outPosition,
                                 ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     const int16_t position = static_cast<int16_t>(shader->uniformCount);
     TZC_TRY(sl::declareUniform(
         shader, name,
@@ -261,7 +259,7 @@ ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t typ
 ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, uint32_t type,
                                             uint32_t, uint32_t precision, const void* value,
                                             ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztUNIFORM* uniform;
     TZC_TRY(ztSHADER_AddUniform(shader, name, type, 1, precision, &uniform));
     uniform->flags |= ztUNIFORM_CONSTANT_VECTOR;
@@ -271,7 +269,7 @@ ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, 
 
 ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const void* value,
                                         ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     char name[64];
     uint32_t length = 0;
     TZC_TRY(ztoOS_PrintStrSafe(name, sizeof name, &length, "#sh%d_ConstVector_%d", shader->type,
@@ -284,8 +282,8 @@ ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const v
 
 ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t type,
                                  uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "a uniform", name));
     ztUNIFORM* uniform = sl::findByName(uniformsOf(shader), name, std::strlen(name));
     if (!uniform) return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
     if (out) *out = uniform;
@@ -295,7 +293,7 @@ ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t ty
 }
 
 ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->uniforms, shader->uniformArraySize, shader->uniformCount, size);
 }
 
@@ -308,6 +306,7 @@ ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count)
 
 ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count) {
     if (!shader) return ztSTATUS_FAILED;
+    TZC_TRY(checkNotDestroyed(shader));
     // What a link has added begins with such an image.
     const std::span uniforms(shader->uniforms, shader->uniformCount);
     const auto firstAdded = std::ranges::find_if(uniforms, [](const ztUNIFORM* uniform) {
@@ -317,7 +316,7 @@ ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t
 }
 
 ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position, ztUNIFORM** uniform) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(uniform, uniformsOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
@@ -330,13 +329,13 @@ ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int
 }
 ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,
                                            ztUNIFORM** uniform) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(uniform, sl::uniformByNumber(shader, number));
 }
 
 ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sampler,
                                               ztUNIFORM** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const auto isIt = [&](const ztUNIFORM* uniform) {
         return isNormalSampler(uniform) && uniform->physical == sampler;
     };
@@ -345,7 +344,7 @@ ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sa
 
 ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sampler,
                                               int32_t* element) {
-    if (!shader) return nullptr;
+    if (failed(checkAlive(shader))) return nullptr;
     ztUNIFORM* found = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
         return isNormalSampler(uniform) && sampler >= uniform->physical &&
                sampler < int64_t{uniform->physical} + uniform->arrayLength;
@@ -357,7 +356,7 @@ ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sa
 
 ztSTATUS ztSHADER_GetUniformVectorCountByCategory(const ztSHADER* shader, uint32_t category,
                                                   uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const auto counts = [&](const ztUNIFORM* uniform) { return uniform->category == category; };
     return give(count, countVectors(shader, counts));
 }
@@ -365,7 +364,7 @@ ztSTATUS ztSHADER_GetUniformVectorCount(const ztSHADER* shader, uint32_t* count)
     return ztSHADER_GetUniformVectorCountByCategory(shader, ztUNIFORM_NORMAL, count);
 }
 ztSTATUS ztSHADER_GetUniformVectorCountUsedInShader(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const auto counts = [](const ztUNIFORM* uniform) {
         return uniform->category == ztUNIFORM_NORMAL &&
                uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER;
@@ -373,6 +372,7 @@ ztSTATUS ztSHADER_GetUniformVectorCountUsedInShader(const ztSHADER* shader, uint
     return give(count, countVectors(shader, counts));
 }
 ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
+    TZC_TRY(checkNotDestroyed(shader));
     if (count) *count = shader ? countVectors(shader, sl::isSampler) : 0;
     return shader ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
@@ -380,7 +380,7 @@ ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
 // RangeCount has an example. Who asks only for `last` need not give a row that exists.
 ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
                                           int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     const Members<ztUNIFORM> uniforms = uniformsOf(shader);
     RangeCount range{position, row};
     if (uniforms.at(position))

@@ -119,7 +119,7 @@ void flattenArraysInRegisters(ztSHADER* shader) {
 
 ztSTATUS ztSHADER_AddVariable(ztSHADER* shader, const char* name, uint32_t type,
                               uint32_t arrayLength, uint32_t temp) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, type, 0, nullptr, temp, ztVARIABLE_NORMAL,
                                    ztPRECISION_DEFAULT, 0, -1, -1, nullptr));
     ztVARIABLE* variable = lastVariable(shader);
@@ -132,9 +132,8 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
                                 int32_t dimensionCount, const int32_t* lengths, uint32_t temp,
                                 uint32_t category, uint8_t precision, uint16_t typeNameIndex,
                                 int16_t parent, int16_t prevSibling, int16_t* position) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
-    TZC_TRY(sl::checkName(name));
+    TZC_TRY(checkAlive(shader));
+    TZC_TRY(sl::checkName(shader, "a variable", name));
     if (!sl::canLink(variablesOf(shader), shader->variableCount, parent, prevSibling))
         return sl::refuseRelatives(name);
     TZC_TRY(roomForVariable(shader));
@@ -159,7 +158,8 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
 
 ztSTATUS ztSHADER_AddVariableEx1(ztSHADER* shader, const char* name, uint32_t temp,
                                  const ztDESCRIPTION* description, int16_t* position) {
-    if (!shader || !description) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!description) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(ztSHADER_AddVariableEx(shader, name, description->type, description->arrayDimCount,
                                    description->arrayLengths, temp, description->category,
                                    description->precision, description->typeNameIndex,
@@ -173,7 +173,8 @@ ztSTATUS ztSHADER_AddVariableEx1(ztSHADER* shader, const char* name, uint32_t te
 }
 
 ztSTATUS ztSHADER_CopyVariable(ztSHADER* shader, const ztVARIABLE* variable, int16_t* position) {
-    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!variable) return ztSTATUS_INVALID_ARGUMENT;
     TZC_TRY(roomForVariable(shader));
     ztVARIABLE* copy;
     TZC_TRY(sl::cloneRecord(variable, &copy));
@@ -181,14 +182,14 @@ ztSTATUS ztSHADER_CopyVariable(ztSHADER* shader, const ztVARIABLE* variable, int
 }
 
 ztSTATUS ztSHADER_ReallocateVariables(ztSHADER* shader, uint32_t size) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return sl::resizeArray(shader->variables, shader->variableArraySize, shader->variableCount,
                            size);
 }
 
 ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t field,
                                  uint32_t value) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztVARIABLE* variable = variablesOf(shader).at(position);
     if (!variable)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has no variable %u",
@@ -199,23 +200,24 @@ ztSTATUS ztSHADER_UpdateVariable(ztSHADER* shader, uint32_t position, uint32_t f
 }
 
 ztSTATUS ztSHADER_GetVariableCount(const ztSHADER* shader, uint32_t* count) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(count, shader->variableCount);
 }
 ztSTATUS ztSHADER_GetVariable(const ztSHADER* shader, uint32_t position, ztVARIABLE** variable) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     return give(variable, variablesOf(shader).at(position));
 }
 ztSTATUS ztSHADER_GetVariableByName(const ztSHADER* shader, const char* name, uint16_t length,
                                     ztVARIABLE** out) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     ztVARIABLE* variable = sl::findByName(variablesOf(shader), name, length);
     return variable ? give(out, variable) : ztSTATUS_OK;
 }
 
 ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIABLE* variable,
                                            uint32_t whole, uint32_t* first, uint32_t* end) {
-    if (!shader || !variable) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!variable) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* root = outermostArray(shader, variable);
     const sl::TempRange range = sl::tempRangeFrom(shader, root, whole ? root : variable);
     if (first) *first = range.first;
@@ -224,7 +226,8 @@ ztSTATUS ztSHADER_GetVariableIndexingRange(const ztSHADER* shader, const ztVARIA
 
 ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE* variable, uint32_t,
                                        uint32_t base, uint32_t* types) {
-    if (!shader || !variable || !types) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
+    if (!variable || !types) return ztSTATUS_INVALID_ARGUMENT;
     walkFrom(shader, outermostArray(shader, variable), variable, [&](const ztVARIABLE* leaf) {
         const sl::TempRange range = sl::tempRangeOf(leaf);
         for (uint32_t temp = std::max(range.first, base); temp < range.end; ++temp)
@@ -234,7 +237,7 @@ ztSTATUS ztSHADER_GetVariableTempTypes(const ztSHADER* shader, const ztVARIABLE*
 }
 
 uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
-    if (!shader) return 0;
+    if (failed(checkAlive(shader))) return 0;
     uint32_t count = shader->tempRegCount;
     const auto include = [&](uint32_t first, uint32_t temps) {
         if (first != ztNO_TEMP) count = std::max(count, first + temps);
@@ -256,7 +259,7 @@ uint32_t ztSHADER_GetTempCount(const ztSHADER* shader) {
 }
 
 ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkAlive(shader));
     for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform);
     for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable);
     return ztSTATUS_OK;

@@ -143,8 +143,7 @@ ztSTATUS selectKernel(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
 }  // namespace tzc::sl
 
 ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
-    if (!shader) return ztSTATUS_INVALID_ARGUMENT;
-    TZC_TRY(checkNotDestroyed(shader));
+    TZC_TRY(checkAlive(shader));
     ztKERNEL_FUNCTION* kernel = nullptr;
     TZC_TRY(ztSHADER_GetKernelFunctionByName(shader, name, &kernel));
     if (!kernel)

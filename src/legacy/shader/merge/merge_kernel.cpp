@@ -18,6 +18,7 @@
 #include "legacy/shader/merge/kernel_uniforms.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
+#include "support/destroyed.h"
 #include "support/numeric.h"
 #include "tzc/hints.h"
 #include "tzc/legacy/binary.h"
@@ -445,6 +446,7 @@ ztSTATUS ztSHADER_MergeKernel(int32_t count, ztSHADER* const* shaders, ztSHADER*
     *merged = nullptr;
     sl::Scratch<sl::KernelInput> inputs;
     for (const ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
+        TZC_TRY(checkNotDestroyed(shader));
         if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_INVALID_DATA;
         if (shader->magic != ztSHADER_MAGIC) continue;  // no shader: passed over like null
         if (shader->type != ztSHADER_TYPE_CL)

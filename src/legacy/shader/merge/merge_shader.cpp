@@ -13,6 +13,7 @@
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
+#include "support/destroyed.h"
 #include "tzc/legacy/merge.h"
 
 using namespace tzc;
@@ -198,6 +199,7 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     if (!merged || (count > 0 && !array)) return ztSTATUS_INVALID_ARGUMENT;
     const Shaders shaders(array, std::max(count, 0));
     *merged = nullptr;
+    for (const ztSHADER* shader : shaders) TZC_TRY(checkNotDestroyed(shader));
     TZC_TRY(findMain(shaders, merged));
     ztSHADER* main = *merged;
     TZC_TRY(reconcileLayouts(shaders, main));
@@ -212,7 +214,10 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     Resolver resolver;
     TZC_TRY(resolver.collect(shaders));
     const ztSTATUS status = resolver._ztSHADER_ResolveExternFunctions(main, shaders);
-    for (ztSHADER* shader : shaders) ztSHADER_FreeLibLinkMaps(shader);
+    for (ztSHADER* shader : shaders) {
+        ztSHADER_FreeLibLinkMaps(shader);
+        if (shader != main) shader->flags |= ztSHADER_FLAG_MERGED;
+    }
     if (!failed(status) && ztSHADER_DumpCodeGenVerbose(main))
         sl::dumpShader(nullptr, "Shader after merging", main);
     return status;

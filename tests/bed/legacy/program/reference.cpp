@@ -20,7 +20,8 @@ std::string nameOf(const Record* record) {
 template <class Record>
 std::string matchedName(const Record* record) {
     const std::string name = nameOf(record);
-    const bool hasInstance = record->ioBlockIndex != -1 || record->nameLength < 0;
+    const bool hasInstance =
+        record->ioBlockIndex != -1 || record->nameLength < 0 || name.starts_with("gl_in.");
     return hasInstance ? name.substr(name.find('.') + 1) : name;
 }
 
