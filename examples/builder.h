@@ -126,6 +126,14 @@ static inline void readFrom(NUR_Function* function, NUR_Operand* source, const N
         source, NUR_TypeId_Conv2Swizzle(elementTypeOf(function->shader, symbol->typeId)));
 }
 
+/* Some of its components, of the type that they have together: NUR_TYPE_FLOAT and
+ * NUR_SWIZZLE_WWWW for the w of a vec4. */
+static inline void readPart(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* symbol,
+                            uint32_t typeId, uint32_t swizzle) {
+    NUR_Operand_SetSymbolWithType(source, function, symbol->id, typeId);
+    NUR_Operand_SetSwizzle(source, swizzle);
+}
+
 /* An instruction that gives the symbol a value. */
 static inline NUR_Inst* assign(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol) {
     NUR_Inst* inst = add(function, opcode, symbol->typeId);
@@ -153,6 +161,15 @@ static inline NUR_Inst* load(NUR_Function* function, const NUR_Symbol* symbol,
     NUR_Operand_SetSwizzle(inst->src[0], NUR_SWIZZLE_XXXX);
     NUR_Operand_SetImmediateUint(inst->src[1], byteOffset);
     return inst;
+}
+
+/* `kind` is a variable of the value's type that nobody reads or writes. */
+static inline void store(NUR_Function* function, const NUR_Symbol* kind, const NUR_Symbol* block,
+                         const NUR_Symbol* offset, const NUR_Symbol* value) {
+    NUR_Inst* inst = assign(function, NUR_OP_STORE, kind);
+    readFrom(function, inst->src[0], block);
+    readFrom(function, inst->src[1], offset);
+    readFrom(function, inst->src[2], value);
 }
 
 static inline NUR_Label* addLabel(NUR_Function* function, const char* name) {

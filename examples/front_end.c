@@ -72,8 +72,7 @@ static void buildMain(NUR_Shader* shader, NUR_Function* lit) {
     load(function, cutoff, surface, 28);
     NUR_Inst* isDark = jump(function, NUR_OP_JMPC, dark);
     nurInstSetCondition(isDark, NUR_COND_LT);
-    NUR_Operand_SetSymbolWithType(isDark->src[0], function, texel->id, NUR_TYPE_FLOAT);
-    NUR_Operand_SetSwizzle(isDark->src[0], NUR_SWIZZLE_WWWW);
+    readPart(function, isDark->src[0], texel, NUR_TYPE_FLOAT, NUR_SWIZZLE_WWWW);
     readFrom(function, isDark->src[1], cutoff);
     jump(function, NUR_OP_JMP, bright);
 

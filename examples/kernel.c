@@ -27,24 +27,10 @@ static const NUR_Symbol* addInput(NUR_Shader* shader, const char* name) {
                      NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED);
 }
 
-static void readX(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* id) {
-    NUR_Operand_SetSymbolWithType(source, function, id->id, NUR_TYPE_UINT);
-    NUR_Operand_SetSwizzle(source, NUR_SWIZZLE_XXXX);
-}
-
 static void findOffset(NUR_Function* function, const NUR_Symbol* offset, const NUR_Symbol* id) {
     NUR_Inst* bytes = assign(function, NUR_OP_MUL, offset);
-    readX(function, bytes->src[0], id);
+    readPart(function, bytes->src[0], id, NUR_TYPE_UINT, NUR_SWIZZLE_XXXX);
     NUR_Operand_SetImmediateUint(bytes->src[1], sizeof(uint32_t));
-}
-
-/* Address, offset, value. The destination says the type, and which components are stored. */
-static void store(NUR_Function* function, const NUR_Symbol* address, const NUR_Symbol* offset,
-                  const NUR_Symbol* value, const NUR_Symbol* unused) {
-    NUR_Inst* inst = assign(function, NUR_OP_STORE, unused);
-    readFrom(function, inst->src[0], address);
-    readFrom(function, inst->src[1], offset);
-    readFrom(function, inst->src[2], value);
 }
 
 static NUR_Shader* buildKernel(void) {
@@ -76,15 +62,15 @@ static NUR_Shader* buildKernel(void) {
     findOffset(function, globalOffset, globalId);
     findOffset(function, localOffset, localId);
     NUR_Inst* product = assign(function, NUR_OP_MUL, value);
-    readX(function, product->src[0], globalId);
+    readPart(function, product->src[0], globalId, NUR_TYPE_UINT, NUR_SWIZZLE_XXXX);
     readFrom(function, product->src[1], factor);
-    store(function, scaled, localOffset, value, unused);
+    store(function, unused, scaled, localOffset, value);
     add(function, NUR_OP_BARRIER, NUR_TYPE_UNKNOWN);
     NUR_Inst* turn = assign(function, NUR_OP_SUB, localOffset);
     NUR_Operand_SetImmediateUint(turn->src[0], 63 * sizeof(uint32_t));
     readFrom(function, turn->src[1], localOffset);
     assign2(function, NUR_OP_LOAD, value, scaled, localOffset);
-    store(function, results, globalOffset, value, unused);
+    store(function, unused, results, globalOffset, value);
     add(function, NUR_OP_RET, NUR_TYPE_UNKNOWN);
 
     /* The profile describes the arguments only of a function that is known as a kernel. */

@@ -101,7 +101,8 @@ TZC_API ztSTATUS tzcLinkHwShaders(const TZC_HW_LINK_REQUEST* request, TZC_HW_STA
 
 /* Links the stages in this way, for the chip that their profiles were made for, and fills the
  * record anew: states that it has already must be finalised first. Finalise it with the same
- * context, also after a failure: it may hold video memory. */
+ * context, also after a failure: it may hold video memory. That frees the buffers, and leaves their
+ * sizes as they were. */
 TZC_API ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                           TZC_HW_PIPELINE_SHADERS_STATES* states,
                                           uint32_t linkFlags);

@@ -178,18 +178,25 @@ TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {
 }
 
 TZC_ERR tzc::checkBinding(const TZC_PROG_VK_BINDING& binding) {
-    constexpr uint32_t kMostSets = 0x10000;  // the profile has a table for each set up to the last
+    // The profile has a table for each set up to the last, and of textures a word for each element.
+    constexpr uint32_t kMostSets = 0x10000, kMostElements = 0x100000;
     if (binding.type > TZC_DESCRIPTOR_INPUT_ATTACHMENT) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the resource layout has the type %u at set %u, binding %u, which is no "
                           "TZC_DESCRIPTOR_TYPE",
                           binding.type, binding.set, binding.binding);
     }
-    if (binding.set < kMostSets) return TZC_OK;
+    if (binding.set >= kMostSets) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the resource layout has a binding %u in set %u, and there are no more "
+                          "than %u sets",
+                          binding.binding, binding.set, kMostSets);
+    }
+    if (binding.arraySize <= kMostElements) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout has a binding %u in set %u, and there are no more than "
-                      "%u sets",
-                      binding.binding, binding.set, kMostSets);
+                      "the resource layout has an arraySize of %u at set %u, binding %u, of at "
+                      "most %u",
+                      binding.arraySize, binding.set, binding.binding, kMostElements);
 }
 
 void tzc::warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_Shader* shader) {

@@ -49,7 +49,11 @@ const char* beyondTheChip(const NUR_Inst* inst) {
         (typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1))
         return "vectors of several registers";
     const bool isTextureRead = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
-    return isTextureRead && inst->src[2]->texldFlags ? "all that is asked of the texture" : nullptr;
+    if (!isTextureRead || !inst->src[2]->texldFlags) return nullptr;
+    constexpr uint32_t kBoth = NUR_TEXLDFLAG_BIAS | NUR_TEXLDFLAG_LOD;
+    return (inst->src[2]->texldFlags & kBoth) == kBoth
+               ? "both a bias and a level, which exclude each other"
+               : "all that is asked of the texture";
 }
 
 bool hasHelperInput(const NUR_Shader* shader) {

@@ -53,6 +53,13 @@ inline TZC_ERR refuseName(const NUR_Shader* shader, const NUR_Symbol* known, uin
                       textAt(shader, known->nameId));
 }
 
+inline TZC_ERR refuseMember(const NUR_Shader* shader, const NUR_Type* parent, uint32_t nameId) {
+    if (shader->clientKind != NUR_CLIENT_VK || shader->level > NUR_LEVEL_HIGH)
+        return TZC_ERR_ALREADY_PRESENT;
+    return TZC_REFUSE(TZC_ERR_ALREADY_PRESENT, "the struct '%s' of the %s stage has a member '%s'",
+                      textAt(shader, parent->nameId), stageName(shader), textAt(shader, nameId));
+}
+
 inline TZC_ERR refuseType(uint32_t typeId) {
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "the shader has no type with the id %u", typeId);
 }

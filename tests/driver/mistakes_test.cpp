@@ -98,6 +98,8 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_ARGUMENT, "hwConfig has no chip's description"},
         {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
          "arraySize of 0 at set 0, binding 3, where the fragment stage has 1 of 'surface'"},
+        {[](Request& r) { r.binding.arraySize = 0xffffffff; }, ztSTATUS_INVALID_ARGUMENT,
+         "arraySize of 4294967295 at set 0, binding 3, of at most"},
         {[](Request& r) { r.binding.type = 99; }, ztSTATUS_INVALID_ARGUMENT,
          "type 99 at set 0, binding 3"},
         {[](Request& r) { r.binding.set = 0xffffffff; }, ztSTATUS_INVALID_ARGUMENT,
@@ -741,6 +743,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"INTRINSIC v.xy, image_query_lod, [plane, pair]",
          "image_query_lod .* sampler2D and uvec2"},
         {"TEXLD v, plane, v.xy, [gather_comp, 1]", ""},
+        {"TEXLD v, plane, v.xy, [bias, 1.0] [lod, 1.0]",
+         "TEXLD .* both a bias and a level, which exclude each other"},
         {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
         {"TEXLD v, cube, v.xyz, [gather_comp, 1]", ""},
         {"TEXLD v, cube, v.xyz, [offset, ivec3(1, 1, 1)]", "TEXLD .* an offset for a samplerCube"},
@@ -875,6 +879,20 @@ TEST(Mistakes, NamesThatAreTakenAreNamed) {
     EXPECT_EQ(NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &second),
               TZC_ERR_ALREADY_PRESENT);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has another function 'main'"));
+
+    uint32_t nameId, id;
+    ASSERT_EQ(NUR_Shader_AddString(shader, "tint", &nameId), TZC_OK);
+    const uint32_t structId = request.symbol("surface")->typeId;
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Shader_AddFieldSymbol(shader, nameId, tzc::typeAt(shader, NUR_TYPE_FLOAT),
+                                        tzc::typeAt(shader, structId), NUR_STORAGE_NONE, &id),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::ContainsRegex("struct 'Surface' .* has a member 'tint'"));
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Type_AddField(shader, tzc::typeAt(shader, structId), id),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has a member 'tint'"));
 }
 
 TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
@@ -911,18 +929,42 @@ TEST(Mistakes, VariablesOfAnotherFunctionAreNamed) {
 
 // The bits of 1.0 are a number as good as any, but nobody means those of a small integer.
 TEST(Mistakes, WarnOfIntegersThatAreReadAsFloats) {
-    for (const auto& [number, isNoticed] :
-         {std::pair{0u, false}, {0x3f800000u, false}, {3u, true}}) {
+    constexpr std::pair<uint32_t, bool> kNumbers[] = {{0, false}, {0x3f800000, false}, {3, true}};
+    for (const uint32_t typeId : {NUR_TYPE_INT_X4, NUR_TYPE_FLOAT_X4, NUR_TYPE_FLOAT}) {
+        for (const auto& [number, isNoticed] : kNumbers) {
+            Request request;
+            NUR_Operand* source = request.inst(NUR_OP_ADD)->src[1];
+            if (typeId == NUR_TYPE_FLOAT) {
+                NUR_Operand_SetImmediate(source, typeId, number);
+            } else {
+                const uint32_t value[32] = {number, number, number, number};
+                uint32_t id;
+                ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), typeId, value, &id), TZC_OK);
+                NUR_Operand_SetConst(source, NUR_TYPE_FLOAT_X4, id);
+            }
+            const std::string console = request.compile();
+            EXPECT_EQ(console.find("bits of the integer 3 for a float") != console.npos, isNoticed)
+                << console;
+        }
+    }
+}
+
+// An operand has the swizzle xxxx until somebody gives it another.
+TEST(Mistakes, WarnOfConstantsThatAreReadByTheirFirstComponent) {
+    for (const auto& [last, swizzle, isNoticed] : {std::tuple{1.0f, NUR_SWIZZLE_XXXX, false},
+                                                   {2.0f, NUR_SWIZZLE_XYZW, false},
+                                                   {2.0f, NUR_SWIZZLE_XXXX, true}}) {
         Request request;
-        const uint32_t value[32] = {number, number, number, number};
+        const float value[32] = {1, 1, 1, last};
         uint32_t id;
-        ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_INT_X4, value, &id),
+        ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X4, value, &id),
                   TZC_OK);
         NUR_Operand* source = request.inst(NUR_OP_ADD)->src[1];
         NUR_Operand_SetConst(source, NUR_TYPE_FLOAT_X4, id);
-        NUR_Operand_SetSwizzle(source, NUR_SWIZZLE_XYZW);
+        NUR_Operand_SetSwizzle(source, swizzle);
         const std::string console = request.compile();
-        EXPECT_EQ(console.find("bits of the integer 3 for a float") != console.npos, isNoticed)
+        EXPECT_EQ(console.find("first component of a constant vec4 for all") != console.npos,
+                  isNoticed)
             << console;
     }
 }
@@ -1350,6 +1392,47 @@ TEST(Mistakes, WarnOfMembersThatNoBlockHasSo) {
     }
 }
 
+// The application goes by the same rules.
+TEST(Mistakes, WarnOfMembersThatLieOtherwiseThanTheirBlockSays) {
+    const struct {
+        uint32_t typeId, stride;  // 0 for no array
+        int32_t offset;
+        const char* warning;  // empty for none
+    } rows[] = {
+        {NUR_TYPE_FLOAT_X4, 0, 16, ""},
+        {NUR_TYPE_FLOAT_X4, 0, 4, "'b' of 's' .* reaches over a multiple of 16 bytes"},
+        {NUR_TYPE_FLOAT_X3, 0, 4, ""},
+        {NUR_TYPE_FLOAT_X3, 0, 8, "'b' of 's' .* reaches over a multiple of 16 bytes"},
+        {NUR_TYPE_FLOAT, 16, 16, ""},
+        {NUR_TYPE_FLOAT, 4, 16, "'b' of 's' .* elements that are no multiple of 16 bytes apart"},
+    };
+    for (const bool isStd140 : {true, false}) {
+        for (const auto& [typeId, stride, offset, warning] : rows) {
+            const ShaderPtr shader = readShader(R"(VK:fragment
+                struct S { float a; vec4 b; }
+                struct S uniform layout(std140 set=0 binding=3) s;
+                vec4 out layout(location=0) color;
+                function @main(void)() { MOV color, 1.0
+                    RET })");
+            NUR_Symbol* block = findSymbol(shader.get(), "s");
+            if (!isStd140) block->layoutFlags &= ~NUR_LAYOUT_STD140;
+            const NUR_Type* type = tzc::typeAt(shader.get(), block->typeId);
+            NUR_Symbol* member = tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[1]);
+            member->typeId = typeId;
+            member->fieldInfo->offset = offset;
+            if (stride) {
+                ASSERT_EQ(NUR_Shader_AddArrayType(shader.get(), typeId, 4, stride, &member->typeId),
+                          TZC_OK);
+            }
+            Request request;
+            request.param.shader = shader.get();
+            const std::string console = request.compile();
+            EXPECT_THAT(console, testing::ContainsRegex(isStd140 ? warning : "^$"));
+            EXPECT_EQ(std::ranges::count(console, '\n'), isStd140 && *warning ? 1 : 0) << console;
+        }
+    }
+}
+
 // Else the work groups would overlap.
 TEST(Mistakes, SharedMemoryIsAsLargeAsItsBlock) {
     const ShaderPtr shader = readShader(R"(VK:compute
@@ -1497,6 +1580,38 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
         const std::string console = request.compile();
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
+    }
+}
+
+// Nothing that the function does may end the loop.
+TEST(Mistakes, WarnOfEndlessLoopsThatCallFunctions) {
+    for (const auto& [code, isNoticed] : {std::pair{"ADD sum, sum, sum", true},
+                                          {"ADD i, i, 1", false},
+                                          {"KILL.lt sum.x, 0.0", false}}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            vec4 in layout(location=0) given;
+            vec4 out layout(location=0) color;
+            vec4 global sum; int global i; int global n;
+            function @f(void)() { )" + std::string(code) +
+                                            R"(
+                RET }
+            function @main(void)() {
+                MOV     sum, given
+                CONVERT n, given.x
+                MOV     i, 0
+                LABEL   on:
+                JMPC.ge out, i, n
+                ADD     sum, sum, given
+                CALL    @f
+                JMP     on
+                LABEL   out:
+                MOV     color, sum
+                RET })");
+        Request request;
+        request.param.shader = shader.get();
+        const std::string console = request.compile();
+        EXPECT_EQ(console.find("a loop that nothing leaves") != console.npos, isNoticed)
+            << code << console;
     }
 }
 
@@ -1656,6 +1771,24 @@ TEST(Mistakes, PushConstantsThatBeginInTheirRangeGiveNoWarning) {
     nurSymbolSetOffset(request.symbol("pushed"), 16);
     request.range = {0, 32};
     EXPECT_EQ(request.compile(), "");
+}
+
+// Else code would read them from the buffer that is bound there.
+TEST(Mistakes, PushConstantsTakeNoBinding) {
+    Request request;
+    nurSymbolSetBinding(request.symbol("pushed"), 0, 3);
+    TZC_SHADER_EXECUTABLE_PROFILE sep;
+    EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+    EXPECT_THAT(request.compile(ztSTATUS_OK, &sep),
+                testing::ContainsRegex("'pushed' .* takes no binding\n$"));
+    const NUR_Symbol *pushed = request.symbol("pushed"), *surface = request.symbol("surface");
+    const auto placeOf = [](const NUR_Symbol* block) {
+        const NUR_Uniform* address =
+            tzc::symbolAt(tzc::shaderOf(block), block->uniformBlock->uniformId)->uniform;
+        return std::pair(address->hwReg, address->swizzle);
+    };
+    EXPECT_NE(placeOf(pushed), placeOf(surface));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 
 TEST(Mistakes, WarnOfTwoDescriptorsAtOnePlace) {

@@ -16,6 +16,8 @@ struct Pipeline {
         constexpr uint32_t kSlots[] = {0, 0, 4, 3, 1, 2, 0};
         tzc::Sep& sep = *(request.stages[kSlots[stage]] = &seps[kSlots[stage]]);
         sep.shVersion = TZC_SEP_CLIENT_VK << 24 | stage << 16;
+        sep.chip = chip.caps.chipModel;
+        sep.chipRevision = chip.caps.chipRevision;
         sep.machineCode = tzc::allocateOwned<TZC_MC_INST>(sep.instCount = length);
         sep.endPC = length - 1;
         fill(sep.inputMapping.perVertex, inputs);

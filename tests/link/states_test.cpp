@@ -413,6 +413,8 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
         {[](ztHW_CAPS&) {}, nullptr, 0},
         {[](ztHW_CAPS&) {}, "a fragment stage, and no other before it", 0, false},
         {[](ztHW_CAPS& caps) { caps.renderTargetCount = 0; }, "renderTargetCount of 0", UINT32_MAX},
+        {[](ztHW_CAPS& caps) { caps.vtxBufferSizeKb *= 1024; }, "vtxBufferSizeKb does not count",
+         0},
         {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = 0; },
          "no stageConstStateBase[4]", 0},
         {[](ztHW_CAPS& caps) { caps.stageConstStateBase[TZC_PEP_STAGE_FRAGMENT] = UINT32_MAX; },
@@ -447,6 +449,22 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
         EXPECT_EQ(std::ranges::count(console, '\n'), warning ? 1 : 0) << console;
         EXPECT_NE(console.find(warning ? warning : ""), console.npos) << console;
         EXPECT_EQ(states.hints.psRtOutputs[0], firstTarget);
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
+TEST(States, ProfilesOfAnotherChipAreNoticed) {
+    for (uint32_t ztHW_CAPS::*changed : {&ztHW_CAPS::chipModel, &ztHW_CAPS::chipRevision}) {
+        Pipeline pipeline("full");
+        pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
+        pipeline.add(TZC_SEP_STAGE_PS, 1, 1);
+        pipeline.chip.caps.*changed += 1;
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::HasSubstr("the vertex stage was compiled for revision"));
+        EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
     }
 }

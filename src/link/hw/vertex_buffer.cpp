@@ -317,11 +317,22 @@ uint32_t tzcHSP_GetGsPrimitivesPerGroup(const Sep& sep, uint32_t limit, uint32_t
         divideOrZero(kReadPerThread * budget, hintOf(sep, TZC_HINT_inputVtxCountPerPrim)), limit);
 }
 
+// Somebody may have given it in bytes.
+static void warnOfHugeBuffer(const ztHW_CAPS& caps) {
+    constexpr uint32_t kMostKb = 1024;  // several times what all stages may have together
+    if (caps.vtxBufferSizeKb < kMostKb) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the chip's description has a vertex buffer of %u KB: vtxBufferSizeKb "
+                         "does not count bytes",
+                         caps.vtxBufferSizeKb);
+}
+
 TZC_ERR tzc::divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate) {
     const auto sharesBuffer = [](const TZC_HW_STAGE_RECORD& record) {
         return record.sep && isGeometryPipe(*record.sep);
     };
     if (std::ranges::none_of(records, sharesBuffer)) return TZC_OK;
+    warnOfHugeBuffer(caps);
     if (areSeparate || caps.vtxBufferSizeKb == 0) {
         for (TZC_HW_STAGE_RECORD& record : records) {
             if (sharesBuffer(record)) record.vertexThreads = groupBudgetOf(caps);

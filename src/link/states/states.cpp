@@ -39,6 +39,20 @@ uint32_t rankOf(const Sep& sep) {
     return kRanks[std::min<size_t>(stageOf(sep), std::size(kRanks) - 1)];
 }
 
+// The code of another chip may run all the same, or do anything.
+void warnOfOtherChip(const TZC_HW_LINK_REQUEST& request) {
+    const ztHW_CAPS& caps = request.systemContext->hwConfig->caps;
+    for (const Sep* sep : request.stages) {
+        if (!sep || (sep->chip == caps.chipModel && sep->chipRevision == caps.chipRevision))
+            continue;
+        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                                    "the %s stage was compiled for revision 0x%x of the chip 0x%x, "
+                                    "and is linked for revision 0x%x of the chip 0x%x",
+                                    stageName(*sep), sep->chipRevision, sep->chip,
+                                    caps.chipRevision, caps.chipModel);
+    }
+}
+
 // A pipeline without the stage that gives places to its fragments may be meant so, or forgotten.
 void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
     const std::span stages(request.stages);
@@ -174,6 +188,7 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                           request ? "record for the states" : "request");
     TZC_TRY(checkContext(request->systemContext));
     TZC_TRY(checkStages(*request));
+    warnOfOtherChip(*request);
     if (!linkFlags) {
         TZC_TRY(checkPatches(*request));
         warnWithoutVertices(*request);

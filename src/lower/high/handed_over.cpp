@@ -52,14 +52,16 @@ bool mayLackArgument(uint32_t function, size_t argument) {
     return isAccess && argument >= (isStore ? 3 : 2);
 }
 
-// An integer constant may hold the bits of floats. But those of a small number are nearly 0.
-void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Const* constant) {
-    const NUR_BuiltinTypeInfo& given = typeInfo(constant->typeId);
-    const bool isInteger =
-        given.componentTypeId == NUR_TYPE_INT || given.componentTypeId == NUR_TYPE_UINT;
-    if (!isInteger || typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
-    for (const uint32_t word : std::span(constant->value.u32, given.componentCount)) {
+// An integer may hold the bits of a float. But those of a small number are nearly 0, whatever type
+// it was given. Kernels have such floats too.
+void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, uint32_t givenTypeId,
+                      std::span<const uint32_t> words) {
+    if (typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
+    for (const uint32_t word : words) {
         if (!isNoUsualFloat(word)) continue;
+        if (typeInfo(givenTypeId).componentTypeId == NUR_TYPE_FLOAT &&
+            isOpenClKernel(functionOf(inst)->shader))
+            return;
         return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
                                     "%s in the %s stage takes the bits of the integer %u for a "
                                     "float",
@@ -67,11 +69,28 @@ void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, const NUR
     }
 }
 
+// A source that nobody gave a swizzle reads the first component for all.
+void warnOfForgottenSwizzle(const NUR_Inst* inst, const NUR_Operand* source,
+                            std::span<const uint32_t> words) {
+    const bool isWanted = source->swizzle == NUR_SWIZZLE_XXXX &&
+                          typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR &&
+                          opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
+                          inst->dest->swizzle != NUR_ENABLE_X;
+    if (!isWanted || std::ranges::count(words, words[0]) == std::ssize(words)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage gets the first component of a constant %s for all, as "
+                         "its swizzle is xxxx",
+                         nameOf(inst), stageName(functionOf(inst)->shader),
+                         typeInfo(source->typeId).name);
+}
+
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Const* constant = constantAt(functionOf(inst)->shader, source->constId);
     if (!constant) return refuse(inst, "constant with the id that it reads");
-    warnOfTinyFloats(inst, source, constant);
     const uint32_t count = typeInfo(constant->typeId).componentCount;
+    const std::span words(constant->value.u32, count);
+    warnOfTinyFloats(inst, source, constant->typeId, words);
+    if (count > 1) warnOfForgottenSwizzle(inst, source, words);
     if (!count || count >= typeInfo(source->typeId).componentCount) return TZC_OK;
     return refuse(inst, "constant with as many components as it reads");
 }
@@ -309,6 +328,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
+        if (source->kind == NUR_OPND_IMMEDIATE)
+            warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});
         if (isEmpty(source) && !mayLack(inst, info, i)) {
             constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
                                               "source 4"};

@@ -140,6 +140,30 @@ void warnOfUnalignedMember(const NUR_Symbol* member, const NUR_Symbol* block) {
         warnOfMember(member, block, "an offset that splits the components which the chip reads");
 }
 
+// Offsets and strides decide where code reads, and applications fill a block by its declaration.
+// There each element of an array begins at a multiple of 16, and no vector reaches over one.
+bool warnOfOtherLayout(const NUR_Symbol* member, const NUR_Symbol* block) {
+    constexpr int32_t kUnit = 16;
+    if (block->kind != NUR_SYM_UBO || !(block->layoutFlags & NUR_LAYOUT_STD140)) return false;
+    const NUR_Type* type = typeAt(shaderOf(block), member->typeId);
+    const NUR_FieldInfo& info = *member->fieldInfo;
+    if (type->kind == NUR_TYPEKIND_ARRAY) {
+        const int32_t stride =
+            type->arrayStride ? static_cast<int32_t>(type->arrayStride) : info.arrayStride;
+        if (stride <= 0 || stride % kUnit == 0) return false;
+        warnOfMember(member, block,
+                     "elements that are no multiple of 16 bytes apart, as in NUR_LAYOUT_STD140");
+        return true;
+    }
+    const int32_t size = isPrimitive(typeInfo(type->typeId)) ? typeInfo(type->typeId).byteSize : 0;
+    if (info.offset < 0 || info.isBitField || size > kUnit || info.offset % kUnit + size <= kUnit)
+        return false;
+    warnOfMember(member, block,
+                 "an offset from which it reaches over a multiple of 16 bytes, as none does in "
+                 "NUR_LAYOUT_STD140");
+    return true;
+}
+
 }  // namespace
 
 void tzc::warnOfMemberLayout(const NUR_Symbol* block) {
@@ -147,11 +171,12 @@ void tzc::warnOfMemberLayout(const NUR_Symbol* block) {
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
     if (type->kind != NUR_TYPEKIND_STRUCT || type->flags & NUR_TYPEFLAG_UNION) return;
     const std::span<const uint32_t> ids = fieldsOf(type);
-    bool hasLength = !ids.empty();
+    bool hasLength = !ids.empty(), isOther = false;
     for (const uint32_t id : ids) {
         const NUR_Symbol* member = symbolAt(shader, id);
         warnOfShortStride(member, block);
         warnOfUnalignedMember(member, block);
+        isOther = isOther || warnOfOtherLayout(member, block);
         const NUR_Type* array = typeAt(shader, member->typeId);
         const bool isUnsized = array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY;
         if (array->kind == NUR_TYPEKIND_ARRAY && (isUnsized || !array->arrayLength))

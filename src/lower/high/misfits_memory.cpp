@@ -153,6 +153,21 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
                          NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
+// The destination of a STORE says how much is written. One number for all may be meant, but hardly
+// that of a scalar variable.
+void warnOfLoneNumber(const NUR_Inst* store, const NUR_Operand* value,
+                      const NUR_BuiltinTypeInfo& stored, const NUR_BuiltinTypeInfo& type) {
+    const bool isLone = value->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_SCALAR &&
+                        value->symbol->typeId == value->typeId;
+    if (!isLone || stored.kind != NUR_TYPEKIND_VECTOR || store->dest->swizzle == NUR_ENABLE_X)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage writes a %s, by the type of its destination, and '%s' "
+                         "is a %s",
+                         nameOf(store), stageName(functionOf(store)->shader), stored.name,
+                         nameOf(value->symbol), type.name);
+}
+
 // All that end in _S, for spilled registers, or in _L, for the chip's own memory. They know no
 // addresses of blocks.
 bool isForOwnMemory(uint32_t opcode) {
@@ -193,7 +208,11 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     if (const NUR_Symbol* texture = textureIn(address))
         return refuseSymbol(inst, "takes for memory the texture", texture);
     if (address->kind == NUR_OPND_SYMBOL && !isBuiltinType(address->typeId) && !blockIn(address))
-        return refuseSymbol(inst, "takes for an address all of", address->symbol);
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage takes for an address all of '%s', which is neither a "
+                          "NUR_SYM_UBO nor a NUR_SYM_BUFFER",
+                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                          nameOf(address->symbol));
     if (const NUR_Symbol* block =
             nurSwizzleChannel(address->swizzle, 0) ? blockIn(address) : nullptr)
         return refuseSymbol(inst, "takes for an address the size, which is in y, of", block);
@@ -217,6 +236,7 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
     if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
+    if (stored && type) warnOfLoneNumber(inst, inst->src[2], *stored, *type);
     if (stored && type) warnOfLongVector(inst, inst->src[2], *stored, *type);
     return checkComponents(inst, inst->src[2], inst->dest->swizzle);
 }

@@ -69,6 +69,7 @@ TZC_ERR tzc::countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOU
     for (uint32_t id : idsOf(shader->uniformBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
         if (!(block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT)) continue;
+        dropBinding(block, "has the flag NUR_BLOCK_PUSH_CONSTANT");
         warnOfLostReads(block, layout);
         const TZC_PUSH_CONST_RANGE* range = rangeAt(layout, block->offset);
         if (!range || range->offset == block->offset) continue;

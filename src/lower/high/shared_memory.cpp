@@ -34,17 +34,6 @@ void warnOfLostMemory(const NUR_Symbol* block) {
                          nameOf(block));
 }
 
-// The memory comes from the system context. With a binding, its address would be that of the buffer
-// which the application binds there.
-void dropBinding(NUR_Symbol* shared) {
-    if (shared->binding == -1) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the %s stage is shared memory, which takes no binding",
-                         nameOf(shared), stageName(shaderOf(shared)));
-    nurSymbolSetBinding(shared, -1, -1);
-    shared->layoutFlags &= ~NUR_LAYOUT_HAS_BINDING;
-}
-
 TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
                           NUR_Symbol** outVariable) {
     uint32_t id;
@@ -117,6 +106,15 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
 
 }  // namespace
 
+void dropBinding(NUR_Symbol* block, const char* what) {
+    if (block->binding == -1) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "'%s' of the %s stage %s, which takes no binding", nameOf(block),
+                         stageName(shaderOf(block)), what);
+    nurSymbolSetBinding(block, -1, -1);
+    block->layoutFlags &= ~NUR_LAYOUT_HAS_BINDING;
+}
+
 TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
@@ -143,7 +141,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
                           "nurShaderSetWorkGroupSize says it",
                           nameOf(shared));
     }
-    dropBinding(shared);
+    dropBinding(shared, "is shared memory");
     TZC_TRY(NUR_Shader_AddString(shader, kSharedBlock, &shared->nameId));
     shared->flags |= NUR_SYMFLAG_COMPILER_GEN;
     return findOwnPart(shader, hw, shared);

@@ -95,7 +95,7 @@ TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR
         NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, &id);
     if (!err) symbolAt(shader, id)->typeId = fieldType->typeId;
     if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
-    return err;
+    return err == TZC_ERR_ALREADY_PRESENT ? refuseMember(shader, parentType, nameId) : err;
 }
 
 TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, const char* name,
@@ -106,6 +106,8 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
     TZC_ERR err = NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FIELD, name, parentType,
                                                NUR_STORAGE_NONE, &id);
     if (outId && err == TZC_ERR_ALREADY_PRESENT) *outId = id;
+    if (err == TZC_ERR_ALREADY_PRESENT)
+        return refuseMember(shader, parentType, symbolAt(shader, id)->nameId);
     if (err) return err;
 
     NUR_Symbol* field = symbolAt(shader, id);

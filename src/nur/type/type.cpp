@@ -221,7 +221,7 @@ TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fie
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the member '%s' would put a struct into itself", nameOf(field));
     }
-    if (field->fieldInfo) return TZC_ERR_ALREADY_PRESENT;
+    if (field->fieldInfo) return refuseMember(shader, structType, field->nameId);
     TZC_MM* mm = &shader->pool.mm;
     auto* info = alloc<NUR_FieldInfo>(mm);
     if (!info) return TZC_ERR_OUT_OF_MEMORY;

@@ -30,9 +30,17 @@ bool comparesStart(const TZC_LOOP_INFO* loop) {
     return test->srcCount && test->src[0]->kind == NUR_OPND_IMMEDIATE;
 }
 
+// Whether a function that the loop may call ends the fragment, or has code that is not known.
+bool mayEndInCall(const TZC_LOOP_INFO* loop) {
+    const NUR_Function* caller = loop->opts->function;
+    return loop->bodyFlags & TZC_LOOP_CALLS && anyInst(caller->shader, [&](const NUR_Inst* inst) {
+               return inst->opcode == NUR_OP_EXTCALL ||
+                      (inst->opcode == NUR_OP_KILL && functionOf(inst) != caller);
+           });
+}
+
 bool mayEndInside(const TZC_LOOP_INFO* loop) {
-    return loop->bodyFlags & TZC_LOOP_CALLS ||
-           std::ranges::any_of(loop->body, [](const auto& member) {
+    return mayEndInCall(loop) || std::ranges::any_of(loop->body, [](const auto& member) {
                return countInsts(member.key, [](const NUR_Inst* inst) {
                    return inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_RET;
                });
