@@ -289,7 +289,9 @@ struct TZC_UAV_MAPPING {
         uint32_t uavFlag; /* 1: the code's own, such as spilled registers and shared variables */
         uint32_t hwSlot;
     };
-    uint32_t uavKindWord; /* a saved profile has only that of an image: else it comes back as 0 */
+    /* Of a TZC_UAV_SIZED_STORAGE_BUFFER the stride of its member without a size. A saved profile
+     * has it for images alone; else it comes back as 0. */
+    uint32_t uavKindWord;
     union {
         uint32_t value;
         TZC_CONST_HW_LOCATION* location;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <vector>
 
 #include "hep_test.h"
 #include "tzc/caps.h"
@@ -10,49 +11,82 @@ namespace {
 
 constexpr uint32_t kUnwritten = 0xABCD1234; /* the record holds this before */
 
-using Words = uint32_t[ztGLSL_EXTENSIONS];
-
-/* No tessellation, no geometry, and every query fails. */
-constexpr Words kPlainChip = {
-    // clang-format off
-    1, 1, 0, 8, 8, 0, 0, 0, 16, kUnwritten, /* 0 */
-    -8u, 7, -8u, 7, 10, 8, 4, 2, 8, 9, /* 10 */
-    9, 0, 0, 0, 0, 0, 0, 0, 0, 0, /* 20 */
-    128, 16, 16, 0, 0, 0, 1024, 4, 32, 16, /* 30 */
-    16, 16, 0, 0, 0, 32, 65536, 0, 262656, 0, /* 40 */
-    262208, 0, 262208, 0, 0, 0, 0, 0, kUnwritten, kUnwritten, /* 50 */
-    128, 128, 128, 128, 128, 128, 256, 16, 16, 16, /* 60 */
-    0, 0, 0, 32, 16, kUnwritten, 1024, 0, 4, 16, /* 70 */
-    16, 16, 0, 0, 0, 32, 32, kUnwritten, 134217728, 0, /* 80 */
-    64, 64, 4, 4, 256, 8, 8, 8, 0, 0, /* 90 */
-    0, 32, 16, 48, 65535, 65535, 65535, 128, 128, 64, /* 100 */
-    128, 32768, 0, 0, 0, 64, 1, 32, 8, 8, /* 110 */
-    1024, 8, 2, 64, 64, 1024, 128, 64, kUnwritten, kUnwritten, /* 120 */
-    // clang-format on
+/* Consecutive words of one meaning. The names in capitals are those of tzc/caps.h. */
+struct Limits {
+    uint32_t first;
+    const char* name;
+    std::vector<uint32_t> plainChip; /* no tessellation, no geometry, and every query fails */
+    std::vector<uint32_t> fullChip;
 };
 
-constexpr Words kFullChip = {
-    // clang-format off
-    8, 4, 16, 16, 16, 16, 16, 16, 96, kUnwritten, /* 0 */
-    -8u, 7, -8u, 7, 18, 16, 4, 2, 15, 16, /* 10 */
-    16, 32, 30, 1024, 32, 32, 32, 32, 16, 64, /* 20 */
-    256, 224, 224, 256, 256, 256, 4080, 4, 56, 16, /* 30 */
-    16, 16, 12, 12, 12, 56, 65536, 0, 263168, 0, /* 40 */
-    263040, 0, 263040, 0, 197632, 0, 197632, 0, kUnwritten, kUnwritten, /* 50 */
-    128, 128, 128, 128, 128, 128, 640, 16, 16, 16, /* 60 */
-    16, 16, 16, 80, 16, kUnwritten, 2560, 0, 4, 16, /* 70 */
-    16, 16, 16, 16, 16, 64, 64, kUnwritten, 134217728, 0, /* 80 */
-    64, 64, 4, 4, 256, 8, 8, 8, 0, 0, /* 90 */
-    0, 32, 16, 80, 65535, 65535, 65535, 128, 128, 64, /* 100 */
-    128, 32768, 32, 64, 1, 256, 1, 32, 8, 8, /* 110 */
-    1024, 8, 2, 64, 64, 4096, 128, 64, kUnwritten, kUnwritten, /* 120 */
-    // clang-format on
+const Limits kLimits[] = {
+    {0, "DRAW_BUFFERS", {1}, {8}},
+    {1, "SAMPLES", {1}, {4}},
+    {2, "STAGE_SAMPLERS", {0, 8, 8, 0, 0, 0}, {16, 16, 16, 16, 16, 16}},
+    {8, "COMBINED_SAMPLERS", {16}, {96}},
+    {9, "not written", {kUnwritten}, {kUnwritten}},
+    {10, "texel offsets of a read", {-8u, 7}, {-8u, 7}},
+    {12, "texel offsets of a gather", {-8u, 7}, {-8u, 7}},
+    {14, "known to front ends alone", {10}, {18}},
+    {15, "vertex attributes", {8}, {16}},
+    {16, "known to front ends alone", {4, 2}, {4, 2}},
+    {18, "varying vectors", {8, 9, 9}, {15, 16, 16}},
+    {21, "limits of tessellation", {0, 0, 0, 0}, {32, 30, 1024, 32}},
+    {25, "known to front ends alone", {0, 0, 0}, {32, 32, 32}},
+    {28, "limits of geometry", {0, 0}, {16, 64}},
+    {30, "STAGE_UNIFORM_VECTORS", {128, 16, 16, 0, 0, 0}, {256, 224, 224, 256, 256, 256}},
+    {36, "UNIFORM_LOCATIONS", {1024}, {4080}},
+    {37,
+     "known to front ends alone",
+     {4, 32, 16, 16, 16, 0, 0, 0, 32},
+     {4, 56, 16, 16, 16, 12, 12, 12, 56}},
+    {46, "UNIFORM_BLOCK_SIZE", {65536, 0}, {65536, 0}},
+    {48,
+     "uniform components of each stage, with blocks",
+     {262656, 0, 262208, 0, 262208, 0, 0, 0, 0, 0},
+     {263168, 0, 263040, 0, 263040, 0, 197632, 0, 197632, 0}},
+    {58, "not written", {kUnwritten, kUnwritten}, {kUnwritten, kUnwritten}},
+    {60, "STAGE_COUNTED_UNIFORMS", {128, 128, 128, 128, 128, 128}, {128, 128, 128, 128, 128, 128}},
+    {66,
+     "known to front ends alone",
+     {256, 16, 16, 16, 0, 0, 0, 32, 16},
+     {640, 16, 16, 16, 16, 16, 16, 80, 16}},
+    {75, "not written", {kUnwritten}, {kUnwritten}},
+    {76, "known to front ends alone", {1024, 0}, {2560, 0}},
+    {78,
+     "known to front ends alone",
+     {4, 16, 16, 16, 0, 0, 0, 32, 32},
+     {4, 16, 16, 16, 16, 16, 16, 64, 64}},
+    {87, "not written", {kUnwritten}, {kUnwritten}},
+    {88, "STORAGE_BLOCK_SIZE", {134217728, 0}, {134217728, 0}},
+    {90, "known to front ends alone", {64, 64, 4, 4, 256}, {64, 64, 4, 4, 256}},
+    {95, "STAGE_IMAGES", {8, 8, 8, 0, 0, 0}, {8, 8, 8, 0, 0, 0}},
+    {101, "known to front ends alone", {32, 16, 48}, {32, 16, 80}},
+    {104, "WORK_GROUP_COUNT", {65535, 65535, 65535}, {65535, 65535, 65535}},
+    {107, "WORK_GROUP_SIZE", {128, 128, 64}, {128, 128, 64}},
+    {110, "WORK_GROUP_INVOCATIONS", {128}, {128}},
+    {111, "SHARED_MEMORY_SIZE", {32768}, {32768}},
+    {112, "PATCH_VERTICES", {0}, {32}},
+    {113, "known to front ends alone", {0, 0, 64, 1, 32}, {64, 1, 256, 1, 32}},
+    {118,
+     "PRESETS",
+     {8, 8, 1024, 8, 2, 64, 64, 1024, 128, 64},
+     {8, 8, 1024, 8, 2, 64, 64, 4096, 128, 64}},
+    {128, "not written", {kUnwritten, kUnwritten}, {kUnwritten, kUnwritten}},
 };
 
-void expectLimits(ztGLSL_CAPS caps, const Words& expected) {
+void expectLimits(ztGLSL_CAPS caps, std::vector<uint32_t> Limits::*chip) {
     EXPECT_EQ(0, ztInitGLSLCaps(&caps));
-    for (uint32_t word = 0; word < ztGLSL_EXTENSIONS; word++)
-        EXPECT_EQ(expected[word], caps.words[word]) << "word " << word;
+    uint32_t word = 0;
+    for (const Limits& limits : kLimits) {
+        ASSERT_EQ(limits.first, word) << limits.name;
+        for (const uint32_t expected : limits.*chip) {
+            EXPECT_EQ(expected, caps.words[word])
+                << limits.name << " [" << word - limits.first << "], word " << word;
+            ++word;
+        }
+    }
+    EXPECT_EQ(word, ztGLSL_EXTENSIONS);
     EXPECT_NE(nullptr, strstr(caps.extensions, " GL_EXT_texture_cube_map_array "));
 }
 
@@ -69,7 +103,7 @@ TEST(GlslCaps, FailedQueriesKeepTheDefaults) {
                      .shaderStatus = ztSTATUS_FAILED,
                      .textureStatus = ztSTATUS_FAILED,
                      .targetStatus = ztSTATUS_FAILED};
-    expectLimits(markedCaps(), kPlainChip);
+    expectLimits(markedCaps(), &Limits::plainChip);
 }
 
 TEST(GlslCaps, AllStages) {
@@ -89,7 +123,7 @@ TEST(GlslCaps, AllStages) {
     ztGLSL_CAPS caps = markedCaps();
     caps.words[118] = 3;    /* raised */
     caps.words[125] = 4096; /* kept */
-    expectLimits(caps, kFullChip);
+    expectLimits(caps, &Limits::fullChip);
 }
 
 TEST(GlslCaps, FewFragmentSamplersBecomeEight) {

@@ -6,9 +6,11 @@
 #include <deque>
 #include <fstream>
 #include <map>
+#include <regex>
 
 #include "bed/refusal.h"
 #include "hep_test.h"
+#include "project.h"
 
 namespace {
 
@@ -27,96 +29,116 @@ bool isPointerWord(uint32_t word) {
     return false;
 }
 
-using Changes = std::map<uint32_t, uint32_t>;
+/* As tzc/options.h names it, or as the second word of the one before. */
+std::string nameOf(uint32_t word) {
+    static const auto& names = *new auto([] {
+        const std::string header = projectText("include/tzc/options.h");
+        const std::regex row("ztOPTION_(\\w+) = (\\d+),");
+        std::map<uint32_t, std::string> found;
+        for (std::sregex_iterator at(header.begin(), header.end(), row), end; at != end; ++at)
+            found[std::stoul((*at)[2])] = (*at)[1];
+        return found;
+    }());
+    const auto known = names.find(word);
+    return known != names.end() ? known->second : names.at(word - 1) + "+1";
+}
 
-struct Case {
-    const char* text;
-    Changes changes;
-};
+/* The words that differ from the defaults, in their order. */
+std::string changesIn(const uint32_t* words) {
+    std::string changes;
+    for (uint32_t word = 0; word < ztOPTION_WORD_COUNT; word++) {
+        if (isPointerWord(word) || words[word] == kDefaultOptions.words[word]) continue;
+        const auto value = static_cast<int32_t>(words[word]);
+        changes += (changes.empty() ? "" : " ") + nameOf(word) + "=" + std::to_string(value);
+    }
+    return changes;
+}
 
-constexpr uint32_t kMinus3 = -3, kMinus7 = -7, kAll = -1;
-
-const Case kCases[] = {
-    {nullptr, {}},
-    {"", {}},
-    {"-DUMP:SRCLOC", {{7, 1}}},
-    {"-DUMP:SRC:IR:T5,9:CGV", {{1, 1}, {6, 1}, {15, 5}, {16, 9}}},
-    {"-DUMP:T0,7", {{15, 0}, {16, 7}}},
-    {"-DUMP:T-3,7", {{15, kMinus3}, {16, kMinus7}}},
-    {"-DUMP:t4 -NOIMM", {{15, 4}, {16, 4}, {25, 1}}},
-    {"-DUMP:T--4,7", {}},
-    {"-DUMP:Tx,7", {}},
-    {"-DUMP:FE:PPEDSTR2FILE:CGV", {{1, 1}, {8, 1}, {9, 1}, {5, 1}}},
+constexpr struct {
+    const char *text, *changes;
+} kCases[] = {
+    {nullptr, ""},
+    {"", ""},
+    {"-DUMP:SRCLOC", "DUMP_SOURCE_LOCATION=1"},
+    {"-DUMP:SRC:IR:T5,9:CGV", "DUMP_SOURCE=1 DUMP_FINAL_IR=1 DUMP_WINDOW=5 DUMP_WINDOW+1=9"},
+    {"-DUMP:T0,7", "DUMP_WINDOW+1=7"},
+    {"-DUMP:T-3,7", "DUMP_WINDOW=-3 DUMP_WINDOW+1=-7"},
+    {"-DUMP:t4 -NOIMM", "DUMP_WINDOW=4 DUMP_WINDOW+1=4 NO_IMMEDIATE=1"},
+    {"-DUMP:T--4,7", ""},
+    {"-DUMP:Tx,7", ""},
+    {"-DUMP:FE:PPEDSTR2FILE:CGV",
+     "DUMP_SOURCE=1 DUMP_CODEGEN_VERBOSE=1 DUMP_LOG=1 DUMP_PREPROCESSED=1"},
     {"-DUMP:LOG:BIN2FILE:HTP:UNIFORM:LIB:RENUM:0:ALL",
-     {{8, 1}, {13, 1}, {14, 1}, {10, 1}, {18, 1}, {17, 0}, {1, 1}, {6, 1}, {11, 1}}},
-    {"-DUMP:IR:NONE:SRC", {{6, 1}}},
-    {"-DUMP:IR,SRC -DUMP:CGV", {{6, 1}}},
-    {"-HMST:40", {{28, 40}}},
-    {"-HMST:-2", {}},
-    {"-PATCH_TEXLD:3:2", {{27, 1}, {29, 3}, {30, 2}}},
-    {"-PATCH_TEXLD:3", {{27, 1}, {29, 3}, {30, 1}}},
-    {"-PATCH_TEXLD:0:2", {}},
-    {"-SPLITVEC:MULLO:DP4", {{27, 1}, {38, 1}, {40, 1}, {42, 1}}},
-    {"-SPLITVEC:MUL:DP3", {{27, 1}, {38, 1}, {39, 1}, {41, 1}}},
-    {"-SPLITVEC:ALL", {{27, 1}, {38, 1}, {39, 1}, {40, 1}, {41, 1}, {42, 1}}},
-    {"-SPLITMAD", {{27, 1}, {37, 1}}},
-    {"-INSERTNOP:SEENTEXLD", {{36, 1}}},
-    {"-INSERTNOP:MULLO:DP3", {{27, 1}, {31, 1}, {33, 1}, {34, 1}}},
-    {"-INSERTNOP:ALL", {{27, 1}, {31, 1}, {32, 1}, {33, 1}, {34, 1}, {35, 1}}},
-    {"-FORCEIMM", {{26, 1}}},
-    {"-PACKVARYING:2:T3,7", {{19, 2}, {20, 3}, {21, 7}}},
-    {"-PACKVARYING:0:L-1,50,80:T3", {{19, 0}, {22, kAll}, {23, 50}, {24, 80}}},
-    {"-PACKVARYING:L0,50,80", {}},
-    {"-PACKVARYING:/", {}},
-    {"-PACKVARYING:L5,50", {}},
-    {"-PACKVARYING:L5,0,0", {}},
-    {"-F:256,1:0x1,0:4,0", {{43, 0x102}}},
-    {"-F:0,1:256,1", {}},
-    {"-LTC:0", {{46, 0}}},
-    {"-DEBUG:4", {{47, 4}}},
-    {"-DEBUG:5", {}},
-    {"-DEBUG:x", {}},
+     "DUMP_SOURCE=1 DUMP_FINAL_IR=1 DUMP_LOG=1 DUMP_UNIFORM=1 DUMP_ALL=1 DUMP_BINARY_TO_FILE=1 "
+     "DUMP_HASH_TABLES=1 DUMP_RENUMBER=0 DUMP_LIBRARY=1"},
+    {"-DUMP:IR:NONE:SRC", "DUMP_FINAL_IR=1"},
+    {"-DUMP:IR,SRC -DUMP:CGV", "DUMP_FINAL_IR=1"},
+    {"-HMST:40", "HASH_HISTOGRAM_SIZE=40"},
+    {"-HMST:-2", ""},
+    {"-PATCH_TEXLD:3:2", "CODE_PATCH=1 PATCH_TEXLD_INTERVAL=3 PATCH_TEXLD_REPEATS=2"},
+    {"-PATCH_TEXLD:3", "CODE_PATCH=1 PATCH_TEXLD_INTERVAL=3 PATCH_TEXLD_REPEATS=1"},
+    {"-PATCH_TEXLD:0:2", ""},
+    {"-SPLITVEC:MULLO:DP4", "CODE_PATCH=1 SPLIT_VEC=1 SPLIT_VEC_MULLO=1 SPLIT_VEC_DP4=1"},
+    {"-SPLITVEC:MUL:DP3", "CODE_PATCH=1 SPLIT_VEC=1 SPLIT_VEC_MUL=1 SPLIT_VEC_DP3=1"},
+    {"-SPLITVEC:ALL",
+     "CODE_PATCH=1 SPLIT_VEC=1 SPLIT_VEC_MUL=1 SPLIT_VEC_MULLO=1 SPLIT_VEC_DP3=1 SPLIT_VEC_DP4=1"},
+    {"-SPLITMAD", "CODE_PATCH=1 SPLIT_MAD=1"},
+    {"-INSERTNOP:SEENTEXLD", "INSERT_NOP_SEEN_TEXLD=1"},
+    {"-INSERTNOP:MULLO:DP3", "CODE_PATCH=1 INSERT_NOP=1 INSERT_NOP_MULLO=1 INSERT_NOP_DP3=1"},
+    {"-INSERTNOP:ALL",
+     "CODE_PATCH=1 INSERT_NOP=1 INSERT_NOP_MUL=1 INSERT_NOP_MULLO=1 INSERT_NOP_DP3=1 "
+     "INSERT_NOP_DP4=1"},
+    {"-FORCEIMM", "FORCE_IMMEDIATE=1"},
+    {"-PACKVARYING:2:T3,7", "PACK_VARYING=2 PACK_VARYING_WINDOW=3 PACK_VARYING_WINDOW+1=7"},
+    {"-PACKVARYING:0:L-1,50,80:T3",
+     "PACK_VARYING=0 LOAD_BALANCE_SHADER=-1 LOAD_BALANCE_MIN=50 LOAD_BALANCE_MAX=80"},
+    {"-PACKVARYING:L0,50,80", ""},
+    {"-PACKVARYING:/", ""},
+    {"-PACKVARYING:L5,50", ""},
+    {"-PACKVARYING:L5,0,0", ""},
+    {"-F:256,1:0x1,0:4,0", "FEATURES=258"},
+    {"-F:0,1:256,1", ""},
+    {"-LTC:0", "FOLD_LTC=0"},
+    {"-DEBUG:4", "DEBUG_LEVEL=4"},
+    {"-DEBUG:5", ""},
+    {"-DEBUG:x", ""},
     {"-INLINER:1 -INLINELEVEL:4 -INLINEDEPTHCOMP:1 -INLINEFORMATCONV:0",
-     {{50, 1}, {51, 4}, {52, 1}, {53, 0}}},
-    {"-INLINELEVEL:-1", {}},
-    {"-TESSLEVEL:12", {{54, 12}}},
-    {"-DUAL16:3:T3,7", {{55, 1}, {56, 3}, {57, 3}, {58, 7}}},
-    {"-DUAL16:T3", {{57, 3}, {58, 3}}},
-    {"-HPDUAL16:5", {{59, 5}, {60, 1}}},
-    {"-HPDUAL16:0", {{59, 0}, {60, 1}}},
-    {"-UPLOADUBO:1 -CREATEDEFAULTUBO:1 -PACKREG:0", {{64, 1}, {71, 1}, {91, 0}}},
-    {"-UPLOADUBO:2", {}},
-    {"-OCLFPCAPS:FASTRELAXEDMATH:RTZ", {{65, 9}}},
-    {"-OCLFPCAPS:RTZ:NONE:RTNE", {{65, 8}}},
-    {"-OCLFPCAPS:NOFASTRELAXEDMATH:FINITEMATHONLY:RTNE", {{65, 0x16}}},
+     "INLINER=1 INLINE_LEVEL=4 INLINE_DEPTH_COMPARE=1 INLINE_FORMAT_CONVERSION=0"},
+    {"-INLINELEVEL:-1", ""},
+    {"-TESSLEVEL:12", "TESS_LEVEL=12"},
+    {"-DUAL16:3:T3,7", "DUAL16_GIVEN=1 DUAL16_MODE=3 DUAL16_WINDOW=3 DUAL16_WINDOW+1=7"},
+    {"-DUAL16:T3", "DUAL16_WINDOW=3 DUAL16_WINDOW+1=3"},
+    {"-HPDUAL16:5", "DUAL16_HIGHP=5 DUAL16_HIGHP_GIVEN=1"},
+    {"-HPDUAL16:0", "DUAL16_HIGHP=0 DUAL16_HIGHP_GIVEN=1"},
+    {"-UPLOADUBO:1 -CREATEDEFAULTUBO:1 -PACKREG:0",
+     "UPLOAD_UBO=1 CREATE_DEFAULT_UBO=1 PACK_REGISTERS=0"},
+    {"-UPLOADUBO:2", ""},
+    {"-OCLFPCAPS:FASTRELAXEDMATH:RTZ", "CL_FP_CAPS=9"},
+    {"-OCLFPCAPS:RTZ:NONE:RTNE", "CL_FP_CAPS=8"},
+    {"-OCLFPCAPS:NOFASTRELAXEDMATH:FINITEMATHONLY:RTNE", "CL_FP_CAPS=22"},
     {"-OCLPACKEDBASICTYPE:1 -OCLOCVLOCALADDRESSSPACE:0 -OCLOPENCV:0 -OCLHASLONG:0",
-     {{72, 1}, {73, 0}, {74, 0}, {75, 0}}},
-    {"-OCLINT64INVIR:1 -OCLUNIFORMFORCONSTANT:1 -OCLUSENEG:0", {{76, 1}, {77, 1}, {78, 0}}},
+     "CL_PACKED_BASIC_TYPE=1 CL_LOCAL_ADDRESS_SPACE=0 CL_OPENCV=0 CL_HAS_LONG=0"},
+    {"-OCLINT64INVIR:1 -OCLUNIFORMFORCONSTANT:1 -OCLUSENEG:0",
+     "CL_INT64_IN_NUR=1 CL_UNIFORM_FOR_CONSTANT=1 CL_USE_NEG=0"},
     {"-OCLUSEIMG_INTRINSIC_QUERY:0 -OCLPASS_KERNEL_STRUCT_ARG_BY_VALUE:1 "
      "-OCLTREAT_HALF_AS_FLOAT:0",
-     {{79, 0}, {80, 1}, {81, 0}}},
-    {"-LIBSHADERFILE:2", {{92, 2}}},
-    {"-LIBSHADERFILE:3", {}},
-    {"-NURCG:", {{68, 1}}},
-    {"-NURCG:0:T3,7", {{66, 0}, {67, 0}, {68, 1}, {69, 3}, {70, 7}}},
-    {"-CLNURCG:0:T3,7 -NURCG:2:T1", {{66, 2}, {67, 2}, {68, 1}, {69, 3}, {70, 7}, {90, 0}}},
-    {"-PATCH:0:T3", {{86, 0}, {87, 3}, {88, 3}}},
-    {"-FRAGMENT_FP_PRECISION:mediump", {{89, 2}}},
-    {"-FRAGMENT_FP_PRECISION:none", {}},
+     "CL_IMAGE_QUERY_INTRINSIC=0 CL_STRUCT_ARG_BY_VALUE=1 CL_HALF_AS_FLOAT=0"},
+    {"-LIBSHADERFILE:2", "LIB_SHADER_FILE=2"},
+    {"-LIBSHADERFILE:3", ""},
+    {"-NURCG:", "NURCG_FORCED=1"},
+    {"-NURCG:0:T3,7",
+     "NURCG_LEVEL=0 NURCG_LEVEL_FROM_ENV=0 NURCG_FORCED=1 NURCG_WINDOW=3 NURCG_WINDOW+1=7"},
+    {"-CLNURCG:0:T3,7 -NURCG:2:T1",
+     "NURCG_LEVEL=2 NURCG_LEVEL_FROM_ENV=2 NURCG_FORCED=1 NURCG_WINDOW=3 NURCG_WINDOW+1=7 "
+     "CL_NURCG=0"},
+    {"-PATCH:0:T3", "APP_PATCH=0 APP_PATCH_WINDOW=3 APP_PATCH_WINDOW+1=3"},
+    {"-FRAGMENT_FP_PRECISION:mediump", "FRAGMENT_FP_PRECISION=2"},
+    {"-FRAGMENT_FP_PRECISION:none", ""},
 };
 
 TEST(OptionParser, EachFormChangesItsWordsOnly) {
-    for (const Case& row : kCases) {
-        SCOPED_TRACE(row.text ? row.text : "(not set)");
-        const uint32_t* words = parse(row.text);
-        for (uint32_t word = 0; word < ztOPTION_WORD_COUNT; word++) {
-            if (isPointerWord(word)) continue;
-            const auto change = row.changes.find(word);
-            const uint32_t expected =
-                change == row.changes.end() ? kDefaultOptions.words[word] : change->second;
-            EXPECT_EQ(expected, words[word]) << "word " << word;
-        }
-    }
+    for (const auto& [text, changes] : kCases)
+        EXPECT_EQ(changesIn(parse(text)), changes) << (text ? text : "(not set)");
 }
 
 TEST(OptionParser, SaysWhatItDoesNotKnow) {
@@ -157,16 +179,18 @@ TEST(OptionParser, SaysWhatItDoesNotKnow) {
     }
 }
 
+/* By number, since drivers and front ends have these compiled in. */
 TEST(OptionParser, DefaultsOfTheWordsThatAreNotZero) {
-    const Changes defaults = {
+    const std::map<uint32_t, uint32_t> defaults = {
         {16, INT32_MAX}, {17, 1},         {19, 1}, {21, INT32_MAX}, {43, 3}, {46, 1}, {51, 2},
         {53, 1},         {54, 0xffff},    {56, 1}, {58, INT32_MAX}, {59, 7}, {66, 1}, {67, 1},
         {70, INT32_MAX}, {73, 1},         {74, 1}, {75, 1},         {78, 1}, {79, 1}, {81, 1},
         {86, 1},         {88, INT32_MAX}, {90, 1}, {91, 1},         {92, 1}};
-    Changes found;
-    for (uint32_t word = 0; word < ztOPTION_WORD_COUNT; word++)
-        if (kDefaultOptions.words[word]) found[word] = kDefaultOptions.words[word];
-    EXPECT_EQ(defaults, found);
+    for (uint32_t word = 0; word < ztOPTION_WORD_COUNT; word++) {
+        const auto row = defaults.find(word);
+        EXPECT_EQ(kDefaultOptions.words[word], row == defaults.end() ? 0 : row->second)
+            << word << " " << nameOf(word);
+    }
 }
 
 using Names = std::vector<std::pair<uint32_t, std::string>>;

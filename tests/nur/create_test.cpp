@@ -5,6 +5,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "test_shader.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/options.h"
 
@@ -338,7 +339,6 @@ void* allocateWhileAllowed(size_t size) {
     return allocationsLeft && allocationsLeft-- ? std::malloc(size) : nullptr;
 }
 
-// Whatever allocation fails, it is reported, and what was built can be released.
 // A front end may not have found what it hands over.
 TEST_F(CreateTest, NullIsNoticed) {
     uint32_t id;
@@ -349,11 +349,32 @@ TEST_F(CreateTest, NullIsNoticed) {
     EXPECT_EQ(NUR_Symbol_SetFieldOffsets(nullptr, 0, 0), nullptr);
     EXPECT_EQ(NUR_TypeId_Conv2Enable(99999), 0u);
     EXPECT_EQ(NUR_TypeId_Conv2Swizzle(99999), uint32_t{NUR_SWIZZLE_XXXX});
+
+    constexpr void (*kSetters[])(NUR_Symbol*) = {
+        [](NUR_Symbol* none) { NUR_Symbol_SetFlag(none, NUR_SYMFLAG_FLAT); },
+        [](NUR_Symbol* none) { nurSymbolSetPrecision(none, NUR_PRECISION_HIGH); },
+        [](NUR_Symbol* none) { nurSymbolSetNoPerspective(none); },
+        [](NUR_Symbol* none) { nurSymbolSetLayout(none, NUR_LAYOUT_STD140); },
+        [](NUR_Symbol* none) { nurSymbolSetLocation(none, 1); },
+        [](NUR_Symbol* none) { nurSymbolSetComponent(none, 1); },
+        [](NUR_Symbol* none) { nurSymbolSetBinding(none, 0, 1); },
+        [](NUR_Symbol* none) { nurSymbolSetOffset(none, 4); },
+        [](NUR_Symbol* none) { nurSymbolSetImageFormat(none, 1); },
+        [](NUR_Symbol* none) { nurSymbolSetSampledImage(none, none, 0, none, 0); },
+        [](NUR_Symbol* none) { nurSymbolSetBlockFlag(none, NUR_BLOCK_UNSIZED); },
+        [](NUR_Symbol* none) { nurSymbolSetSharedMemory(nullptr, none, 4); },
+    };
+    for (size_t i = 0; i < std::size(kSetters); ++i) {
+        hepTestCaptureConsole();
+        kSetters[i](nullptr);
+        EXPECT_THAT(hepTestTakeConsole(), HasSubstr("of no symbol")) << "setter " << i;
+    }
     hepTestCaptureConsole();
-    NUR_Symbol_SetFlag(nullptr, NUR_SYMFLAG_FLAT);
-    EXPECT_NE(hepTestTakeConsole().find("of no symbol"), std::string::npos);
+    nurFieldSetStrides(nullptr, 4, 4);
+    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("gets offsets or strides before"));
 }
 
+// Whatever allocation fails, it is reported, and what was built can be released.
 TEST(OutOfMemory, IsReportedAtEveryStep) {
     const auto buildWith = [](uint32_t allocations) {
         TestShader shader;

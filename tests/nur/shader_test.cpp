@@ -373,6 +373,8 @@ TEST(Shader, FindsFunctionsWithOrWithoutTheirParameterTypes) {
     EXPECT_EQ(NUR_Shader_FindFunctionByName(shader, "blurred(vf4;", &found), 0u);
     EXPECT_EQ(found, longer);
     EXPECT_EQ(NUR_Shader_FindFunctionByName(shader, "blurr", &found), TZC_ERR_NOT_FOUND);
+    EXPECT_EQ(NUR_Shader_FindFunctionByName(shader, nullptr, &found), TZC_ERR_NOT_FOUND);
+    EXPECT_FALSE(NUR_FunctionName_MatchPrefix(nullptr, "blur"));
 }
 
 TEST(Shader, NumbersInstructionsThroughAllFunctions) {

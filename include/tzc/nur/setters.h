@@ -95,7 +95,15 @@ static inline void nurShaderSetGeometry(NUR_Shader* shader, uint32_t invocations
 
 /* ---------------------------------------------------------------- symbols */
 
+/* A symbol that was not found is null. Then these setters warn, and set nothing. */
+static inline uint32_t nurSymbolIsThere(NUR_Symbol* symbol) {
+    if (symbol) return 1;
+    NUR_Symbol_SetFlag(symbol, 0); /* warns */
+    return 0;
+}
+
 static inline void nurSymbolSetPrecision(NUR_Symbol* symbol, uint32_t precision) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->precision = precision;
 }
 
@@ -103,38 +111,45 @@ static inline void nurSymbolSetPrecision(NUR_Symbol* symbol, uint32_t precision)
  * TZC_HW_VARYING_STATES_V2 can do without. For any other, no more comes of it than channels in the
  * profile that lack TZC_IO_CHANNEL_PERSPECTIVE. */
 static inline void nurSymbolSetNoPerspective(NUR_Symbol* input) {
+    if (!nurSymbolIsThere(input)) return;
     input->flags2 |= NUR_SYMFLAG2_NOPERSPECTIVE;
 }
 
 /* Adds NUR_LayoutFlag bits, such as NUR_LAYOUT_STD140 or NUR_LAYOUT_ROW_MAJOR. */
 static inline void nurSymbolSetLayout(NUR_Symbol* symbol, uint32_t layoutFlags) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->layoutFlags |= layoutFlags;
 }
 
 static inline void nurSymbolSetLocation(NUR_Symbol* symbol, int32_t location) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->location = location;
     symbol->layoutFlags |= NUR_LAYOUT_HAS_LOCATION;
 }
 
 /* The channel of its location at which an input or output starts. */
 static inline void nurSymbolSetComponent(NUR_Symbol* symbol, int32_t component) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->component = component;
     symbol->layoutFlags |= NUR_LAYOUT_HAS_COMPONENT;
 }
 
 static inline void nurSymbolSetBinding(NUR_Symbol* symbol, int32_t descriptorSet, int32_t binding) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->descriptorSet = descriptorSet;
     symbol->binding = binding;
     symbol->layoutFlags |= NUR_LAYOUT_HAS_BINDING;
 }
 
 static inline void nurSymbolSetOffset(NUR_Symbol* symbol, uint32_t offset) {
+    if (!nurSymbolIsThere(symbol)) return;
     symbol->offset = offset;
     symbol->layoutFlags |= NUR_LAYOUT_HAS_OFFSET;
 }
 
 /* A NUR_ImageFormat, which code must know on a chip without TZC_HW_IMAGE_INSTS. */
 static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
+    if (!nurSymbolIsThere(image)) return;
     image->imageFormat = format;
     image->layoutFlags |= NUR_LAYOUT_HAS_IMAGE_FORMAT;
 }
@@ -152,6 +167,7 @@ static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
 static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symbol* image,
                                             uint16_t imageElement, const NUR_Symbol* sampler,
                                             uint16_t samplerElement) {
+    if (!nurSymbolIsThere(variable)) return;
     variable->flags = (variable->flags & ~NUR_SYMFLAG_NEEDS_EXPANSION) | NUR_SYMFLAG_NO_VIRREG;
     variable->samplerId = sampler ? sampler->id : NUR_NONE;
     variable->samplerFunctionId = NUR_NONE;
@@ -163,6 +179,7 @@ static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symb
 
 /* Adds NUR_BlockFlag bits to the record of a uniform or storage block. */
 static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
+    if (!nurSymbolIsThere(block)) return;
     if (block->kind == NUR_SYM_UBO) {
         block->uniformBlock->flags |= bits;
     } else if (block->kind == NUR_SYM_BUFFER) {
@@ -174,6 +191,7 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
  * of another kind stays as it is. */
 static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t byteSize) {
+    if (!nurSymbolIsThere(block)) return;
     if (block->kind != NUR_SYM_BUFFER) return;
     block->storageBlock->flags |= NUR_BLOCK_SHARED;
     block->storageBlock->dataSize = byteSize;
@@ -185,7 +203,7 @@ static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* bloc
  * struct already: NUR_Type_AddField makes room. */
 static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
                                       int32_t matrixStride) {
-    if (!field->fieldInfo) {
+    if (!field || !field->fieldInfo) {
         (void)NUR_Symbol_SetFieldOffsets(field, 0, 0); /* says what is wrong */
         return;
     }

@@ -92,6 +92,8 @@ typedef struct NUR_VirRegOwnerInfo {
 TZC_API uint32_t NUR_Symbol_GetFieldVirRegIndex(const NUR_Symbol* field);
 TZC_API NUR_VirRegOwnerInfo NUR_Symbol_GetVirRegOwnerInfo(const NUR_Shader* shader,
                                                           NUR_Symbol* symbol);
+/* Whether the variable, or the one that this register or field belongs to, is an array or a matrix,
+ * or has several registers for another reason, as a struct does. */
 TZC_API uint32_t NUR_Symbol_SpansMultipleRegs(const NUR_Symbol* symbol);
 TZC_API uint32_t NUR_Symbol_BelongsToVariable(const NUR_Symbol* symbol, const NUR_Symbol* variable);
 

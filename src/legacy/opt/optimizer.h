@@ -99,7 +99,7 @@ struct ztOPTIMIZER {
 
     ztSHADER* shader = nullptr;
     void* dumpFile = nullptr;
-    uint32_t optionWord = 0;
+    uint32_t optionWord = 0;  // ztOPTIMIZE_*: which passes run
     uint32_t patchId = 0;
     const uint8_t* outputsRead = nullptr;  // as optimizeStage is given them
     ztHW_CAPS hwCaps{};
@@ -177,6 +177,7 @@ ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, con
 void ztOpt_MoveCodeListAfter(ztOPT_FUNCTION* function, ztOPT_CODE* destination);
 ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
                                  ztOPT_CODE* destination);
+// Leaves a NOP, which ztOpt_RemoveNOPs() takes out later.
 void ztOpt_DeleteCode(ztOPT_CODE* code);
 // Up to `end`, which stays.
 void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end);
@@ -206,6 +207,7 @@ void dbg_dumpCode(ztOPTIMIZER* optimizer, const ztOPT_CODE* code);
 
 namespace tzc::sl::opt {
 
+// What a pass returns that has changed something. It is no failure.
 inline constexpr ztSTATUS kChanged = static_cast<ztSTATUS>(16);
 
 // Optimises as ztOptimizeShader does, for a stage of a program. For each output there is a mask of

@@ -1,3 +1,4 @@
+// Which components of temps hold the same constant wherever they are read.
 #pragma once
 
 #include "legacy/tree/tree.h"

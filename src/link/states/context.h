@@ -141,7 +141,7 @@ void tzcHSP_ProgramStage(const tzc::StageRecord& record, tzc::StateContext& cont
 void tzcHSP_ProgramStreamOut(const tzc::StageRecord& record, tzc::StateContext& context);
 // The channels up to the last that is used; all of a value in memory when the table's `reserved`
 // word is set, which this compiler never does.
-uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved);
+uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t takesWholeSlots);
 // fragment.cpp
 void tzcHSP_ProgramPsStates(const tzc::StageRecord& record, tzc::StateContext& context);
 // code.cpp

@@ -127,8 +127,8 @@ uint32_t geometryConfig(const StateContext& context, const StageRecord& record,
     if (outputs.isInMemory) return config;
     config |= field(outputs.slotCount, 4, 6);
     if (!outputs.last) return config;
-    const uint32_t reserved = sep.outputMapping.perVertex.reserved;
-    return config | field(tzcHSP_GetIoComponentCount(*outputs.last, reserved), 28, 2);
+    const uint32_t takesWholeSlots = sep.outputMapping.perVertex.reserved;
+    return config | field(tzcHSP_GetIoComponentCount(*outputs.last, takesWholeSlots), 28, 2);
 }
 
 }  // namespace

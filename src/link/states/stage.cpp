@@ -132,11 +132,11 @@ void tzc::setSamplerBase(StateContext& context, const StageRecord& record, const
     if (context.has(TZC_HW_SAMPLER_BASE_STATES)) context.set(unit.samplerBase, record.samplerBase);
 }
 
-uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved) {
+uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t takesWholeSlots) {
     uint32_t mask = entry.validChannelMask & NUR_ENABLE_XYZW;
     if (entry.inMemory == 1) {
         // There a value may begin at y, z or w, as the elements of the tessellation levels do.
-        mask = reserved ? NUR_ENABLE_XYZW : NUR_ENABLE_NONE;
+        mask = takesWholeSlots ? NUR_ENABLE_XYZW : NUR_ENABLE_NONE;
         for (const TZC_IO_CHANNEL_MAPPING& channel : entry.ioChannelMapping) {
             if (channel.flags & TZC_IO_CHANNEL_USED) mask |= 1u << (channel.hwChannel & 3);
         }

@@ -24,6 +24,7 @@ inline constexpr bool isImageAccess(uint32_t opcode) {
            (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
 }
 
+// LOAD and STORE, also those to a thread's spill memory (_S) and to that of the work group (_L).
 inline bool isPlainLoad(uint32_t opcode) {
     return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
 }

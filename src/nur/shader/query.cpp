@@ -7,6 +7,7 @@
 #include "support/list.h"
 #include "tzc/compile.h"
 #include "tzc/exe_hints.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/program_profile.h"
 
@@ -115,7 +116,7 @@ uint32_t NUR_ShaderKind_GetStageIndex(uint32_t kind) {
         case NUR_SHADER_FRAGMENT:
             return TZC_PEP_STAGE_FRAGMENT;
         default:
-            return 5;  // no place: a library or the like
+            return TZC_PEP_STAGE_COMPUTE;  // no graphics program has it: a library or the like
     }
 }
 
@@ -148,12 +149,12 @@ uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_C
 
 uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
     const uint32_t domain = tessField(layoutCode, kTessDomain);
-    const bool isLines = domain > 1;  // 0 and 1 are triangles and quads
+    const bool isLines = domain > NUR_TESS_QUADS;  // also while it is unset
     const uint32_t order = tessField(layoutCode, kTessOrder);
     const bool isPointMode = tessField(layoutCode, kTessPointMode);
     if (isPointMode) return TZC_TESS_OUTPUT_POINT;
     if (isLines) return TZC_TESS_OUTPUT_LINE;
-    return order == 1 ? TZC_TESS_OUTPUT_TRIANGLE_CW : TZC_TESS_OUTPUT_TRIANGLE_CCW;
+    return order == NUR_TESS_CLOCKWISE ? TZC_TESS_OUTPUT_TRIANGLE_CW : TZC_TESS_OUTPUT_TRIANGLE_CCW;
 }
 
 NUR_FeedbackRegInfo* NUR_Shader_GetTransformFeedbackVaryingRegInfo(const NUR_Shader* shader,
@@ -167,6 +168,7 @@ NUR_FeedbackRegInfo* NUR_Shader_GetTransformFeedbackVaryingRegInfo(const NUR_Sha
 // ---- functions
 
 uint32_t NUR_FunctionName_MatchPrefix(const char* functionName, const char* name) {
+    if (!functionName || !name) return false;
     const size_t length = std::strlen(name);
     if (std::strncmp(functionName, name, length) != 0) return false;
     return functionName[length] == 0 || functionName[length] == '(';

@@ -160,7 +160,7 @@ const char* NUR_SymbolKind_GetName(uint32_t kind) {
 static bool isThere(const NUR_Symbol* symbol) {
     if (symbol) return true;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "a flag is set or cleared of no symbol");
+                         "a flag or another property is set or cleared of no symbol");
     return false;
 }
 

@@ -52,6 +52,7 @@ inline bool isFloatType(uint32_t typeId) {
 inline bool isIntegerType(uint32_t typeId) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
+// Whether both types are of floats, or both of whole numbers and booleans.
 inline bool areSameClass(uint32_t a, uint32_t b) {
     return (isFloatType(a) && isFloatType(b)) || (isIntegerType(a) && isIntegerType(b));
 }

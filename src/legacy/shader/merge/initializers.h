@@ -1,3 +1,4 @@
+// The code outside functions, when a merge joins an object to the shader (interface.h).
 #pragma once
 
 #include <span>
