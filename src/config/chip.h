@@ -14,6 +14,10 @@ inline bool chipHas(uint32_t feature) {
     return ztHW_HasFeature(ztGetHWCaps(), feature);
 }
 
+// The threads that a shader core runs in step, each in a lane with its own part of the registers.
+// ztHW_CAPS::threadBudget is the number of cores, whatever its name says.
+inline constexpr uint32_t kThreadsPerCore = 4;
+
 // Whether programs go the whole way through NUR, by the chip and the options.
 inline bool usesFullLinker(const ztHW_CAPS* caps = ztGetHWCaps()) {
     return ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER));

@@ -1,6 +1,7 @@
 #include "link/primitive_checks.h"
 
 #include "config/chip.h"
+#include "link/states/values.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
@@ -124,15 +125,12 @@ uint32_t levelsWrittenBy(const NUR_Inst* inst, uint32_t nameId) {
     return isOne ? 1u << (constantOffsetOf(dest) & 31) : kAll;
 }
 
-// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
 void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
-    // For triangles, quads and isolines.
-    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
     const struct {
         uint32_t nameId, count;
         const char* name;
-    } levels[] = {{NUR_NAME_GL_TESS_LEVEL_OUTER, kOuter[domain], "gl_TessLevelOuter"},
-                  {NUR_NAME_GL_TESS_LEVEL_INNER, kInner[domain], "gl_TessLevelInner"}};
+    } levels[] = {{NUR_NAME_GL_TESS_LEVEL_OUTER, kTessLevels[domain].outer, "gl_TessLevelOuter"},
+                  {NUR_NAME_GL_TESS_LEVEL_INNER, kTessLevels[domain].inner, "gl_TessLevelInner"}};
     for (const auto& [nameId, count, name] : levels) {
         uint32_t missing = (1u << count) - 1;
         for (const NUR_Function* function : functionsOf(control))
@@ -185,12 +183,12 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
                           "the geometry stage never runs, as the invocations of "
                           "nurShaderSetGeometry say");
     }
-    constexpr uint32_t kMostInvocations = 127, kMostVertices = 511;  // that a state can tell
-    if (layout.invocations > kMostInvocations || layout.maxVertices > kMostVertices) {
+    if (layout.invocations > kMostInvocations || layout.maxVertices > kMostEmittedVertices) {
         return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,
                           "the geometry stage has %u invocations of up to %u vertices, and may "
                           "have %u of %u",
-                          layout.invocations, layout.maxVertices, kMostInvocations, kMostVertices);
+                          layout.invocations, layout.maxVertices, kMostInvocations,
+                          kMostEmittedVertices);
     }
     warnOfPartialVertex(geometry);
     return TZC_OK;

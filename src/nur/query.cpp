@@ -10,14 +10,10 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kReadsSampler =
-    NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
-
 // Whether it is read through slots. A sampler that is bound apart has those of its textures.
-bool needsSlots(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+bool isReadThroughSlots(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
-        symbol->id == shader->baseSamplerId ||
-        !(symbol->flags & kReadsSampler || hasLayoutBinding(symbol))) {
+        symbol->id == shader->baseSamplerId || !needsSlots(symbol)) {
         return false;
     }
     const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
@@ -40,7 +36,7 @@ bool sharesSlots(const NUR_Shader* shader, uint32_t position) {
     const uint32_t count = elementCountOf(symbol);
     for (uint32_t i = 0; i < uniforms.size(); ++i) {
         const NUR_Symbol* other = symbolAt(shader, uniforms[i]);
-        if (i == position || !needsSlots(shader, other)) continue;
+        if (i == position || !isReadThroughSlots(shader, other)) continue;
         if (isTexturePair(symbol)) {
             if (TexturePair(symbol, position).sharesSlotsOf(other, i)) return true;
         } else if (areOneDescriptor(symbol, other)) {
@@ -58,7 +54,7 @@ TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount
     uint32_t count = 0;
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         const NUR_Symbol* symbol = symbolAt(shader, shader->uniforms.ids[position]);
-        if (needsSlots(shader, symbol) && !sharesSlots(shader, position))
+        if (isReadThroughSlots(shader, symbol) && !sharesSlots(shader, position))
             count += elementCountOf(symbol);
     }
     if (outCount) *outCount = count;

@@ -53,6 +53,16 @@ namespace tzc {
 inline bool hasLayoutBinding(const NUR_Symbol* uniform) {
     return NUR_Symbol_IsFuncStatic(nullptr, uniform);
 }
+// LTC: what depends on uniforms alone, and the driver computes before a draw.
+inline bool isUniformRead(const NUR_Symbol* uniform) {
+    constexpr uint32_t kUses =
+        NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;
+    return uniform->flags & kUses;
+}
+// Because it is read, or the resource layout says so.
+inline bool needsSlots(const NUR_Symbol* sampler) {
+    return isUniformRead(sampler) || hasLayoutBinding(sampler);
+}
 // Whether the layout's binding holds the resource, which may be null. A shader need not name all
 // elements of its array.
 bool isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding);

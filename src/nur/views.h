@@ -96,6 +96,11 @@ inline bool namesSymbol(uint32_t operandKind) {
 // An operand has 20 bits for its index, of which a number needs one for its sign.
 inline constexpr uint32_t kIndexBits = 20;
 inline constexpr uint32_t kIndexLimit = 1u << (kIndexBits - 1);
+// The greatest constant offset (subIndex) that it has room for beside a register as its index.
+inline constexpr int32_t kMaxSubIndex = 3;
+
+// NUR_Uniform::bindingKey of one that is no argument of a kernel.
+inline constexpr uint32_t kNoArgument = 0xfff;
 
 // Whether one channel of a register gives the operand's index. The register's symbol has the id
 // indexSymbolId(), which has no room for that of a function's own symbol.

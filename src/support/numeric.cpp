@@ -2,6 +2,8 @@
 
 #include <array>
 
+using namespace tzc;
+
 namespace {
 
 constexpr auto kCrcTable = [] {
@@ -14,13 +16,6 @@ constexpr auto kCrcTable = [] {
     return table;
 }();
 
-constexpr uint32_t kSingleInfinity = 0x7F800000;
-constexpr uint32_t kSingleMantissa = 0x007FFFFF;
-constexpr uint32_t kHalfInfinity = 0x7C00;
-constexpr uint32_t kDroppedBits = 13;  // mantissa bits that a single has and a half has not
-
-// A single's exponent field, less that of the equal normal half.
-constexpr uint32_t kBiasDifference = 127 - 15;
 // Exponent fields of the singles that become halves other than 0: from 2^-15, the only one whose
 // halves are denormal, to 2^15.
 constexpr uint32_t kHalfDenormal = 127 - 15;
@@ -40,32 +35,32 @@ uint32_t tzcCRC32(const void* bytes, uint32_t length) {
 }
 
 uint32_t tzcFloat16ToFloat32(uint32_t half) {
-    const uint32_t sign = (half & 0x8000) << 16;
-    const uint32_t exponent = half >> 10 & 0x1F;
-    const uint32_t mantissa = half & 0x3FF;
-    if (exponent == 31) return sign | kSingleInfinity | mantissa << kDroppedBits;
-    if (exponent) return sign | (exponent + kBiasDifference) << 23 | mantissa << kDroppedBits;
-    if (!mantissa) return sign;
+    const uint32_t sign = (half & kHalfSign) << 16;
+    const uint32_t size = half & kHalfSize;
+    if (size >= kHalfExponent) return sign | kFloatExponent | size << kMantissaShift;
+    if (size >= kLeastNormalHalf) return sign | ((size << kMantissaShift) + kBiasDifference);
+    if (!size) return sign;
     // A denormal: its highest mantissa bit becomes the implicit one.
-    const uint32_t shift = static_cast<uint32_t>(std::countl_zero(mantissa)) - 21;
-    return sign | (kBiasDifference + 1 - shift) << 23 | (mantissa << shift & 0x3FF) << kDroppedBits;
+    const uint32_t shift = static_cast<uint32_t>(std::countl_zero(size)) - 21;
+    const uint32_t exponent = kBiasDifference - ((shift - 1) << 23);
+    return sign | exponent | (size << shift & kHalfMantissa) << kMantissaShift;
 }
 
 uint32_t tzcFloat32ToFloat16(uint32_t single) {
-    const uint32_t sign = single >> 16 & 0x8000;
+    const uint32_t sign = single >> 16 & kHalfSign;
     const uint32_t exponent = exponentOf(single);
-    const uint32_t mantissa = single & kSingleMantissa;
+    const uint32_t mantissa = single & kFloatMantissa;
     if (exponent == 0xFF) {
-        const uint32_t kept = mantissa >> kDroppedBits;
-        return sign | kHalfInfinity | (mantissa && !kept ? 1 : kept);
+        const uint32_t kept = mantissa >> kMantissaShift;
+        return sign | kHalfExponent | (mantissa && !kept ? 1 : kept);
     }
     if (exponent < kHalfDenormal) return sign;
     // A carry out of the rounded mantissa goes into the exponent, as it should.
     if (exponent == kHalfDenormal)
         return sign | ((mantissa | 0x800000) + 0x1FFF + (mantissa >> 14 & 1)) >> 14;
-    const uint32_t rounded = mantissa + 0xFFF + (mantissa >> kDroppedBits & 1);
-    const uint32_t half = ((exponent - kBiasDifference) << 10) + (rounded >> kDroppedBits);
-    return sign | (half < kHalfInfinity ? half : kHalfInfinity);
+    const uint32_t rounded = mantissa + 0xFFF + (mantissa >> kMantissaShift & 1);
+    const uint32_t half = ((single & kFloatExponent) - kBiasDifference + rounded) >> kMantissaShift;
+    return sign | (half < kHalfExponent ? half : kHalfExponent);
 }
 
 uint32_t tzcFloat32FitsFloat16(uint32_t single) {

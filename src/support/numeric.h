@@ -39,6 +39,17 @@ uint32_t tzcStrToUint32(const char* text, uint32_t length);
 
 namespace tzc {
 
+// The parts of a float and of a half. With all bits of the exponent it is infinity or, if the
+// mantissa is not 0, a NaN.
+inline constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000,
+                          kFloatMantissa = 0x007fffff;
+inline constexpr uint32_t kHalfSign = 0x8000, kHalfExponent = 0x7c00, kHalfMantissa = 0x03ff;
+// All of a half but its sign, the least that is not denormal, and the usual NaN.
+inline constexpr uint32_t kHalfSize = 0x7fff, kLeastNormalHalf = 0x0400, kHalfNan = 0x7e00;
+// A half's exponent and mantissa, shifted by this, lie where a float has its own, and its exponent
+// lacks the difference between the biases.
+inline constexpr uint32_t kMantissaShift = 13, kBiasDifference = (127 - 15) << 23;
+
 // The first multiple of `alignment`, a power of two, at or after `value`.
 constexpr uint64_t alignUp(uint64_t value, uint32_t alignment) {
     return (value + alignment - 1) & -uint64_t{alignment};

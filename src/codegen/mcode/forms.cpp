@@ -4,6 +4,8 @@
 
 #include "codegen/mcode/fields.h"
 #include "codegen/mcode/translate.h"
+#include "config/chip.h"
+#include "nur/code/vision.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
@@ -62,8 +64,7 @@ static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADL
 // step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     constexpr uint32_t kMaxPatchVertices = 32;
-    constexpr uint32_t kThreadsPerCore = 4;        // that run in step
-    const uint32_t coreCount = caps.threadBudget;  // whatever its name says
+    const uint32_t coreCount = caps.threadBudget;
     if (shader->kind == NUR_SHADER_TC) return kMaxPatchVertices > kThreadsPerCore * coreCount;
     if (shader->kind != NUR_SHADER_COMPUTE) return false;
     const uint32_t size = NUR_Shader_GetWorkGroupSize(shader);
@@ -163,20 +164,6 @@ uint32_t _tzcGEN_GetMcOpcode(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
 
 static uint32_t dataTypeOf(const NUR_BuiltinTypeInfo& type) {
     switch (type.componentTypeId) {
-        case NUR_TYPE_HALF:
-            return MC_TYPE_F16;
-        case NUR_TYPE_INT:
-            return MC_TYPE_S32;
-        case NUR_TYPE_SHORT:
-            return MC_TYPE_S16;
-        case NUR_TYPE_CHAR:
-            return MC_TYPE_S8;
-        case NUR_TYPE_UINT:
-            return MC_TYPE_U32;
-        case NUR_TYPE_USHORT:
-            return MC_TYPE_U16;
-        case NUR_TYPE_UCHAR:
-            return MC_TYPE_U8;
         case NUR_TYPE_BOOL:
             return type.flags & NUR_BUILTIN_PACKED ? MC_TYPE_S8 : MC_TYPE_S32;
         case NUR_TYPE_INT64:
@@ -192,7 +179,7 @@ static uint32_t dataTypeOf(const NUR_BuiltinTypeInfo& type) {
         case NUR_TYPE_UNORM8:
             return MC_TYPE_UNORM8;
         default:
-            return MC_TYPE_F32;
+            return shortDataType(type.componentTypeId);
     }
 }
 

@@ -21,9 +21,6 @@ using namespace tzc::ra;
 
 namespace {
 
-// The greatest constant index that fits into an operand beside a register.
-constexpr int32_t kMaxSubIndex = 3;
-
 // The first steps change the code at once, and build the def-use information anew. What happens to
 // results and pairs is decided by that before any of it is done: no change may spoil what another
 // was decided by.

@@ -183,12 +183,6 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// Not every attribute that the code accesses is: the stage before or behind may lack it. Then it is
-// out of use, and both questions here say no.
-bool isInAttributeMemory(const NUR_Operand* attribute) {
-    return NUR_Operand_IsPerPatch(attribute) || NUR_Operand_IsArrayedPerVertex(attribute);
-}
-
 }  // namespace
 
 // The fill registers of an instruction (spill.cpp): a spilled result is computed in the first one,

@@ -17,6 +17,7 @@
 
 #include "codegen/mcode/immediates.h"
 #include "codegen/regalloc/forms.h"
+#include "config/chip.h"
 #include "nur/refusal.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
@@ -133,10 +134,10 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
 // stays below kMaxSlots: a slot is given out anew when so many others have been, and by then its
 // thread should have ended.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
-    constexpr uint32_t kGroup = 4;  // threads that a core runs in step
     const ztHW_CAPS& caps = ctx->hw->caps;
-    const uint64_t threads = uint64_t{caps.tempRegFileSize / kGroup / ctx->shader->hwRegCount} *
-                             caps.threadBudget * kGroup;
+    const uint64_t threads =
+        uint64_t{caps.tempRegFileSize / kThreadsPerCore / ctx->shader->hwRegCount} *
+        caps.threadBudget * kThreadsPerCore;
     const uint64_t power = std::min(std::bit_ceil(threads), kMaxSlots);
     return static_cast<uint32_t>(2 * power < kMaxSlots ? 2 * power : power);
 }

@@ -62,17 +62,6 @@ bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
     return type.kind == NUR_TYPEKIND_SAMPLER && type.typeId != NUR_TYPE_SAMPLER_T;
 }
 
-// LTC: what depends on uniforms alone, and the driver computes before a draw.
-bool tzc::isUniformRead(const NUR_Symbol* uniform) {
-    constexpr uint32_t kUses =
-        NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;
-    return uniform->flags & kUses;
-}
-
-bool tzc::needsSlots(const NUR_Symbol* sampler) {
-    return isUniformRead(sampler) || hasLayoutBinding(sampler);
-}
-
 uint32_t tzc::usedRegCountOf(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     return NUR_Type_GetVirRegCount(shader, typeAt(shader, symbol->typeId),

@@ -86,9 +86,6 @@ void clearPlaces(NUR_Shader* shader);
 
 // ---- allocator.cpp
 
-bool isUniformRead(const NUR_Symbol* uniform);
-// Because it is read, or the resource layout says so.
-bool needsSlots(const NUR_Symbol* sampler);
 // Those of its elements in use.
 uint32_t usedRegCountOf(const NUR_Symbol* symbol);
 // Whether it must begin with the x of a register.

@@ -9,6 +9,7 @@
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/walks.h"
+#include "nur/res_alloc.h"
 #include "tzc/nur/symbol.h"
 
 using namespace tzc;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "config/chip.h"
 #include "config/hw_limits.h"
 #include "legacy/codegen/machine/registers.h"
 #include "legacy/codegen/resources/resources.h"
@@ -199,7 +200,7 @@ uint32_t resetConstantBlock(ztSHADER* shader) {
 
 // All threads of a group that meets at a barrier must have their registers at once.
 void limitWorkGroup(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztSHADER_INFO& info) {
-    constexpr uint32_t kImageWriteRegisters = 3, kThreadsPerCore = 4;
+    constexpr uint32_t kImageWriteRegisters = 3;
     ztSHADER* shader = tree->shader;
     if ((!codegen->isKernel && !codegen->isCompute) || shader->layout.compute.isSizeDeclared ||
         !info.opcodeCount[ztSL_BARRIER])

@@ -25,38 +25,22 @@ constexpr Builtin kBuiltins[] = {
 };
 static_assert(std::size(kBuiltins) == ztBUILTIN_COUNT);
 
-// The vectors of 2, 3, 4, 8, 16 and 32 components follow each other.
 struct Family {
     uint8_t scalar;
-    uint8_t firstVector;  // 0: there are none
-    uint8_t firstPacked;
-    uint8_t usualCount;  // fills a register, and serves for a count that no vector has
+    // The components that fill a register, which serve for a count that no vector has. 0: there are
+    // no vectors.
+    uint8_t usualCount;
     uint8_t usualPackedCount;
 };
 
 // Indexed by format.
 constexpr Family kFamilies[] = {
-    {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X2, 0, 4, 0},
-    {NUR_TYPE_INT, NUR_TYPE_INT_X2, 0, 4, 0},
-    {NUR_TYPE_BOOL, NUR_TYPE_BOOL_X2, NUR_TYPE_BOOL_P2, 4, 16},
-    {NUR_TYPE_UINT, NUR_TYPE_UINT_X2, 0, 4, 0},
-    {NUR_TYPE_CHAR, NUR_TYPE_CHAR_X2, NUR_TYPE_CHAR_P2, 4, 16},
-    {NUR_TYPE_UCHAR, NUR_TYPE_UCHAR_X2, NUR_TYPE_UCHAR_P2, 4, 16},
-    {NUR_TYPE_SHORT, NUR_TYPE_SHORT_X2, NUR_TYPE_SHORT_P2, 4, 8},
-    {NUR_TYPE_USHORT, NUR_TYPE_USHORT_X2, NUR_TYPE_USHORT_P2, 4, 8},
-    {NUR_TYPE_INT64, NUR_TYPE_INT64_X2, 0, 2, 0},
-    {NUR_TYPE_UINT64, NUR_TYPE_UINT64_X2, 0, 2, 0},
-    {NUR_TYPE_SNORM8, 0, 0, 0, 0},
-    {NUR_TYPE_UNORM8, 0, 0, 0, 0},
-    {NUR_TYPE_HALF, NUR_TYPE_HALF_X2, NUR_TYPE_HALF_P2, 4, 8},
+    {NUR_TYPE_FLOAT, 4, 4},  {NUR_TYPE_INT, 4, 4},    {NUR_TYPE_BOOL, 4, 16},
+    {NUR_TYPE_UINT, 4, 4},   {NUR_TYPE_CHAR, 4, 16},  {NUR_TYPE_UCHAR, 4, 16},
+    {NUR_TYPE_SHORT, 4, 8},  {NUR_TYPE_USHORT, 4, 8}, {NUR_TYPE_INT64, 2, 2},
+    {NUR_TYPE_UINT64, 2, 2}, {NUR_TYPE_SNORM8, 0, 0}, {NUR_TYPE_UNORM8, 0, 0},
+    {NUR_TYPE_HALF, 4, 8},
 };
-
-int vectorOrdinal(uint32_t components) {
-    constexpr uint32_t kCounts[] = {2, 3, 4, 8, 16, 32};
-    for (int ordinal = 0; ordinal < 6; ++ordinal)
-        if (kCounts[ordinal] == components) return ordinal;
-    return -1;
-}
 
 uint32_t typeOfOddFormat(uint32_t format) {
     // The unnamed formats up to here are sizes and differences of pointers.
@@ -89,11 +73,14 @@ uint32_t _tzcConv_GetTypeFromFormat(uint32_t format, uint32_t components, bool p
         format = ztSL_FLOAT;
     if (format >= std::size(kFamilies)) return typeOfOddFormat(format);
     const Family& family = kFamilies[format];
-    if (components == 1 || !family.firstVector) return family.scalar;
-    packed = packed && family.firstPacked;
-    int ordinal = vectorOrdinal(components);
-    if (ordinal < 0) ordinal = vectorOrdinal(packed ? family.usualPackedCount : family.usualCount);
-    return (packed ? family.firstPacked : family.firstVector) + ordinal;
+    if (components == 1 || !family.usualCount) return family.scalar;
+    const auto vectorOf = [&](uint32_t count) {
+        return packed ? NUR_TypeId_ComposePackedType(family.scalar, count)
+                      : NUR_TypeId_ComposeNonOpaqueType(family.scalar, count, 1);
+    };
+    const uint32_t vector = vectorOf(components);
+    if (vector != NUR_TYPE_UNKNOWN) return vector;
+    return vectorOf(packed ? family.usualPackedCount : family.usualCount);
 }
 
 uint32_t _tzcConv_GetRegisterType(uint32_t typeId) {

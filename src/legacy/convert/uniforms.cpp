@@ -123,8 +123,7 @@ void linkUniform(Conversion& c, const ztUNIFORM* uniform, NUR_Symbol* symbol) {
     ztUNIFORM* parent = c.shader->uniforms[uniform->parent];
     parent->flags |= ztUNIFORM_FLAG_HAS_COMPANIONS;
     sampler->flags |= NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
-    constexpr uint32_t kUsedAnywhere = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
-    if (!(parent->flags & kUsedAnywhere) && uniform->flags & kUsedAnywhere)
+    if (!(parent->flags & sl::kUsedAnywhere) && uniform->flags & sl::kUsedAnywhere)
         sampler->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
 }
 

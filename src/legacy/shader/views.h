@@ -304,6 +304,9 @@ inline uint32_t kindOf(const ztUNIFORM* uniform) {
 inline void setKind(ztUNIFORM* uniform, uint32_t kind) {
     uniform->flags = (uniform->flags & ~uint32_t{ztUNIFORM_KIND_MASK}) | kind;
 }
+// The marks of a uniform that the code reads, or what is computed when the program is loaded.
+inline constexpr uint32_t kUsedAnywhere =
+    ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
 // A descriptor in constant registers, as an image is.
 inline bool isBufferSampler(const ztUNIFORM* uniform) {
     const uint32_t type = typeInfoOf(uniform).type;

@@ -1,6 +1,7 @@
 // A link tree as text on the console.
 #include "tzc/legacy/dump.h"
 
+#include "legacy/shader/dump/dump.h"
 #include "legacy/tree/tree.h"
 
 using namespace tzc;
@@ -87,8 +88,6 @@ void dumpTemp(ztLINKTREE* tree, uint32_t number) {
 }  // namespace
 
 void ztLINKTREE_DumpList(const char* title, ztLINKTREE_ITEM* list) {
-    static constexpr const char* kKinds[] = {"instruction", "temp",     "attribute", "uniform",
-                                             "sampler",     "constant", "output"};
     if (!list) return;
     char line[kLineSize];
     uint32_t length = 0;
@@ -101,7 +100,7 @@ void ztLINKTREE_DumpList(const char* title, ztLINKTREE_ITEM* list) {
             std::memset(line, ' ', length = indent);
         }
         (void)ztoOS_PrintStrSafe(line, sizeof line, &length, "%s%s(%d)",
-                                 item == list || wraps ? "" : ", ", kKinds[item->kind],
+                                 item == list || wraps ? "" : ", ", sl::kindName(item->kind),
                                  item->index);
     }
     ztoOS_Print("%s", line);

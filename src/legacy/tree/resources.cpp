@@ -134,7 +134,7 @@ void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
         return;
     }
     if (sl::nameOf(uniform).starts_with('#') || (flags & ztUNIFORM_CONSTANT_VECTOR) ||
-        !(flags & (ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC)) ||
+        !(flags & sl::kUsedAnywhere) ||
         sl::kindOf(uniform) == ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS ||
         uniform->category == ztUNIFORM_BLOCK_MEMBER)
         return;

@@ -5,6 +5,7 @@
 // tessellation evaluation, GS geometry, PS fragment and GPS compute.
 #pragma once
 
+#include "config/chip.h"
 #include "profile/sep/record.h"
 #include "tzc/hw_states.h"
 #include "tzc/program_profile.h"
@@ -43,7 +44,7 @@ inline bool isGeometryPipe(const Sep& sep) {
 }
 // The threads of a group at most.
 inline uint32_t groupBudgetOf(const ztHW_CAPS& caps) {
-    return 4 * caps.threadBudget;
+    return kThreadsPerCore * caps.threadBudget;
 }
 inline uint32_t divideOrZero(uint32_t dividend, uint32_t divisor) {
     return divisor ? dividend / divisor : 0;

@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "link/hw/link.h"
+#include "link/states/values.h"
 #include "support/refuse.h"
 
 using namespace tzc;
@@ -103,10 +104,9 @@ bool codeFitsStates(const ztHW_CAPS& caps, CodeLengths lengths, Shortage& shorta
 // In all but a small area the fragment code ends at the top. For stages between vertex and fragment
 // the place means nothing: link/states/primitives.cpp always puts their code into video memory.
 void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
-    constexpr uint32_t kSmallArea = 256, kMediumArea = 1024;
-    if (areaSize <= kSmallArea) return;
+    if (areaSize <= kSmallInstArea) return;
     record.placementMode =
-        areaSize <= kMediumArea ? TZC_HW_PLACEMENT_MEDIUM_AREA : TZC_HW_PLACEMENT_LARGE_AREA;
+        areaSize <= kMediumInstArea ? TZC_HW_PLACEMENT_MEDIUM_AREA : TZC_HW_PLACEMENT_LARGE_AREA;
     if (stageOf(*record.sep) != TZC_SEP_STAGE_VS && !isCompute(*record.sep)) {
         record.instStart = areaSize - record.sep->instCount;
     }

@@ -28,7 +28,7 @@ enum : uint32_t {
 };
 
 // These numbers, and those in the formulas below, are the chip's.
-constexpr uint32_t kUnit = 1024, kSlotBytes = 16;
+constexpr uint32_t kUnit = 1024;
 constexpr uint32_t kMaxUnits[kSharingStages] = {31, 31, 31, 63};  // for one stage
 constexpr uint32_t kTriangleVertices = 3;
 constexpr uint32_t kTessellatorVertices = 6;  // counted for each primitive of an evaluation stage

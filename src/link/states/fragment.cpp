@@ -236,7 +236,6 @@ SampleValuePlace sampleValuePlaceOf(const Sep& sep) {
 }
 
 void noteInputs(ztHINTS& hints, const Sep& sep, const Varyings& varyings) {
-    constexpr uint32_t kFlatAsInDx = 1, kFlatAsInGl = 2;
     const TZC_IO_MAPPING_TABLE& inputs = sep.inputMapping.perVertex;
     hints.stageInputCount = varyings.count;
     hints.psInputSlots = varyings.count + 1;

@@ -191,7 +191,7 @@ void tzc::programGeometryStage(StateContext& context, const StageRecord& record)
     // Points are 1, line strips 3 and triangle strips 5.
     context.set(STATE_GS_PRIMITIVE, 2 * hintOf(sep, TZC_HINT_outputPrim) + 1);
     context.set(STATE_GS_INVOCATIONS,
-                field(hintOf(sep, TZC_HINT_instanceCount), 0, 7) | field(maxVertices, 16, 9));
+                invocationsState(hintOf(sep, TZC_HINT_instanceCount), maxVertices));
     programOutputMap(context, kGeometryUnit, outputs);
     context.set(STATE_GS_OUTPUTS, field(outputs.slotCount, 2, 6) | field(primitiveSlots, 8, 9) |
                                       field(groupSlots, 20, 12));

@@ -45,6 +45,8 @@ enum InstStateBase : uint32_t {
     kLargeInstBase = 0x8000,
 };
 inline constexpr uint32_t kStatesPerInst = 4;
+// The most instructions (ztHW_CAPS::instStateAreaSize) that the small and the medium ones hold.
+inline constexpr uint32_t kSmallInstArea = 256, kMediumInstArea = 1024;
 
 // STATE_VS_RANGE and STATE_PS_RANGE.
 constexpr uint32_t codeRangeState(uint32_t start, uint32_t end) {
@@ -69,7 +71,18 @@ constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
     return vertexCount < kMany ? vertexCount / 4 : vertexCount / 2;
 }
 
-inline constexpr uint32_t kVertexBufferBytes = 32 * 1024;
+// STATE_GS_INVOCATIONS: how often a geometry stage runs for each primitive, and how many vertices
+// it may emit each time. These are the most that it has room for.
+inline constexpr uint32_t kMostInvocations = 127, kMostEmittedVertices = 511;
+constexpr uint32_t invocationsState(uint32_t invocations, uint32_t maxVertices) {
+    return (invocations & kMostInvocations) | (maxVertices & kMostEmittedVertices) << 16;
+}
+
+// A slot holds one output of a vertex.
+inline constexpr uint32_t kVertexBufferBytes = 32 * 1024, kSlotBytes = 16;
+
+// ztHINTS::psFlatMode.
+inline constexpr uint32_t kFlatAsInDx = 1, kFlatAsInGl = 2;
 
 // ztHINTS::vsOutputRate, by the room that the outputs leave: 2048 / room, in tenths, rounded up.
 constexpr uint32_t outputRateFor(uint32_t room) {
@@ -77,7 +90,7 @@ constexpr uint32_t outputRateFor(uint32_t room) {
 }
 // ztHINTS::vsOutputBatch: how often the buffer has room for the outputs of all threads.
 constexpr uint32_t outputBatchFor(uint32_t threadCount, uint32_t slotsPerVertex) {
-    constexpr uint32_t kSlotBytes = 16, kMost = 255;
+    constexpr uint32_t kMost = 255;
     const uint32_t slots = threadCount * slotsPerVertex;
     return slots ? std::min(kVertexBufferBytes / kSlotBytes / slots, kMost) : 0;
 }

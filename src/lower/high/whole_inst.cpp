@@ -10,11 +10,6 @@
 #include "tzc/nur/api.h"
 
 namespace tzc {
-namespace {
-
-constexpr uint32_t kMaxSubIndex = 3;
-
-}  // namespace
 
 WholeInst::WholeInst(NUR_Inst* whole)
     : inst(whole), shader(functionOf(whole)->shader), code(Emitter::before(whole)) {

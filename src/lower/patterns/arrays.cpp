@@ -13,10 +13,6 @@ using namespace notation;
 
 namespace {
 
-bool isAttribute(const NUR_Operand* operand) {
-    return NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand);
-}
-
 // There is no index, or it lies in an address register already.
 bool needsNoMove(const NUR_Operand* index) {
     return !isDefined(index) ||
@@ -66,7 +62,7 @@ void markIfUniform(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand
 constexpr TZC_PATTERN kRead[] = {
     // What belongs to a vertex or to a patch keeps its index as it is.
     {{match(NUR_OP_LDARR, o1, o2, o3)
-          .whenAny(allOf<allocatesRegisters, sourceIs<0, isAttribute>>, sourceIs<1, needsNoMove>)},
+          .whenAny(allOf<allocatesRegisters, sourceIs<0, isInAttributeMemory>>, sourceIs<1, needsNoMove>)},
      {}, TZC_PATTERN_KEEP},
     // 64-bit elements are read in two steps: first their low words, then their upper words, one
     // register further. A float as index is made an integer first.
@@ -108,7 +104,7 @@ constexpr TZC_PATTERN kRead[] = {
 // As above: 64-bit elements in two steps, then a float or an integer as index.
 constexpr TZC_PATTERN kWrite[] = {
     {{match(NUR_OP_STARR, o1, o2, o3)
-          .whenAny(allOf<allocatesRegisters, destIs<isAttribute>>, sourceIs<0, needsNoMove>)},
+          .whenAny(allOf<allocatesRegisters, destIs<isInAttributeMemory>>, sourceIs<0, needsNoMove>)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_STARR, o1, o2, o3).when(writesLong, allocatesRegisters, sourceIs<0, isFloat>)},
      {emit(NUR_OP_F2I, t1(typeAsIndex<NUR_TYPE_INT>), o2),

@@ -57,9 +57,6 @@ constexpr MatchRow kKill = match(NUR_OP_KILL).when(allSourcesAre<isUndefined>);
 bool isNotFloat(const NUR_Operand* operand) {
     return !isFloat(operand);
 }
-void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
-}
 
 // On the oldest chips, which lack this feature, the branches that ask for this stay.
 constexpr auto comparesScalars = allOf<chipHas<TZC_HW_TORVE0>, allSourcesAre<isOneValue>>;

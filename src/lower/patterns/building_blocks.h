@@ -90,6 +90,10 @@ struct FloatBits {
     constexpr FloatBits(float value) : bits(std::bit_cast<uint32_t>(value)) {}
 };
 
+inline bool isSaturated(const NUR_Operand* dest) {
+    return dest->modifier == NUR_DSTMOD_SAT;
+}
+
 template <uint32_t bits>
 bool hasBits(const NUR_Operand* operand) {
     return isImmediate(operand) && !operand->modifier && operand->immediate == bits;

@@ -114,6 +114,10 @@ void reverseCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_ConditionOp_Reverse(inst->condition);
 }
 
+void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
+}
+
 void clearCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_COND_NONE;
 }

@@ -78,6 +78,8 @@ void readAsHighp(PatternContext*, NUR_Inst*, NUR_Operand*);
 void makeHighp(PatternContext*, NUR_Inst*, NUR_Operand*);
 void precisionLikeSource0(PatternContext*, NUR_Inst*, NUR_Operand*);
 void reverseCondition(PatternContext*, NUR_Inst*, NUR_Operand*);
+// For the same sources in the other order.
+void swapCondition(PatternContext*, NUR_Inst*, NUR_Operand*);
 void clearCondition(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 // clang-format off

@@ -1,6 +1,7 @@
 // Conversions between floats and halves. Where the chip has none, the bits of one are made from
 // those of the other. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/conversions.h"
+#include "support/numeric.h"
 #include "tzc/nur/shader.h"
 
 namespace tzc {
@@ -32,10 +33,6 @@ void takeSourceModifiers(PatternContext* context, NUR_Inst*, NUR_Operand* source
 
 // ---- the bits of halves and floats
 
-constexpr uint32_t kHalfSign = 0x8000, kHalfSize = 0x7fff, kHalfExponent = 0x7c00,
-                   kLeastNormalHalf = 0x0400, kHalfNan = 0x7e00;
-constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000;
-
 // Reads a half as its bits. A constant one has been kept as a float so far.
 void asHalfBits(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const auto bitsOf = [](float value) -> uint32_t { return NUR_ConvFloat32ToFloat16(value); };
@@ -48,9 +45,6 @@ void asHalfBits(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
           NUR_Shader_AddConstant(context->shader, operand->typeId, &bits.value, &operand->constId));
 }
 
-// A half's exponent and mantissa, shifted by this, lie where a float has its own, and its exponent
-// lacks the difference between the biases.
-constexpr uint32_t kMantissaShift = 13, kBiasDifference = 0x38000000;
 // As floats: what is a normal half, and what is too large for one.
 constexpr uint32_t kLeastForHalf = 0x38800000, kTooLargeForHalf = 0x47800000;
 constexpr uint32_t kGreatestOfHalf = 0x477fe000;

@@ -29,10 +29,6 @@ constexpr TZC_PATTERN kSet[] = {
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kFloat<1.0f>)}},
 };
 
-bool isSaturated(const NUR_Operand* dest) {
-    return dest->modifier == NUR_DSTMOD_SAT;
-}
-
 bool truncates(const NUR_Operand* dest) {
     return dest->rounding == NUR_ROUND_NONE || dest->rounding == NUR_ROUND_RTZ;
 }

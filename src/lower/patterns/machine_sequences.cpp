@@ -21,10 +21,6 @@ constexpr TZC_PATTERN kUnorderedCompare[] = {
       emit(NUR_OP_COMPARE, NUR_COND_NZ, o1, t5)}},
 };
 
-bool isSaturated(const NUR_Operand* dest) {
-    return dest->modifier == NUR_DSTMOD_SAT;
-}
-
 // In dual-16 mode, which only fragment shaders know, a conditional move would give a value another
 // width by the type of what it compares. Whether a fragment shader will run in that mode is not
 // known yet, so none of them gets one that mixes floats and integers.

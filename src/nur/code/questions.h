@@ -140,6 +140,12 @@ inline bool hasAttributeMemory(const NUR_Shader* shader) {
            shader->kind == NUR_SHADER_GEOMETRY;
 }
 
+// Whether the operand names an attribute that lies there. Not every one that the code accesses
+// does: the stage before or behind may lack it, and then it is out of use.
+inline bool isInAttributeMemory(const NUR_Operand* operand) {
+    return NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand);
+}
+
 inline bool hasLongComponents(const NUR_BuiltinTypeInfo& type) {
     return builtinType(type.componentTypeId).byteSize == sizeof(uint64_t);
 }

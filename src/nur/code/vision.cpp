@@ -36,9 +36,8 @@ VxModifier currentModifier(const NUR_Inst* inst, const NUR_Operand& modifierOper
 
 }  // namespace
 
-uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand) {
-    if (!tzc::isBuiltinType(operand->typeId)) return MC_TYPE_F32;
-    switch (tzc::builtinType(operand->typeId).componentTypeId) {
+uint32_t tzc::shortDataType(uint32_t componentTypeId) {
+    switch (componentTypeId) {
         case NUR_TYPE_HALF:
             return MC_TYPE_F16;
         case NUR_TYPE_INT:
@@ -56,6 +55,10 @@ uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand) {
         default:
             return MC_TYPE_F32;
     }
+}
+
+uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand) {
+    return tzc::shortDataType(tzc::typeInfo(operand->typeId).componentTypeId);
 }
 
 NUR_Operand* NUR_Inst_GetZemiModifierOperand(const NUR_Inst* inst) {

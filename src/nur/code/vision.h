@@ -33,6 +33,9 @@ constexpr bool keepsPartOfBins(uint32_t opcode) {
            opcode == NUR_OP_VX_IMG_LOAD || opcode == NUR_OP_VX_IMG_LOAD_3D;
 }
 
+// The McDataType of a component, if it goes up to U8; F32 for all others.
+uint32_t shortDataType(uint32_t componentTypeId);
+
 // What the machine instruction has in place of this modifier: a state word of nine bits, which
 // means something else for each operation.
 uint32_t visionState(const NUR_Inst* inst, const NUR_Operand& modifier);

@@ -9,6 +9,7 @@
 
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/numeric.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
@@ -236,39 +237,27 @@ TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
     return TZC_OK;
 }
 
-// ---- halves have 5 bits of exponent and 10 of mantissa, floats 8 and 23
-
-static constexpr uint32_t kHalfInfinity = 0x7c00;
-static constexpr uint32_t kBiasDifference = 127 - 15;  // of the exponents
+// ---- halves
 
 // For numbers in code and profiles. The digits that have no room are cut off, and above the
 // greatest half lies infinity. What is computed with halves is rounded to the nearest instead
 // (fold.cpp).
 uint16_t NUR_ConvFloat32ToFloat16(float value) {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
-    const uint32_t sign = bits >> 16 & 0x8000;
-    const uint32_t magnitude = bits & 0x7fffffff;
+    const uint32_t sign = bits >> 16 & kHalfSign;
+    const uint32_t magnitude = bits & ~kFloatSign;
     constexpr uint32_t kMaxHalf = 0x477fe000;  // 65504
-    constexpr uint32_t kInfinity = 0x7f800000;
-    if (magnitude > kInfinity) {
-        const uint32_t mantissa = magnitude >> 13 & 0x3ff;
-        return static_cast<uint16_t>(sign | kHalfInfinity | (mantissa ? mantissa : 1));
+    if (magnitude > kFloatExponent) {
+        const uint32_t mantissa = magnitude >> kMantissaShift & kHalfMantissa;
+        return static_cast<uint16_t>(sign | kHalfExponent | (mantissa ? mantissa : 1));
     }
-    if (magnitude > kMaxHalf) return static_cast<uint16_t>(sign | kHalfInfinity);
+    if (magnitude > kMaxHalf) return static_cast<uint16_t>(sign | kHalfExponent);
     if (magnitude < 0x38800000) {  // 2^-14: denormal
         return static_cast<uint16_t>(sign | static_cast<uint32_t>(std::fabs(value) * 0x1p24f));
     }
-    return static_cast<uint16_t>(sign | ((magnitude >> 13) - (kBiasDifference << 10)));
+    return static_cast<uint16_t>(sign | (magnitude - kBiasDifference) >> kMantissaShift);
 }
 
 float NUR_ConvFloat16ToFloat32(uint16_t bits) {
-    const uint32_t sign = uint32_t{bits} >> 15 << 31;
-    const uint32_t exponent = bits >> 10 & 0x1f;
-    const uint32_t mantissa = bits & 0x3ff;
-    if (!exponent) {
-        const float magnitude = static_cast<float>(mantissa) * 0x1p-24f;
-        return std::bit_cast<float>(std::bit_cast<uint32_t>(magnitude) | sign);
-    }
-    const uint32_t rebased = exponent == 31 ? 255 : exponent + kBiasDifference;
-    return std::bit_cast<float>(sign | rebased << 23 | mantissa << 13);
+    return std::bit_cast<float>(tzcFloat16ToFloat32(bits));
 }

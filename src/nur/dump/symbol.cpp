@@ -202,7 +202,6 @@ const NUR_Type* typeOf(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     if (type || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) return type;
-    constexpr uint32_t kNoArgument = 0xfff;  // in bindingKey
     const NUR_Uniform* uniform = symbol->uniform;
     const bool isTypedArgument = uniform->bindingKey != kNoArgument && uniform->typeId;
     return isTypedArgument ? typeAt(shader, uniform->typeId) : nullptr;

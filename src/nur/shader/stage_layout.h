@@ -1,5 +1,6 @@
-// The fields of NUR_StageLayout::tess.code, by which a shader says how patches are cut up. Their
-// values are the NUR_TESS_* of tzc/nur/setters.h; point mode has 0 and 1.
+// The fields of NUR_StageLayout::tess.code, by which a shader says how patches are cut up, and what
+// the tessellator reads for that. Their values are the NUR_TESS_* of tzc/nur/setters.h; point mode
+// has 0 and 1.
 #pragma once
 
 #include <cstdint>
@@ -28,5 +29,13 @@ constexpr uint32_t inTessField(uint32_t value, TessField field) {
 inline constexpr uint16_t kUnsetTessCode =
     inTessField(kTessDomain.unset, kTessDomain) | inTessField(kTessSpacing.unset, kTessSpacing) |
     inTessField(kTessOrder.unset, kTessOrder) | inTessField(kTessPointMode.unset, kTessPointMode);
+
+// The tessellator reads as many levels as a patch has sides, and further ones for its inside: these
+// of gl_TessLevelOuter and gl_TessLevelInner, by the domain.
+struct TessLevels {
+    uint32_t outer;
+    uint32_t inner;
+};
+inline constexpr TessLevels kTessLevels[] = {{3, 1}, {4, 2}, {2, 0}};
 
 }  // namespace tzc

@@ -10,21 +10,22 @@
 // own when as many have come and gone. So these counts are doubled.
 #include <algorithm>
 
+#include "config/chip.h"
 #include "config/hw_limits.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/shader.h"
 
+using tzc::kThreadsPerCore;
+
 namespace {
 
-// Threads that a shader core runs in step, each in a lane with its own part of the registers.
-constexpr uint32_t kLanesPerCore = 4;
 // With fewer, spilling may lack the registers that it needs itself.
 constexpr uint32_t kEnoughRegisters = 8;
 
 // Of one group of cores. In dual-16 mode each lane runs two threads, and counts twice.
 uint32_t laneCount(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t coreCount = hw->caps.threadBudget;
-    return kLanesPerCore * coreCount * (shader->dual16Mode ? 2 : 1);
+    return kThreadsPerCore * coreCount * (shader->dual16Mode ? 2 : 1);
 }
 
 // Never 0, so that one can divide by it.
@@ -39,7 +40,7 @@ uint32_t divideUp(uint64_t dividend, uint32_t divisor) {
 // How many times a lane has the registers of one thread, or of `passes` threads.
 uint32_t roomInLane(const NUR_Shader* shader, const TZC_HW_CONFIG* hw, uint32_t passes = 1) {
     const uint64_t registers = uint64_t{std::max(shader->hwRegCount, 1u)} * passes;
-    return static_cast<uint32_t>(hw->caps.tempRegFileSize / (kLanesPerCore * registers));
+    return static_cast<uint32_t>(hw->caps.tempRegFileSize / (kThreadsPerCore * registers));
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ struct ListPlace {
 void initUniform(NUR_Uniform* uniform, const NUR_Symbol* symbol) {
     uniform->symbolId = symbol->id;
     uniform->physicalIndex = kNoIndex;
-    uniform->bindingKey = 0xfff;  // none
+    uniform->bindingKey = kNoArgument;
     uniform->groupEnd = kNoIndex;
     uniform->blockIndex = -1;
     uniform->offset = -1;

@@ -26,8 +26,7 @@ bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {
 }
 
 bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
-    return hasAttributeMemory(shader) &&
-           (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
+    return hasAttributeMemory(shader) && isInAttributeMemory(operand);
 }
 
 // A quick answer for nearly all instructions, where no attribute lies in memory. HiddenRegs::look()

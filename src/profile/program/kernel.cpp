@@ -13,8 +13,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kNoArgument = 0xfff;  // the bindingKey of a uniform that is none
-
 uint32_t argumentNumberOf(const NUR_Symbol* symbol) {
     const NUR_Uniform* uniform = uniformOf(symbol);
     return uniform && uniform->bindingKey != kNoArgument ? uniform->bindingKey : kUnassigned;

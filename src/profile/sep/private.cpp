@@ -105,10 +105,8 @@ class PrivateMapper {
     // ---- samplers
 
     TZC_ERR mapSampler(NUR_Symbol* symbol) {
-        constexpr uint32_t kSampled =
-            NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
         if (symbol->kind != NUR_SYM_SAMPLER || symbol->id == shader_->baseSamplerId ||
-            !symbol->uniform || !(symbol->flags & kSampled || hasLayoutBinding(symbol))) {
+            !symbol->uniform || !needsSlots(symbol)) {
             return TZC_OK;
         }
         TZC_SAMPLER_MAPPING_TABLE& table = sep_->samplerMapping;

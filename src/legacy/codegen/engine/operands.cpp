@@ -80,7 +80,7 @@ ztSTATUS readTemp(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read
     }
     TempPlace place;
     TZC_TRY(findTemp(codegen, source, {}, &place));
-    *read = tempSource(place.reg, _ztCG_RemapSwizzle(source.swizzle, place.swizzle));
+    *read = tempSource(place.reg, sl::composeSwizzles(place.swizzle, source.swizzle));
     return ztSTATUS_OK;
 }
 
@@ -101,7 +101,7 @@ ztSTATUS readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC
     const ztSTATUS status = _ztCG_AllocConstant(codegen, components, temp.constValue, &constant);
     if (failed(status)) return status == ztSTATUS_OUT_OF_MEMORY ? status : ztSTATUS_OK;
     *read = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM, constant.reg,
-                           _ztCG_RemapSwizzle(source.swizzle, constant.swizzle));
+                           sl::composeSwizzles(constant.swizzle, source.swizzle));
     *isRead = true;
     return ztSTATUS_OK;
 }
@@ -152,7 +152,7 @@ ztSTATUS readUniform(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* r
     }
     if (reg > kMcSlots[0].reg.limit()) return ztSTATUS_LIMIT_EXCEEDED;
     *read =
-        registerSource(MC_SRC_UNIFORM, reg, _ztCG_RemapSwizzle(source.swizzle, uniform->swizzle));
+        registerSource(MC_SRC_UNIFORM, reg, sl::composeSwizzles(uniform->swizzle, source.swizzle));
     return ztSTATUS_OK;
 }
 

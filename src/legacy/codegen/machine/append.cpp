@@ -63,8 +63,8 @@ ztSTATUS appendAsTwoFactors(ztCODEGEN* codegen, TZC_MC_INST inst, uint32_t scrat
 
 uint32_t channelsLike(const TZC_MC_INST& inst, uint32_t channel) {
     const auto argumentsOf = [&](uint32_t position) {
-        return std::pair(_ztCG_GetSwizzleSelector(swizzleIn(inst, 1), position),
-                         _ztCG_GetSwizzleSelector(swizzleIn(inst, 2), position));
+        return std::pair(sl::componentAt(swizzleIn(inst, 1), position),
+                         sl::componentAt(swizzleIn(inst, 2), position));
     };
     uint32_t channels = 0;
     for (const uint32_t other : {X, Y, Z, W})

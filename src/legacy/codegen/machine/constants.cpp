@@ -13,8 +13,8 @@ namespace {
 
 // The swizzle that reads so many values of an entry from this position on.
 uint32_t readInOrder(uint32_t swizzle, uint32_t position, uint32_t count) {
-    return _ztCG_RemapSwizzle(
-        ztSL_ConvertEnable2PackedSwizzle(sl::firstComponents(count) << position), swizzle);
+    return sl::composeSwizzles(
+        swizzle, ztSL_ConvertEnable2PackedSwizzle(sl::firstComponents(count) << position));
 }
 
 bool holdsAt(const ztCG_CONST_ENTRY& entry, uint32_t position, uint32_t mask,

@@ -41,19 +41,12 @@ ztCG_VALUE _ztCG_NegImmediateValue(ztCG_VALUE value);
 void _ztCG_SetSourceAbs(TZC_MC_INST& inst, uint32_t slot);
 void _ztCG_SetSourceNeg(TZC_MC_INST& inst, uint32_t slot);
 
-constexpr uint32_t _ztCG_GetSwizzleSelector(uint32_t swizzle, uint32_t position) {
-    return tzc::sl::componentAt(swizzle, position);
-}
 constexpr uint32_t _ztCG_ReplicateSelector(uint32_t swizzle, uint32_t position) {
-    return tzc::sl::replicate(_ztCG_GetSwizzleSelector(swizzle, position));
+    return tzc::sl::replicate(tzc::sl::componentAt(swizzle, position));
 }
 // Positions x y or z w, twice.
 constexpr uint32_t _ztCG_ReplicateHalf(uint32_t swizzle, uint32_t half) {
     return (swizzle >> 4 * half & 0xf) * 0x11;
-}
-// What the swizzle reads of a value whose components lie where `map` says.
-constexpr uint32_t _ztCG_RemapSwizzle(uint32_t swizzle, uint32_t map) {
-    return tzc::sl::composeSwizzles(map, swizzle);
 }
 
 namespace tzc::cg {
@@ -137,7 +130,7 @@ inline void setSwizzle(TZC_MC_INST& inst, uint32_t slot, uint32_t swizzle) {
 }
 // Reads what it reads now through another swizzle.
 inline void reswizzle(TZC_MC_INST& inst, uint32_t slot, uint32_t outer) {
-    setSwizzle(inst, slot, _ztCG_RemapSwizzle(outer, swizzleIn(inst, slot)));
+    setSwizzle(inst, slot, sl::composeSwizzles(swizzleIn(inst, slot), outer));
 }
 inline void replicate(TZC_MC_INST& inst, uint32_t slot, uint32_t position) {
     setSwizzle(inst, slot, _ztCG_ReplicateSelector(swizzleIn(inst, slot), position));

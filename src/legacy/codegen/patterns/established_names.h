@@ -1,6 +1,6 @@
-// Outside this source, the predicates and fix-ups of the patterns are known by longer names. Here
-// they are, for those who look one up: each name with the words that the rows use for it. When a
-// word goes, its line names what does the same now.
+// Outside this source, the predicates and fix-ups of the patterns, and what they do with swizzles,
+// are known by longer names. Here they are, for those who look one up: each name with the words
+// that the rows use for it. When a word goes, its line names what does the same now.
 //
 // table.cpp includes this behind its rows, so that the compiler reads every line.
 #pragma once
@@ -34,10 +34,11 @@ constexpr auto _ztCG_ExpShift23 = word<ztSL_INT, 23>;
 constexpr auto _ztCG_FixShadowSwizzle = withoutReference;
 constexpr auto _ztCG_GetLongComponents = longChannelsOf;
 constexpr auto _ztCG_GetOperandComponents = componentsOf;
+constexpr auto _ztCG_GetSwizzleSelector = sl::componentAt;
 constexpr auto _ztCG_GetZeroCondition = findZeroTest;
 constexpr auto _ztCG_HalfMantMaskGetMant = word<ztSL_UINT, kFloatMantissa>;
-constexpr auto _ztCG_HalfShift13 = word<ztSL_UINT, 13>;
-constexpr auto _ztCG_HalfShift13b = word<ztSL_UINT, 13>;
+constexpr auto _ztCG_HalfShift13 = word<ztSL_UINT, kMantissaShift>;
+constexpr auto _ztCG_HalfShift13b = word<ztSL_UINT, kMantissaShift>;
 constexpr auto _ztCG_HalfShift16 = word<ztSL_UINT, 16>;
 constexpr auto _ztCG_HalfShift16b = word<ztSL_UINT, 16>;
 constexpr auto _ztCG_HalfSignMask = word<ztSL_UINT, kFloatSign>;
@@ -179,6 +180,7 @@ constexpr auto _ztCG_MergeMov = mergesMove;
 constexpr auto _ztCG_MergeMulAdd = mergesIntoMad;
 constexpr auto _ztCG_MovLongHigh = all<onHighWords<2>, mergesMove>;
 constexpr auto _ztCG_MovLongLow = all<typeOfTarget, mergesMove>;
+constexpr auto _ztCG_RemapSwizzle = [](uint32_t outer, uint32_t inner) { return sl::composeSwizzles(inner, outer); };
 constexpr auto _ztCG_SetAbsAddZero = all<absolute<0>, constant<2, 0>>;
 constexpr auto _ztCG_SetAbsBoth = all<absolute<0>, absolute<2>>;
 constexpr auto _ztCG_SetAbsLongZero = all<constant<0, 0>, type<ztSL_INT>>;

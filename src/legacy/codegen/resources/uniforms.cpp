@@ -11,7 +11,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
 constexpr uint32_t kLineSize = 512;
 
 // Whether the uniforms have their places already.
@@ -221,7 +220,7 @@ class Mapping {
     }
     bool hasReadChild(const ztUNIFORM* uniform) const {
         for (const ztUNIFORM* child : childrenOf(shader_, uniform))
-            if (child->flags & kUsed) return true;
+            if (child->flags & sl::kUsedAnywhere) return true;
         return false;
     }
 

@@ -9,10 +9,6 @@ using namespace tzc::cg;
 
 namespace {
 
-// Instructions that fit into the states. Of small areas each pipe has its own, else they share one.
-constexpr uint32_t kSmallArea = 256;
-constexpr uint32_t kMediumArea = 1024;
-
 // Where the code lies decides which states say so. An end is the last instruction, a limit the
 // place behind it:
 //
@@ -70,8 +66,8 @@ ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
 // The first state of the area that holds the pipe's code.
 uint32_t areaStartOf(const StageStates& stage, const Pipe& pipe) {
     const uint32_t size = stage.tree->hwCaps.instStateAreaSize;
-    if (size <= kSmallArea) return pipe.smallArea;
-    if (size > kMediumArea) return kLargeInstBase;
+    if (size <= kSmallInstArea) return pipe.smallArea;
+    if (size > kMediumInstArea) return kLargeInstBase;
     return &pipe == &kFragmentPipe && stage.codegen->hasLowFragmentStates ? kLowFragmentInstBase
                                                                           : kMediumInstBase;
 }
@@ -135,14 +131,14 @@ void noteEpilogue(StageStates& stage, const Pipe& pipe, CodePlace place, uint32_
 // In an area that the pipes share, the vertex code lies at the start and the fragment code at the
 // end. What computes has the area to itself.
 void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_INST> code) {
-    const uint32_t size = std::max(stage.tree->hwCaps.instStateAreaSize, kSmallArea);
+    const uint32_t size = std::max(stage.tree->hwCaps.instStateAreaSize, kSmallInstArea);
     if (code.size() > size) {
         if (*ztoHAL_GetUserDebugOption())
             ztoOS_Print("Error: Not enough instruction memory, need %d, have %d.\n",
                         static_cast<int>(kStatesPerInst * code.size()), kStatesPerInst * size);
         return stage.fail(ztSTATUS_TOO_MANY_INSTRUCTIONS);
     }
-    const bool isShared = size > kSmallArea;
+    const bool isShared = size > kSmallInstArea;
     const bool isAtEnd = isShared && !stage.isOnVertexPipe() && !stage.computes();
     const uint32_t start = isAtEnd ? size - code.size() : 0;
     const CodePlace place = stage.codegen->hasInstructionCache ? CodePlace::CachedStates

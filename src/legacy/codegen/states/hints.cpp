@@ -1,6 +1,7 @@
 // What the hints tell a driver of a stage, but for what the states of its pipe say as well.
 #include "legacy/codegen/states/states.h"
 #include "legacy/shader/shader.h"
+#include "link/states/values.h"
 #include "tzc/exe_hints.h"
 
 using namespace tzc;
@@ -85,7 +86,6 @@ void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHIN
 }
 
 ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints) {
-    constexpr uint32_t kFlatAsInGl = 2;
     ztSHADER* shader = tree->shader;
     const uint32_t slot = slotOf(codegen);
     hints.programmedStages |= 1u << (codegen->isKernel ? uint32_t{ztHINTS_STAGE_CL} : slot);

@@ -2,6 +2,7 @@
 #include "config/gates.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
+#include "legacy/shader/shader.h"
 #include "link/states/values.h"
 
 using namespace tzc;
@@ -26,9 +27,7 @@ void programConstants(StageStates& stage) {
 namespace tzc::cg {
 
 const char* stageNameOf(const ztCODEGEN* codegen) {
-    static constexpr const char* kNames[] = {"??",      "VS", "FS", "CS",  "CL",  "PRECOMPILED",
-                                             "LIBRARY", "??", "??", "TCS", "TES", "GEO"};
-    return kNames[codegen->stageKind < std::size(kNames) ? codegen->stageKind : 0];
+    return sl::shaderTypeName(codegen->stageKind);
 }
 
 void sayHead(const StageStates& stage, uint32_t plainId) {

@@ -2,6 +2,7 @@
 // output slot, and how the load is balanced. Slot 0 is the position and the point size the last;
 // between them lie the varyings, in the order of the fragment stage's inputs. Chips without
 // TZC_HW_COMPUTE_ON_FRAGMENT_PIPE run kernels here, too.
+#include "config/chip.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
 #include "link/states/values.h"
@@ -16,7 +17,6 @@ namespace {
 constexpr uint32_t kMostSlots = 32;
 constexpr uint32_t kSlotsInOldStates = 16;
 constexpr uint32_t kSlotsInHints = 3;  // behind those: their registers are told to the driver
-constexpr uint32_t kThreadsPerCore = 4;
 
 struct Slots {
     uint32_t count = 1;

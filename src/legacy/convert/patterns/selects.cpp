@@ -59,10 +59,6 @@ bool givesComparedType(PatternContext* context, NUR_Inst* inst) {
 }
 constexpr auto _tzcConv_IsShiftBy31 = sourceIs<1, isInt32, hasBits<31>>;
 
-void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
-}
-
 constexpr Slot holds = o1, a = o2, b = o3, x = o4, other = o5, bit = o6;
 
 // clang-format off

@@ -2,6 +2,8 @@
 // Those that a geometry shader emits are for vertices.cpp, and which stage has an instruction at
 // all for instructions.cpp.
 #include "legacy/link/handed_over/temps.h"
+#include "link/states/values.h"
+#include "nur/shader/stage_layout.h"
 #include "tzc/nur/setters.h"
 
 namespace tzc::tree {
@@ -61,7 +63,6 @@ ztSTATUS checkEvaluation(const ztSHADER* shader) {
 }
 
 ztSTATUS checkGeometry(const ztSHADER* shader) {
-    constexpr uint32_t kMostInvocations = 127, kMostVertices = 511;  // that a state can tell
     const auto& [invocations, maxVertices, input, output] = shader->layout.geometry;
     const bool isStrip = output == NUR_GEOMETRY_LINE_STRIP || output == NUR_GEOMETRY_TRIANGLE_STRIP;
     if (input > NUR_GEOMETRY_TRIANGLES_ADJACENCY || (!isStrip && output != NUR_GEOMETRY_POINTS))
@@ -73,12 +74,12 @@ ztSTATUS checkGeometry(const ztSHADER* shader) {
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "layout.geometry of the geometry shader has no maxVertices");
     const bool isCounted = invocations == ztLAYOUT_UNDECLARED || invocations - 1 < kMostInvocations;
-    if (isCounted && maxVertices <= kMostVertices) return ztSTATUS_OK;
+    if (isCounted && maxVertices <= kMostEmittedVertices) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "layout.geometry of the geometry shader has %d invocations of up to %u "
                       "vertices, and may have 1 to %u of %u",
                       static_cast<int32_t>(invocations), maxVertices, kMostInvocations,
-                      kMostVertices);
+                      kMostEmittedVertices);
 }
 
 }  // namespace
@@ -217,20 +218,17 @@ void warnOfMissingVertex(HandedOver& handed, const Inst& load) {
                   sl::stageName(shader), vertex.bits(), shader->inputPatchVertices);
 }
 
-// The tessellator reads as many levels as a patch has sides, and further ones for its inside.
 void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
     const ztSHADER *shader = handed.shader, *evaluation = handed.evaluation;
     if (shader->type != ztSHADER_TYPE_TCS || !evaluation) return;
-    // Of triangles, quads and isolines.
-    constexpr uint32_t kOuter[] = {3, 4, 2}, kInner[] = {1, 2, 0};
     const uint32_t mode = evaluation->layout.tes.primitiveMode;
-    if (mode >= std::size(kOuter)) return;  // it comes from an earlier link
+    if (mode >= std::size(kTessLevels)) return;  // it comes from an earlier link
     const struct {
         int32_t id;
         uint32_t needed;
         const char* name;
-    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kOuter[mode], "gl_TessLevelOuter"},
-                  {ztBUILTIN_TESS_LEVEL_INNER, kInner[mode], "gl_TessLevelInner"}};
+    } levels[] = {{ztBUILTIN_TESS_LEVEL_OUTER, kTessLevels[mode].outer, "gl_TessLevelOuter"},
+                  {ztBUILTIN_TESS_LEVEL_INNER, kTessLevels[mode].inner, "gl_TessLevelInner"}};
     for (const auto& [id, needed, name] : levels) {
         const auto isLevel = [id = id](const ztOUTPUT* output) {
             return sl::isBuiltin(output, id);

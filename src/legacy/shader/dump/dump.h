@@ -56,6 +56,9 @@ class DumpLine {
     char text_[kLongSize];
 };
 
+// The name of a ztSL_KIND, which an item of a link tree also has; "?" for any other number.
+const char* kindName(uint32_t kind);
+
 // Index -1 is not printed.
 void dumpInstruction(void* file, const ztSL_INSTRUCTION& inst, int32_t index);
 

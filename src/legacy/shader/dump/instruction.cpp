@@ -14,8 +14,6 @@ namespace {
 constexpr uint32_t kOperandColumn = 24;
 constexpr char kComponents[] = "xyzw";
 
-constexpr const char* kKinds[] = {"instruction", "temp",     "attribute", "uniform",
-                                  "sampler",     "constant", "output"};
 constexpr const char* kFormats[] = {"float", "int",    "bool",    "uint",    "char",   "uchar",
                                     "short", "ushort", "long",    "ulong",   "snorm8", "unorm8",
                                     "half",  "double", "snorm16", "unorm16", "invalid"};
@@ -27,7 +25,7 @@ constexpr const char* kPrecisions[] = {".dp", ".lp", ".mp", ".hp", ".anyp"};
 
 template <class Operand>
 void addOperand(DumpLine& line, uint32_t kind, const Operand& operand) {
-    line.add("%s", nameIn(kKinds, kind));
+    line.add("%s", kindName(kind));
     if (operand.format != ztSL_FLOAT) line.add(".%s", kFormats[operand.format]);
     if (operand.packedCount > 1) line.add("_P%d", operand.packedCount);
     line.add("(%d", operand.number());
@@ -109,6 +107,12 @@ void addSource(DumpLine& line, const Source& source) {
 }
 
 }  // namespace
+
+const char* kindName(uint32_t kind) {
+    static constexpr const char* kNames[] = {"instruction", "temp",     "attribute", "uniform",
+                                             "sampler",     "constant", "output"};
+    return nameIn(kNames, kind);
+}
 
 void dumpInstruction(void* file, const ztSL_INSTRUCTION& inst, int32_t index) {
     const OpcodeInfo& info = opcodeInfo(inst.opcode);

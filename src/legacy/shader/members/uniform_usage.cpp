@@ -9,12 +9,11 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
-
 void mark(const ztSHADER* shader, ztUNIFORM* uniform, uint32_t marks) {
     uniform->flags |= marks;
     ztUNIFORM* parent = uniformsOf(shader).at(uniform->parent);
-    if (parent && uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER) parent->flags |= marks & kUsed;
+    if (parent && uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER)
+        parent->flags |= marks & sl::kUsedAnywhere;
 }
 
 ztUNIFORM* addressOf(const ztSHADER* shader, const ztUNIFORM_BLOCK* block) {
@@ -79,7 +78,7 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
         widenUsedSize(uniform, row, source.isIndexed() || position < last);
         if (sl::standsForStorageBlock(uniform)) continue;
         if (ztUNIFORM* address = addressOf(shader, uniformBlocksOf(shader).at(uniform->blockIndex)))
-            address->flags |= marks & kUsed;
+            address->flags |= marks & sl::kUsedAnywhere;
     }
 }
 
@@ -108,7 +107,7 @@ ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
                                         ztUNIFORM_FLAG_LOAD_TIME_CONSTANT;
     const auto clear = [&](ztUNIFORM* uniform) {
         if (uniform->flags & kIsSetByOthers || !(linkFlags & ztLINK_VALIDATED))
-            uniform->flags &= ~kUsed;
+            uniform->flags &= ~sl::kUsedAnywhere;
     };
     // No instruction here reads the address of the constants' block: the code generator does.
     for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "legacy/codegen/patterns/fixups/fields.h"
+#include "support/numeric.h"
 
 namespace tzc::cg {
 
@@ -88,13 +89,7 @@ inline ztSTATUS shiftOfWidth(Row& row) {
 }
 
 // ---- Floats and halves by their bits. The patterns of rows/conversions.inc for chips without a
-// conversion put the parts of the number together.
-
-inline constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7F800000,
-                          kFloatMantissa = 0x7FFFFF, kHalfSign = 0x8000, kHalfSize = 0x7FFF,
-                          kHalfExponent = 0x7C00, kHalfNan = 0x7E00, kLeastNormalHalf = 0x400;
-// What the exponent of a half lacks to that of a float.
-inline constexpr uint32_t kExponentBias = 0x38000000;
+// conversion put the parts of the number together. support/numeric.h has their names.
 
 // Of a CMP with K in slots 1 and 2: gives kBits where slot 0 compares so with the bound, else 0.
 template <uint32_t kCondition, uint32_t kBound, uint32_t kBits>
