@@ -178,11 +178,10 @@ ztSTATUS checkTypes(Kind kind, std::span<ztSHADER* const> shaders) {
                                   "ztLANGUAGE_CL, as ztSHADER_SetCompilerVersion should say");
             continue;
         }
+        // These have no binary. It is no mistake to ask: a driver may try whatever it has linked.
         if (type == ztSHADER_TYPE_TCS || type == ztSHADER_TYPE_TES ||
             type == ztSHADER_TYPE_GEOMETRY)
-            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                              "a program with a %s shader cannot be saved: link it anew each time",
-                              sl::stageName(shader));
+            return ztSTATUS_INVALID_ARGUMENT;
         const char* saver = saverOf(type);
         if (!saver)
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,

@@ -184,11 +184,7 @@ TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
     fillSampleProgram(drawing, ztSHADER_TYPE_VERTEX);
     drawing.shaders[ztHINTS_STAGE_GEOMETRY] = parseLegacy("geometry");
     uint32_t size = 0;
-    hepTestCaptureConsole();
     EXPECT_EQ(drawing.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
-                            "a program with a geometry shader cannot be saved"),
-              "");
     for (const uint32_t type : kProgramTypes) {
         LegacyProgram freed;
         fillSampleProgram(freed, type);
