@@ -58,7 +58,8 @@ TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     findCallDepths(callGraph, keepsAll);
     if (keepsAll) return TZC_OK;
     for (auto* node : callNodesOf(callGraph)) {
-        if (node->minCallDepth == kNeverReached) _tzcCG_DoRemoveFuncNode(callGraph, node, 1);
+        if (node->minCallDepth == kNeverReached)
+            _tzcCG_DoRemoveFuncNode(callGraph, node, /*removeFunction=*/1);
     }
     return TZC_OK;
 }
@@ -78,7 +79,7 @@ TZC_ERR tzcNUR_BuildCallGraph(TZC_MM* analysisMM, NUR_Shader* shader, TZC_CALL_G
 TZC_ERR tzcNUR_DestroyCallGraph(TZC_CALL_GRAPH* callGraph) {
     if (!tzcCG_IsBuilt(callGraph)) return TZC_OK;
     for (auto* node : callNodesOf(callGraph)) {
-        _tzcCG_DoRemoveFuncNode(callGraph, node, 0);
+        _tzcCG_DoRemoveFuncNode(callGraph, node, /*removeFunction=*/0);
     }
     (void)tzcPMP_Finalize(&callGraph->pool);
     *callGraph = {};

@@ -89,10 +89,13 @@ extern "C" uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* walk
 
 static void walkToAll(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk walk) {
     withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
-        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                    fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot,
-                                    _tzcCG_RecordDepth, _tzcCG_LeavePath, _tzcCG_PushPath,
-                                    _tzcCG_PopPath, nullptr, &walk);
+        traverseDepthFirst(graph, TZC_DG_FROM_ROOTS,
+                           {.rootFilter = fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot,
+                            .preVisit = _tzcCG_RecordDepth,
+                            .postVisit = _tzcCG_LeavePath,
+                            .beforeSuccessor = _tzcCG_PushPath,
+                            .afterSuccessor = _tzcCG_PopPath},
+                           &walk);
     });
 }
 
@@ -129,9 +132,11 @@ const NUR_Function* tzc::findRecursion(TZC_CALL_GRAPH* callGraph) {
         return 0u;
     };
     withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
-        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                    _tzcCG_SkipNonMainRoot, nullptr, leave, nullptr, nullptr,
-                                    meetMarked, &found);
+        traverseDepthFirst(graph, TZC_DG_FROM_ROOTS,
+                           {.rootFilter = _tzcCG_SkipNonMainRoot,
+                            .postVisit = leave,
+                            .visitedSuccessor = meetMarked},
+                           &found);
     });
     return found;
 }

@@ -47,7 +47,9 @@ bool startsBlock(const NUR_Inst* inst) {
 }
 
 TZC_ERR addOuterBlock(TZC_CFG* cfg, uint32_t flowKind) {
-    return tzcCFG_AddBasicBlock(cfg, nullptr, nullptr, flowKind) ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
+    return tzcCFG_AddBasicBlock(cfg, /*first=*/nullptr, /*last=*/nullptr, flowKind)
+               ? TZC_OK
+               : TZC_ERR_OUT_OF_MEMORY;
 }
 
 TZC_ERR addCodeBlocks(TZC_CFG* cfg, const NUR_Function* function) {
@@ -91,9 +93,8 @@ TZC_ERR addEdges(TZC_CFG* cfg) {
 // Fails when code that can be reached jumps to a label that is nowhere. A function that never
 // returns loses its exit block too.
 TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
-    tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                _tzcCFG_SkipNonEntryRoot, nullptr, nullptr, nullptr, nullptr,
-                                nullptr, nullptr);
+    traverseDepthFirst(&cfg->graph, TZC_DG_FROM_ROOTS, {.rootFilter = _tzcCFG_SkipNonEntryRoot},
+                       nullptr);
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         const bool isReached = block->node.visitMark;
         if (isReached && block->last && isJump(block->last) && !tzcCFG_GetJmpTargetBB(block)) {
@@ -104,7 +105,8 @@ TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
         }
     }
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (!block->node.visitMark) _tzcCFG_DoRemoveBasicBlock(cfg, block, 1);
+        if (!block->node.visitMark)
+            _tzcCFG_DoRemoveBasicBlock(cfg, block, /*deleteInstructions=*/1);
     }
     return TZC_OK;
 }
@@ -165,7 +167,8 @@ TZC_ERR tzcCFG_Destroy(NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
     if (!cfg) return TZC_OK;
     // The edges end with the pool: taking the graph apart would cost the square of its size.
-    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) releaseBlock(cfg, block, false);
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg))
+        releaseBlock(cfg, block, /*deletesInstructions=*/false);
     (void)tzcPMP_Finalize(&cfg->pool);
     *cfg = {};
     return TZC_OK;

@@ -40,12 +40,12 @@ void clearSet(TZC_STATE_VECTOR* set) {
 TZC_ERR resizeSet(TZC_BIT_VECTOR* set, uint32_t size) {
     if (size > static_cast<uint32_t>(set->wordCount) * 32) {
         const uint64_t room = std::min<uint64_t>(uint64_t{size} + size / 2, INT32_MAX);
-        TZC_TRY(tzcBV_Resize(set, static_cast<int32_t>(room), 1));
+        TZC_TRY(tzcBV_Resize(set, static_cast<int32_t>(room), /*keep=*/1));
     }
-    return tzcBV_Resize(set, static_cast<int32_t>(size), 1);
+    return tzcBV_Resize(set, static_cast<int32_t>(size), /*keep=*/1);
 }
 TZC_ERR resizeSet(TZC_STATE_VECTOR* set, uint32_t size) {
-    return tzcSV_Resize(set, static_cast<int32_t>(size), 1);
+    return tzcSV_Resize(set, static_cast<int32_t>(size), /*keep=*/1);
 }
 
 void finalizeSet(TZC_BIT_VECTOR* set) {
@@ -413,11 +413,11 @@ void tzcBVDFA_Finalize(TZC_BV_DFA* dfa) {
 }
 
 TZC_ERR tzcBVDFA_SolveForward(TZC_CALL_GRAPH*, TZC_BV_DFA* dfa, uint32_t interprocedural) {
-    return Solver(dfa, true, interprocedural).solve();
+    return Solver(dfa, /*isForward=*/true, interprocedural).solve();
 }
 
 TZC_ERR tzcBVDFA_SolveBackward(TZC_CALL_GRAPH*, TZC_BV_DFA* dfa, uint32_t interprocedural) {
-    return Solver(dfa, false, interprocedural).solve();
+    return Solver(dfa, /*isForward=*/false, interprocedural).solve();
 }
 
 // ---- state vectors
@@ -443,11 +443,11 @@ void tzcSVDFA_Finalize(TZC_SV_DFA* dfa) {
 }
 
 TZC_ERR tzcSVDFA_SolveForward(TZC_CALL_GRAPH*, TZC_SV_DFA* dfa, uint32_t interprocedural) {
-    return Solver(dfa, true, interprocedural).solve();
+    return Solver(dfa, /*isForward=*/true, interprocedural).solve();
 }
 
 TZC_ERR tzcSVDFA_SolveBackward(TZC_CALL_GRAPH*, TZC_SV_DFA* dfa, uint32_t interprocedural) {
-    return Solver(dfa, false, interprocedural).solve();
+    return Solver(dfa, /*isForward=*/false, interprocedural).solve();
 }
 
 // ---- shared steps

@@ -58,9 +58,8 @@ TZC_ERR numberBlocks(TZC_CFG* cfg, bool isPost, Numbering& numbering) {
     TZC_TRY(numbering.blocks.resize(uint64_t{blockCount} + 1));
     TZC_TRY(numbering.numbers.resize(tzcDG_GetNextNodeId(&cfg->graph)));
     TZC_TRY(numbering.links.resize(uint64_t{blockCount} + 1));
-    tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
-                                isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
-                                nullptr, leaveBlock, nullptr, nullptr, nullptr, &numbering);
+    traverseDepthFirst(&cfg->graph, isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS,
+                       {.rootFilter = skipOtherStart, .postVisit = leaveBlock}, &numbering);
     std::reverse(numbering.blocks.begin() + 1, numbering.blocks.begin() + 1 + numbering.count);
     for (uint32_t i = 1; i <= numbering.count; ++i)
         numbering.numbers[numbering.blocks[i]->node.id] = i;
@@ -194,7 +193,7 @@ TZC_DOM_TREE_NODE* tzcDOM_NewTreeNode(TZC_DOM_TREE* tree, TZC_DOM_TREE_NODE* par
 TZC_ERR Dominance::find(TZC_CFG* cfg) {
     ranges_.clear();
     TZC_TRY(ranges_.resize(tzcDG_GetNextNodeId(&cfg->graph)));
-    return withNumbering(cfg, false, [this](const Numbering& numbering) {
+    return withNumbering(cfg, /*isPost=*/false, [this](const Numbering& numbering) {
         const auto rangeOf = [&](uint32_t number) -> Range& {
             return ranges_[numbering.blocks[number]->node.id];
         };
@@ -213,7 +212,7 @@ TZC_ERR Dominance::find(TZC_CFG* cfg) {
 }
 
 TZC_ERR tzc::findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId) {
-    return withNumbering(cfg, true, [&](const Numbering& numbering) {
+    return withNumbering(cfg, /*isPost=*/true, [&](const Numbering& numbering) {
         for (uint32_t i = 1; i <= numbering.count; ++i)
             byGlobalId[numbering.blocks[i]->globalId] = numbering.blocks[numbering.above(i)];
         return TZC_OK;
@@ -221,28 +220,28 @@ TZC_ERR tzc::findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGloba
 }
 
 TZC_ERR tzcDOM_BuildDomTree(TZC_CFG* cfg) {
-    return buildTree(cfg, false);
+    return buildTree(cfg, /*isPost=*/false);
 }
 TZC_ERR tzcDOM_DestroyDomTree(TZC_CFG* cfg) {
-    return destroyTree(cfg, false);
+    return destroyTree(cfg, /*isPost=*/false);
 }
 TZC_ERR tzcDOM_BuildPostDomTree(TZC_CFG* cfg) {
-    return buildTree(cfg, true);
+    return buildTree(cfg, /*isPost=*/true);
 }
 TZC_ERR tzcDOM_DestroyPostDomTree(TZC_CFG* cfg) {
-    return destroyTree(cfg, true);
+    return destroyTree(cfg, /*isPost=*/true);
 }
 TZC_ERR tzcDOM_BuildDomFrontier(TZC_CFG* cfg) {
-    return buildFrontiers(cfg, false);
+    return buildFrontiers(cfg, /*isPost=*/false);
 }
 TZC_ERR tzcDOM_DestroyDomFrontier(TZC_CFG* cfg) {
-    return destroyFrontiers(cfg, false);
+    return destroyFrontiers(cfg, /*isPost=*/false);
 }
 TZC_ERR tzcDOM_BuildPostDomFrontier(TZC_CFG* cfg) {
-    return buildFrontiers(cfg, true);
+    return buildFrontiers(cfg, /*isPost=*/true);
 }
 TZC_ERR tzcDOM_DestroyPostDomFrontier(TZC_CFG* cfg) {
-    return destroyFrontiers(cfg, true);
+    return destroyFrontiers(cfg, /*isPost=*/true);
 }
 
 // ---- a shader

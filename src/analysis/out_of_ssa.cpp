@@ -227,8 +227,8 @@ class PhiReplacer {
     // MOV on the source line of that: what the phi's own line does first may be still to come.
     TZC_ERR addMove(const NUR_Inst* phi, const Region& region, NUR_Inst* after,
                     NUR_Inst** outMove) {
-        TZC_TRY(NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId, after, 1,
-                                                 outMove));
+        TZC_TRY(NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId, after,
+                                                 /*keepBlock=*/1, outMove));
         NUR_Operand_Copy((*outMove)->dest, phi->dest);
         (*outMove)->sourceLocation =
             (region.endsInConditionalJump() ? region.last : phi)->sourceLocation;

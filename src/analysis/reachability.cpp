@@ -134,7 +134,7 @@ TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
     TZC_BV_DFA dfa{};
     TZC_TRY(tzcBVDFA_Initialize(&dfa, callGraph, TZC_DFA_BLOCK_REACH, callGraph->nextBlockId,
                                 callGraph->analysisMM, &kCallbacks));
-    TZC_ERR err = tzcBVDFA_SolveForward(callGraph, &dfa, 1);
+    TZC_ERR err = tzcBVDFA_SolveForward(callGraph, &dfa, /*interprocedural=*/1);
     if (!err) err = initSets(callGraph);
     if (!err) err = fillSets(&dfa);
     tzcBVDFA_Finalize(&dfa);

@@ -35,7 +35,7 @@ TZC_ERR CompileSession::begin() {
 
 CompileSession::~CompileSession() {
     tzcOPTN_FinalizeOptions(&options_);
-    (void)tzcPM_FinalizeShaderPassManager(&pm, 0);
+    (void)tzcPM_FinalizeShaderPassManager(&pm, /*releaseMemory=*/0);
     tzcPM_FinalizePassMemory(&memory_);
 }
 
@@ -124,7 +124,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
     if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;  // the library has brought it there
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));
-    return checkSymbols(shader, shader->symbalTable, 0);
+    return checkSymbols(shader, shader->symbalTable, /*localFlag=*/0);
 }
 
 // A block of outputs is captured whole.
@@ -239,6 +239,6 @@ ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROF
     TZC_ERR err = session.begin();
     if (!err) err = checkFeedback(request->shader);
     if (!err) err = compileLibraries(request, libraryLevelOf(request));
-    if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, 0);
+    if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, /*standalone=*/0);
     return tzcERR_ErrToStatus(err);
 }

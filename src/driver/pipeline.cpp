@@ -122,7 +122,7 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
 
     // The profile is good with or without what this adds.
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LAST);
-    (void)runPass(pm_, TZC_PASS(TZC_SEPPOST), 0, sep);
+    (void)runPass(pm_, TZC_PASS(TZC_SEPPOST), /*instance=*/0, sep);
     return TZC_OK;
 }
 

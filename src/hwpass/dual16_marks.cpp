@@ -32,7 +32,8 @@ using namespace tzc;
 // Whether the instruction needs all 32 bits, and so must run for one thread after the other.
 static bool needsSingleThread(NUR_Inst* inst) {
     uint32_t needsIt = 0, isUnsupported = 0;
-    (void)findSingleThreadNeeds(inst, &needsIt, &isUnsupported, nullptr, nullptr);
+    (void)findSingleThreadNeeds(inst, &needsIt, &isUnsupported, /*traceOptions=*/nullptr,
+                                /*dumper=*/nullptr);
     return needsIt;
 }
 

@@ -259,22 +259,33 @@ bool mustLoseBits(const NUR_Inst* inst, uint32_t index) {
            typeInfo(inst->src[index]).componentTypeId == NUR_TYPE_FLOAT;
 }
 
-// Whether the source must be read from a uniform, and with what value. On the way an immediate gets
-// its final bits, also one that stays.
-bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
-                  NUR_Const* outValue) {
+// Whether it is an immediate of packed halves, and the chip has a form for these. Eight fill a
+// register, and it has immediates for so many.
+bool hasPackedForm(const NUR_Operand* source, const TZC_HW_CONFIG* hw) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(source);
+    return source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED &&
+           type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8 &&
+           tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES);
+}
+
+// Gives an immediate the bits that the instruction reads, whether it stays or moves to a uniform.
+void finishImmediate(const NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw) {
     NUR_Operand* source = inst->src[index];
-    if ((!isOfKind(source, NUR_OPND_IMMEDIATE) && !isOfKind(source, NUR_OPND_CONST)) ||
-        mustStayImmediate(inst, index)) {
-        return false;
-    }
+    if (!isOfKind(source, NUR_OPND_IMMEDIATE) || mustStayImmediate(inst, index)) return;
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
-    if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
-        // Eight packed halves fill a register. The chip has immediates for so many.
-        const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
-        if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
+    if (type.flags & NUR_BUILTIN_PACKED && !hasPackedForm(source, hw))
         source->immediate = widened(type, source->immediate);
+}
+
+// Whether the source must be read from a uniform, and with what value. An immediate must have been
+// finished.
+bool needsUniform(const NUR_Shader* shader, const NUR_Inst* inst, uint32_t index,
+                  const TZC_HW_CONFIG* hw, NUR_Const* outValue) {
+    const NUR_Operand* source = inst->src[index];
+    if ((!isOfKind(source, NUR_OPND_IMMEDIATE) && !isOfKind(source, NUR_OPND_CONST)) ||
+        mustStayImmediate(inst, index) || hasPackedForm(source, hw)) {
+        return false;
     }
     // An instruction has room for 20 bits; in a dual-16 shader for 16, and for no float. The limit
     // of 16 also keeps out what overflows when negated.
@@ -336,6 +347,7 @@ TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool*
     NUR_Const values[NUR_MAX_SOURCES];
     uint32_t sources = 0;  // a bit for each that must move
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        finishImmediate(inst, index, hw);
         sources |= needsUniform(shader, inst, index, hw, &values[index]) << index;
     }
     if (!sources) return TZC_OK;

@@ -43,7 +43,7 @@ TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
     NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
     if (!isLive(input)) {
         const int32_t ioIndex = nextIoIndex(shader, shader->attributes);
-        if (!input) input = NUR_Shader_AddInput(shader, typeId, false, nameId);
+        if (!input) input = NUR_Shader_AddInput(shader, typeId, /*perPatch=*/false, nameId);
         if (!input) return TZC_ERR_OUT_OF_MEMORY;
         input->flags &= ~NUR_SYMFLAG_UNUSED;
         input->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;

@@ -16,8 +16,8 @@ TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
     const TZC_COMPILE_PARAM* request = pm->compileParam;
     const TZC_HW_CONFIG* hw = request->systemContext->hwConfig;
     const TZC_LINK_CONTEXT context = {&pm->memory->sharedPool.mm, hw, hw->caps.renderTargetCount};
-    TZC_TRY(tzcLNK_AssignInputIndices(context, request->shader, true));
-    TZC_TRY(tzcLNK_AssignOutputIndices(context, request->shader, true));
+    TZC_TRY(tzcLNK_AssignInputIndices(context, request->shader, /*byLocation=*/true));
+    TZC_TRY(tzcLNK_AssignOutputIndices(context, request->shader, /*byLocation=*/true));
     // A kernel that says no size leaves it to the driver.
     auto& layout = request->shader->layout.compute;
     const auto& [x, y, z] = layout.groupSize;
@@ -26,13 +26,14 @@ TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
         request->shader->flags |= NUR_SHADERFLAG_KERNEL_REQUEST;
     }
     TZC_TRY(tzcRunShaderPassPipeline(pm, kep ? &kep->sep : nullptr, isStandalone));
-    return isStandalone ? TZC_OK : runPass(pm, TZC_PASS(TZC_KEPGEN), 0, kep);
+    return isStandalone ? TZC_OK : runPass(pm, TZC_PASS(TZC_KEPGEN), /*instance=*/0, kep);
 }
 
 // After a failure the profile is empty.
 TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
                              TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (!kep && !states) return compile(pm, nullptr, true);  // the shader alone, in place
+    if (!kep && !states)
+        return compile(pm, /*kep=*/nullptr, /*isStandalone=*/true);  // the shader alone, in place
     Kep ownKep;
     if (!kep) kep = &ownKep;
     (void)tzcInitializeKEP(kep);

@@ -224,25 +224,21 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     }
 }
 
-bool tzc::asksForVertexCount(NUR_Shader* shader) {
-    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN);
+bool tzc::asksForVertexCount(const NUR_Shader* shader) {
+    return NUR_Shader_FindSymbolByNameId(const_cast<NUR_Shader*>(shader), NUR_SYM_VARIABLE,
+                                         NUR_NAME_GL_PATCH_VERTICES_IN);
 }
 
-TZC_ERR tzc::checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most) {
+TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
+                               uint32_t most) {
     if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
     const uint32_t given = control->layout.tess.outputVertexCount;
-    uint32_t& taken = control->layout.tess.inputVertexCount;
-    if (taken) {
-        // What the driver says of its patches holds, whatever vertices the code names.
-        control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
-    } else if (asksForVertexCount(control)) {
+    const uint32_t taken = control->layout.tess.inputVertexCount;
+    if (!taken && asksForVertexCount(control)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation control stage reads gl_PatchVerticesIn, and nobody "
                           "says how many vertices the patches of the pipeline have, which "
                           "nurShaderSetInputVertexCount does");
-    } else {
-        // Each invocation has a vertex to read. The lowering adds those that the code names.
-        taken = given;
     }
     if (!given) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,

@@ -11,11 +11,10 @@ TZC_ERR checkGeometry(const NUR_Shader* geometry);
 // code up to the first jump, so it counts a loop only once that is unrolled.
 void warnOfVertexCount(const NUR_Shader* geometry);
 // Whether the stage reads gl_PatchVerticesIn.
-bool asksForVertexCount(NUR_Shader* shader);
+bool asksForVertexCount(const NUR_Shader* shader);
 // Checks the two tessellation stages, once they know each other's layout. A patch may have `most`
-// vertices; 0 when that is not known. Where the driver has not said how many its patches have, the
-// control stage gets the number that its code needs.
-TZC_ERR checkTessellation(NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
+// vertices; 0 when that is not known.
+TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.

@@ -66,7 +66,8 @@ class ProgramLinker {
     TZC_ERR checkLengths();
     TZC_ERR generateCode(Pep* pep, bool wantsProfile);
     TZC_ERR forget(uint32_t analyses) {
-        return tzcPM_DestroyAnalyses(pm_.stages, nullptr, kStageCount, analyses);
+        return tzcPM_DestroyAnalyses(pm_.stages, /*stageInvalidations=*/nullptr, kStageCount,
+                                     analyses);
     }
 
     TZC_PROGRAM_LINK_PARAM* const request_;
@@ -92,7 +93,7 @@ ProgramLinker::ProgramLinker(TZC_PROGRAM_LINK_PARAM* request)
 
 ProgramLinker::~ProgramLinker() {
     for (StageRequest* stage : requests_) {
-        if (stage) (void)tzcPM_FinalizeShaderPassManager(&stage->pm, 0);
+        if (stage) (void)tzcPM_FinalizeShaderPassManager(&stage->pm, /*releaseMemory=*/0);
     }
     tzcOPTN_FinalizeOptions(&options_);
     tzcPM_FinalizeProgramPassManager(&pm_);
@@ -210,6 +211,18 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
     }
 }
 
+// Settles how many vertices the patches have that the control stage takes.
+void settlePatchSize(NUR_Shader* control) {
+    auto& layout = control->layout.tess;
+    if (layout.inputVertexCount) {
+        // What the driver says of its patches holds, whatever vertices the code names.
+        control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
+    } else {
+        // Each invocation has a vertex to read. The lowering adds those that the code names.
+        layout.inputVertexCount = layout.outputVertexCount;
+    }
+}
+
 // A link takes out what the next stage does not read, so none is left for another. A stage that was
 // compiled by itself has everything.
 TZC_ERR checkUnlinked(const NUR_Shader* shader) {
@@ -228,6 +241,8 @@ TZC_ERR ProgramLinker::connectStages() {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
+        // The conversion of legacy shaders has settled it.
+        if (evaluation->clientKind == NUR_CLIENT_VK) settlePatchSize(control);
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     } else if (evaluation) {
         warnOfUnknownPatch(evaluation);
@@ -289,8 +304,8 @@ TZC_ERR ProgramLinker::layOutSeparately() {
     for (NUR_Shader* shader : shaders()) {
         TZC_TRY(tzcLNK_PrepareFirstStageInputs(context_, shader));
         TZC_TRY(tzcLNK_PrepareLastStageOutputs(context_, shader));
-        TZC_TRY(tzcLNK_AssignInputIndices(context_, shader, true));
-        TZC_TRY(tzcLNK_AssignOutputIndices(context_, shader, true));
+        TZC_TRY(tzcLNK_AssignInputIndices(context_, shader, /*byLocation=*/true));
+        TZC_TRY(tzcLNK_AssignOutputIndices(context_, shader, /*byLocation=*/true));
         TZC_TRY(assignLoneMemOffsets(context_, shader));
     }
     return TZC_OK;
@@ -349,10 +364,10 @@ bool ProgramLinker::wantsProgramPasses() const {
 TZC_ERR ProgramLinker::runProgramPasses() {
     TZC_TRY(checkVerticesRead(request_->shaders, mostPatchVertices()));
     TZC_TRY(assignMemOffsets(context_, shaders()));
-    TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
-                                 nullptr));
+    TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
+                                 /*instance=*/0, nullptr));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_UNIFIEDUNIFORM_Perform, TZC_UNIFIEDUNIFORM_GetPassProp,
-                                 TZC_UNIFIEDUNIFORM_NeedRun, 0, nullptr));
+                                 TZC_UNIFIEDUNIFORM_NeedRun, /*instance=*/0, nullptr));
     return has(TZC_COMPILE_SAMPLER_BUDGET) ? budgetSamplers(hw_, shaders()) : TZC_OK;
 }
 
@@ -360,7 +375,7 @@ TZC_ERR ProgramLinker::runSeparatePasses() {
     // The pipeline of legacy stages moves no uniform to memory, and would not find those there.
     if (shaders().back()->clientKind == NUR_CLIENT_VK) {
         TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
-                                     0, nullptr));
+                                     /*instance=*/0, nullptr));
     }
     // What goes between these two lies in memory on both sides.
     NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
@@ -383,7 +398,7 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool wantsProfile) {
                  ? TZC_PEP_CLIENT_VK
                  : TZC_PEP_CLIENT_GL};
     return tzcPM_RunProgramPass(&pm_, TZC_PEPGEN_Perform, TZC_PEPGEN_GetPassProp,
-                                TZC_PEPGEN_NeedRun, 0, &data);
+                                TZC_PEPGEN_NeedRun, /*instance=*/0, &data);
 }
 
 ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,

@@ -105,7 +105,8 @@ void redirectWriters(const NUR_Function* callee, NUR_Function* caller, NUR_Inst*
                      uint32_t missing, const Renaming& reg) {
     NUR_Operand* operand;
     NUR_Inst* inst = beforeCall;
-    while (missing && (inst = NUR_Inst_FindCallParamInst(callee, inst, 1, reg.from, &operand))) {
+    while (missing &&
+           (inst = NUR_Inst_FindCallParamInst(callee, inst, /*backward=*/1, reg.from, &operand))) {
         missing &= ~uint32_t{operand->swizzle};
         redirect(caller, operand, reg.to);
     }
@@ -116,7 +117,7 @@ void redirectReaders(const NUR_Function* callee, NUR_Function* caller, NUR_Inst*
     if (reg.from == reg.to) return;  // the inner loop would find the same operand for ever
     NUR_Operand* operand;
     NUR_Inst* inst = afterCall;
-    while ((inst = NUR_Inst_FindCallParamInst(callee, inst, 0, reg.from, &operand))) {
+    while ((inst = NUR_Inst_FindCallParamInst(callee, inst, /*backward=*/0, reg.from, &operand))) {
         for (; operand; operand = sourceOf(inst, reg.from)) redirect(caller, operand, reg.to);
     }
 }

@@ -210,11 +210,13 @@ NUR_Inst* Emitter::addInst(uint32_t opcode, uint32_t typeId, Sources sources, ui
     if (err_) return nullptr;
     NUR_Inst* inst;
     if (place_ == Place::Before) {
-        check(NUR_Function_AddInstructionBefore(function_, opcode, typeId, anchor_, 1, &inst));
+        check(NUR_Function_AddInstructionBefore(function_, opcode, typeId, anchor_, /*keepBlock=*/1,
+                                                &inst));
     } else if (place_ == Place::End) {
         check(NUR_Function_AddInstruction(function_, opcode, typeId, &inst));
     } else if (NUR_Inst* previous = last_ ? last_ : anchor_) {
-        check(NUR_Function_AddInstructionAfter(function_, opcode, typeId, previous, 1, &inst));
+        check(NUR_Function_AddInstructionAfter(function_, opcode, typeId, previous, /*keepBlock=*/1,
+                                               &inst));
     } else {
         check(NUR_Function_PrependInstruction(function_, opcode, typeId, &inst));
     }

@@ -51,7 +51,7 @@ namespace tzc {
 // Whether the program's resource layout has a binding for the uniform. In variables the same mark
 // stands for those that are static in a function.
 inline bool hasLayoutBinding(const NUR_Symbol* uniform) {
-    return NUR_Symbol_IsFuncStatic(nullptr, uniform);
+    return NUR_Symbol_IsFuncStatic(/*shader=*/nullptr, uniform);
 }
 // LTC: what depends on uniforms alone, and the driver computes before a draw.
 inline bool isUniformRead(const NUR_Symbol* uniform) {

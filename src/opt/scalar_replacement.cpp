@@ -140,7 +140,7 @@ TZC_ERR collect(Context& context, const NUR_Function* function) {
 
 void traceArray(const Trace& trace, const NUR_Symbol* array, const TZC_SCL_ARRAY_INFO& info) {
     if (!trace.has(kTraceArrays)) return;
-    (void)NUR_Symbol_Dump(trace.dumper(), array, 0);
+    (void)NUR_Symbol_Dump(trace.dumper(), array, /*flags=*/0);
     trace.print(kTraceArrays, "dynamic indexing: %s", info.isDynamic ? "true" : "false");
     trace.show(kTraceArrays, "constantly indexed symbols:\n");
     for (uint32_t i = 0; i < kMaxElements; ++i) {

@@ -133,7 +133,7 @@ class Joiner {
     static void becomeCopy(NUR_Inst* load, const Value& value) {
         const uint32_t from = std::countr_zero(channelsOf(load));
         const uint32_t last = NUR_CHANNEL_W;
-        becomeMove(load, 0);
+        becomeMove(load, /*keptSource=*/0);
         value.as(load->dest->typeId)
             .withSwizzle(NUR_SWIZZLE(from, std::min(from + 1, last), std::min(from + 2, last),
                                      std::min(from + 3, last)))

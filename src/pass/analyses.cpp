@@ -38,7 +38,7 @@ TZC_ERR buildDefUse(TZC_ANALYSES* analyses, uint32_t flags) {
     // Without chains nobody keeps the definitions up to date.
     if (isDuValid(du) && isDuStale(du) && !du->isUsagesBuilt) TZC_TRY(tzcNUR_DestroyDefUsage(du));
     if (!isDuValid(du))
-        TZC_TRY(tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, 0));
+        TZC_TRY(tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, /*buildWebs=*/0));
     if (flags & kNeedsChains && !du->isUsagesBuilt)
         TZC_TRY(tzcNUR_BuildDefUsageChains(callGraph, du, 0));
     if (flags & kNeedsWebs && !du->isWebsBuilt) TZC_TRY(tzcNUR_BuildWebs(callGraph, du, 0));

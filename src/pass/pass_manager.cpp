@@ -33,8 +33,8 @@ TZC_ERR initBuddy(TZC_BMS* buddy, TZC_PMP* pool, uint32_t chunkSize) {
 
 void finalizeSharedMemory(TZC_PASS_MEMORY* memory) {
     tzcAMS_Finalize(&memory->passArena);
-    tzcBMS_Finalize(&memory->passBuddy, 0);
-    tzcBMS_Finalize(&memory->analysisBuddy, 0);
+    tzcBMS_Finalize(&memory->passBuddy, /*releaseBigBlocks=*/0);
+    tzcBMS_Finalize(&memory->analysisBuddy, /*releaseBigBlocks=*/0);
     (void)tzcPMP_Finalize(&memory->sharedPool);
 }
 
@@ -84,7 +84,7 @@ TZC_ERR prepare(TZC_PROGRAM_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property,
 
 TZC_ERR destroyAnalyses(TZC_SHADER_PASS_MANAGER* pm, uint32_t invalidations) {
     TZC_ANALYSES* analyses = &pm->analyses;
-    return tzcPM_DestroyAnalyses(&analyses, nullptr, 1, invalidations);
+    return tzcPM_DestroyAnalyses(&analyses, /*stageInvalidations=*/nullptr, 1, invalidations);
 }
 
 TZC_ERR dropSpoiled(TZC_SHADER_PASS_MANAGER* pm, const TZC_PASS_PROPERTY& property,

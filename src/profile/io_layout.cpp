@@ -229,7 +229,7 @@ TZC_ERR tzc::indexRemainingIo(const NUR_Shader* shader, const IoLists& inputs,
                               const IoLists& outputs) {
     TZC_TRY(indexLatecomers(inputs.perVertex, shader->kind != NUR_SHADER_VERTEX));
     for (const IoList* list : {&inputs.perPatch, &outputs.perVertex, &outputs.perPatch}) {
-        TZC_TRY(indexLatecomers(*list, true));
+        TZC_TRY(indexLatecomers(*list, /*byLocation=*/true));
     }
     Places places;
     places.takeIndicesOf(inputs.perVertex);

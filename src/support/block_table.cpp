@@ -56,7 +56,7 @@ bool makeRoom(TZC_BLOCK_TABLE* table, uint64_t size) {
     // Ids stay below kNoEntry.
     if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return false;
     if (block >= table->blockCapacity &&
-        tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), false) != TZC_OK) {
+        tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), /*allocate=*/false) != TZC_OK) {
         return false;
     }
     uint8_t*& bytes = table->blocks[block];
@@ -217,7 +217,7 @@ TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t all
 
 void* tzcBT_AllocEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
     void* entries = placeEntries(table, n);
-    if (entries) fill(table, entries, nullptr, n);
+    if (entries) fill(table, entries, /*source=*/nullptr, n);
     return entries;
 }
 
@@ -239,7 +239,7 @@ void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry) {
 }
 
 uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n) {
-    return addEntries(table, source, n, false);
+    return addEntries(table, source, n, /*isUnlikeAll=*/false);
 }
 
 TZC_ERR tzc::addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_t n,
@@ -258,11 +258,11 @@ TZC_ERR tzc::addKnownEntries(TZC_BLOCK_TABLE& table, const void* source, uint32_
 }
 
 uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {
-    return addEntry(table, source, false);
+    return addEntry(table, source, /*isUnlikeAll=*/false);
 }
 
 uint32_t tzcBT_NewEntry(TZC_BLOCK_TABLE* table) {
-    return addEntry(table, nullptr, false);
+    return addEntry(table, /*source=*/nullptr, /*isUnlikeAll=*/false);
 }
 
 void* tzc::placeEntry(TZC_BLOCK_TABLE& table, uint32_t* outId) {
@@ -273,7 +273,8 @@ void* tzc::placeEntry(TZC_BLOCK_TABLE& table, uint32_t* outId) {
 }
 
 uint32_t tzc::addUnfound(TZC_BLOCK_TABLE& table, const void* source, uint32_t n) {
-    return n == 1 ? addEntry(&table, source, true) : addEntries(&table, source, n, true);
+    return n == 1 ? addEntry(&table, source, /*isUnlikeAll=*/true)
+                  : addEntries(&table, source, n, /*isUnlikeAll=*/true);
 }
 
 void* tzcBT_RemoveEntry(TZC_BLOCK_TABLE* table, uint32_t id) {
@@ -299,7 +300,7 @@ uint32_t tzcBT_HashSearch(TZC_BLOCK_TABLE* table, const void* key) {
 
 uint32_t tzcBT_AddUniqueEntry(TZC_BLOCK_TABLE* table, const void* source) {
     const uint32_t id = tzcBT_HashSearch(table, source);
-    return id != kNoEntry ? id : addEntry(table, source, true);
+    return id != kNoEntry ? id : addEntry(table, source, /*isUnlikeAll=*/true);
 }
 
 void tzcBT_RemoveFromHash(TZC_BLOCK_TABLE* table, const void* key) {

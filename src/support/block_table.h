@@ -98,6 +98,23 @@ inline uint32_t endId(const TZC_BLOCK_TABLE& table) {
            (table.entrySize ? table.usedBytes / table.entrySize : 0);
 }
 
+// What tzcBT_Initialize() takes, each by its name.
+struct BlockTableShape {
+    uint32_t flags = 0;
+    uint32_t entrySize = 0;
+    uint32_t blockSize = 0;
+    uint32_t blockCapacity = 10;  // it grows
+    TZC_LINK_SLOT_FUNCTION* linkSlot = nullptr;
+    TZC_HASH_FUNCTION* hash = nullptr;
+    TZC_MATCH_FUNCTION* match = nullptr;
+    int32_t bucketCount = 0;
+};
+inline TZC_ERR initBlockTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, const BlockTableShape& shape) {
+    return tzcBT_Initialize(table, mm, shape.flags, shape.entrySize, shape.blockSize,
+                            shape.blockCapacity, shape.linkSlot, shape.hash, shape.match,
+                            shape.bucketCount);
+}
+
 // For ids that come from outside: null unless the id names an entry.
 inline void* findEntry(const TZC_BLOCK_TABLE& table, uint32_t id) {
     if (!table.entriesPerBlock) return nullptr;

@@ -89,7 +89,7 @@ ChunkRegion* mapRegion() {
     if (before) munmap(mapped, before);
     munmap(page + kLargePage, kLargePage - before);
     madvise(page, kLargePage, MADV_HUGEPAGE);
-    showToLeakChecker(page, kLargePage, true);
+    showToLeakChecker(page, kLargePage, /*isShown=*/true);
     ++regionCount;
     return new (page) ChunkRegion;
 }
@@ -97,7 +97,7 @@ ChunkRegion* mapRegion() {
 void letGo(ChunkRegion* region) {
     if (!region || --region->holders) return;
     unpoison(region, kLargePage);
-    showToLeakChecker(region, kLargePage, false);
+    showToLeakChecker(region, kLargePage, /*isShown=*/false);
     munmap(region, kLargePage);
     --regionCount;
 }

@@ -278,4 +278,20 @@ class ManyEdges {
     TZC_DIRECTED_GRAPH* graph_;
 };
 
+// What tzcDG_TraverseWithCallbacks() calls, each by its name.
+struct GraphCallbacks {
+    TZC_DG_NODE_CALLBACK* rootFilter = nullptr;
+    TZC_DG_NODE_CALLBACK* preVisit = nullptr;
+    TZC_DG_NODE_CALLBACK* postVisit = nullptr;
+    TZC_DG_NODE_CALLBACK* beforeSuccessor = nullptr;
+    TZC_DG_NODE_CALLBACK* afterSuccessor = nullptr;
+    TZC_DG_EDGE_CALLBACK* visitedSuccessor = nullptr;
+};
+inline void traverseDepthFirst(TZC_DIRECTED_GRAPH* graph, uint32_t fromTails,
+                               const GraphCallbacks& calls, void* userData) {
+    tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, fromTails, calls.rootFilter,
+                                calls.preVisit, calls.postVisit, calls.beforeSuccessor,
+                                calls.afterSuccessor, calls.visitedSuccessor, userData);
+}
+
 }  // namespace tzc

@@ -21,7 +21,7 @@ TZC_DG_NODE* enterNextStart(TZC_DG_ITERATOR* it) {
     if (!slot) return nullptr;
     ++it->nextStart;
     TZC_DG_NODE* start = *static_cast<TZC_DG_NODE**>(slot);
-    mark(start, nullptr);
+    mark(start, /*cameBy=*/nullptr);
     start->nextQueued = nullptr;
     return start;
 }

@@ -53,7 +53,7 @@ bool stepBack(TZC_DG_NODE*& node, TZC_DG_EDGE*& edge, V& visitor) {
 template <class V>
 void walkDepthFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
     if (visitor.skip(start)) return;
-    mark(start, nullptr);
+    mark(start, /*cameBy=*/nullptr);
     TZC_DG_NODE* node = start;
     TZC_DG_EDGE* edge = firstEdge(node, fromTails);
     for (;;) {
@@ -92,7 +92,7 @@ TZC_DG_EDGE* listChildren(TZC_DG_NODE* node, uint32_t fromTails, V& visitor) {
 template <class V>
 void walkChildrenFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
     if (visitor.skip(start)) return;
-    mark(start, nullptr);
+    mark(start, /*cameBy=*/nullptr);
     TZC_DG_NODE* node = start;
     TZC_DG_EDGE* edge = listChildren(node, fromTails, visitor);
     for (;;) {
@@ -111,7 +111,7 @@ void walkChildrenFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
 
 template <class V>
 void walkBreadthFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
-    mark(start, nullptr);
+    mark(start, /*cameBy=*/nullptr);
     start->nextQueued = nullptr;
     TZC_DG_NODE* lastQueued = start;
     for (TZC_DG_NODE* node = start; node; node = node->nextQueued) {

@@ -143,7 +143,7 @@ TZC_ERR tzcTREE_GraftTree(TZC_TREE* tree, TZC_TREE* otherTree, TZC_TREE_NODE* pa
     tzcTREE_RemoveSubTree(otherTree, root);
     const TZC_ERR err = tzcTREE_AddSubTree(tree, parent, root);
     // The other tree still has the room.
-    if (err != TZC_OK) (void)tzcTREE_AddSubTree(otherTree, nullptr, root);
+    if (err != TZC_OK) (void)tzcTREE_AddSubTree(otherTree, /*parent=*/nullptr, root);
     return err;
 }
 
@@ -174,7 +174,8 @@ uint32_t tzcTREE_PostOrderTraversal(TZC_TREE* tree, TZC_TREE_NODE** out) {
         return 0;
     };
     TZC_TREE_NODE** end = out;
-    tzcTREE_TraverseWithCallbacks(tree, nullptr, append, nullptr, nullptr, &end);
+    tzcTREE_TraverseWithCallbacks(tree, /*pre=*/nullptr, append, /*childFilter=*/nullptr,
+                                  /*afterChild=*/nullptr, &end);
     return static_cast<uint32_t>(end - out);
 }
 

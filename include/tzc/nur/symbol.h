@@ -19,7 +19,7 @@ TZC_API TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t 
 /* The symbol is found by its new name from then on. */
 TZC_API void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId);
 
-/* NULL when the shader has no such symbol. */
+/* NULL when the shader has no such symbol. A name looked for stays among the shader's strings. */
 TZC_API NUR_Symbol* NUR_Shader_FindSymbolByNameId(NUR_Shader* shader, uint32_t kind,
                                                   uint32_t nameId);
 TZC_API NUR_Symbol* NUR_Shader_FindSymbolByName(NUR_Shader* shader, uint32_t kind,

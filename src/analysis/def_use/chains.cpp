@@ -182,7 +182,8 @@ extern "C" TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint3
             !_tzcDU_IsOutputDefUsed(du, reaching, it.index(), inst))
             continue;
         if (usage == NUR_NONE) {
-            TZC_TRY(makeUsage(du, inst, outputOperand(reg), 0, 0, def->halfMask, &usage));
+            TZC_TRY(
+                makeUsage(du, inst, outputOperand(reg), /*isIndex=*/0, 0, def->halfMask, &usage));
         }
         usageAt(du, usage)->channelMask |= 1 << def->channel;
         const uint32_t index = it.index();
@@ -259,7 +260,8 @@ class UsageFinder {
         for (uint32_t reg = read.first; reg < end; ++reg)
             TZC_TRY(reach_.find(reg, read.channelMask, defs_));
         uint32_t usage;
-        TZC_TRY(makeUsage(du_, read.inst, read.operand, 0, read.channelMask, kBothHalves, &usage));
+        TZC_TRY(makeUsage(du_, read.inst, read.operand, /*isIndex=*/0, read.channelMask,
+                          kBothHalves, &usage));
         return linkToDefs(du_, usage, defs_);
     }
 
@@ -315,7 +317,7 @@ extern "C" void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
 TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild) {
     if (du->isUsagesBuilt) {
         if (!rebuild) return TZC_OK;
-        _tzcDU_DestroyUsages(du, 0);
+        _tzcDU_DestroyUsages(du, /*whole=*/0);
     }
     TZC_PMP scratch{};
     TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
@@ -325,13 +327,13 @@ TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, u
         if (!err) err = code.findDefIndexes(du);
         if (!err) err = _tzcDU_BuildUsages(callGraph, du, code, &scratch.mm);
     }
-    if (err) _tzcDU_DestroyUsages(du, 0);
+    if (err) _tzcDU_DestroyUsages(du, /*whole=*/0);
     (void)tzcPMP_Finalize(&scratch);
     return err;
 }
 
 TZC_ERR tzcNUR_DestroyDefUsageChains(TZC_DU_INFO* du) {
-    _tzcDU_DestroyUsages(du, 0);
+    _tzcDU_DestroyUsages(du, /*whole=*/0);
     if (isDuValid(du)) markStale(du);
     return TZC_OK;
 }

@@ -183,8 +183,8 @@ uint32_t instFlags(NUR_Inst* inst) {
 }
 
 TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize) {
-    return tzcBT_Initialize(table, mm, 0, entrySize, kDuBlockSize, 16, nullptr, nullptr, nullptr,
-                            0);
+    return initBlockTable(table, mm,
+                          {.entrySize = entrySize, .blockSize = kDuBlockSize, .blockCapacity = 16});
 }
 
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index) {

@@ -108,7 +108,7 @@ struct TZC_DU_INFO {
     uint32_t isUsagesBuilt;
     uint32_t hasArrayLoads;
     uint32_t isWebsBuilt;
-    uint32_t seesAllRegs;  // a note of HiddenRegs, in the optimiser: it has found none
+    uint32_t seesAllRegs;  // HiddenRegs::findAndNote(), in the optimiser, has found none
     TZC_PMP pool;
 };
 
@@ -424,10 +424,23 @@ struct DefRange {
 };
 DefRange defRangeOf(NUR_Inst* inst);
 
+// The usual case of tzcDU_AddNewUsage() and tzcDU_DeleteUsage(): a source reads these channels of
+// one register.
+inline TZC_ERR addRead(TZC_DU_INFO* du, NUR_Inst* def, NUR_Inst* inst, NUR_Operand* source,
+                       uint32_t reg, uint32_t channels) {
+    return tzcDU_AddNewUsage(du, def, inst, source, /*isIndex=*/0, reg, /*count=*/1, channels,
+                             kBothHalves, /*outIndex=*/nullptr);
+}
+inline void deleteRead(TZC_DU_INFO* du, NUR_Inst* def, NUR_Inst* inst, NUR_Operand* source,
+                       uint32_t reg, uint32_t channels) {
+    tzcDU_DeleteUsage(du, def, inst, source, /*isIndex=*/0, reg, /*count=*/1, channels, kBothHalves,
+                      /*outIndex=*/nullptr);
+}
+
 // The indexes of the definitions that reach a source.
 inline std::span<const uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
                                               const NUR_Operand* source) {
-    const uint32_t usage = findUsage(du, inst, source, 0);
+    const uint32_t usage = findUsage(du, inst, source, /*isIndex=*/0);
     return usage == NUR_NONE ? std::span<const uint32_t>() : defIndexesOf(usageAt(du, usage));
 }
 

@@ -90,7 +90,7 @@ inline void makeNewest(TZC_DU_INFO* du, uint32_t index) {
 // Whether nothing is left of the earlier value in the channels that the instruction writes.
 inline bool overwrites(const TZC_DU_INFO* du, const NUR_Inst* inst, const DefRange& range) {
     return !range.isRange && range.halfMask == kBothHalves &&
-           tzcDU_IsKillingDef(du, inst, range.first, 1);
+           tzcDU_IsKillingDef(du, inst, range.first, /*asksOthers=*/1);
 }
 // Takes all definitions of a register channel out of a set, and puts them into `killed`, which may
 // be null (reaching_defs.cpp).

@@ -100,7 +100,7 @@ class DefNumberer {
         if (!count) return TZC_OK;
         TZC_BLOCK_TABLE& table = du_->defTable;
         const uint32_t lastBlock = (count - 1) / table.entriesPerBlock;
-        TZC_TRY(tzcBT_ReserveBlocks(&table, lastBlock + 1, true));
+        TZC_TRY(tzcBT_ReserveBlocks(&table, lastBlock + 1, /*allocate=*/true));
         table.currentBlock = lastBlock;
         table.usedBytes = (count - lastBlock * table.entriesPerBlock) * table.entrySize;
         return TZC_OK;

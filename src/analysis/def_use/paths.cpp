@@ -58,7 +58,7 @@ class RedefinitionSearch {
     NUR_Inst* run() {
         if (!channels_.findWriter(du_, [](NUR_Inst*) { return true; })) return nullptr;
         NUR_Inst* before = to_ == to_->block->first ? nullptr : to_->prev;
-        TZC_ERR err = follow(before, to_->block, nullptr);
+        TZC_ERR err = follow(before, to_->block, /*writer=*/nullptr);
         while (!err && !found_ && !pending_.empty()) {
             const Place place = pending_.pop();
             err = follow(place.block->last, place.block, place.writer);

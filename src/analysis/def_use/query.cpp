@@ -214,12 +214,12 @@ uint32_t tzcDU_AreAllReachingDefsUnique(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_
                                         uint32_t isIndex, NUR_Inst** outDefInst,
                                         NUR_Inst** outOtherUseInst) {
     TZC_DU_DEF_ITERATOR it;
-    tzcDUDefIterator_Init(&it, du, useInst, operand, isIndex, 0);
+    tzcDUDefIterator_Init(&it, du, useInst, operand, isIndex, /*sameBlock=*/0);
     uint32_t isAnyReal = 0;
     while (const TZC_DU_DEF* def = tzcDUDefIterator_Next(&it)) {
         if (!isRealInst(def->inst)) continue;
-        if (!tzcDU_IsUniqueUsageOfDef(du, def->inst, useInst, nullptr, 0, outOtherUseInst, nullptr,
-                                      nullptr)) {
+        if (!tzcDU_IsUniqueUsageOfDef(du, def->inst, useInst, /*operand=*/nullptr, /*isIndex=*/0,
+                                      outOtherUseInst, nullptr, nullptr)) {
             give(outDefInst, def->inst);
             return 0;
         }

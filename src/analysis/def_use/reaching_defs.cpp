@@ -132,7 +132,7 @@ extern "C" uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->out, &flowOf(dfa, calleeNode(call))->out);
     for (NUR_Inst* inst = call->next; inst != flow->block->last->next; inst = inst->next) {
-        transferInst(duOf(dfa), &flow->out, nullptr, inst);
+        transferInst(duOf(dfa), &flow->out, /*killed=*/nullptr, inst);
     }
     return 1;
 }
@@ -148,7 +148,7 @@ extern "C" uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
         for (NUR_Inst* inst = call->block->first; inst != call; inst = inst->next) {
             // Nothing is killed: other callers' values are in the set as well.
             if (const DefRange range = defRangeOf(inst)) {
-                _tzcDU_TransferInstDefs(duOf(dfa), in, nullptr, inst, range, 0);
+                _tzcDU_TransferInstDefs(duOf(dfa), in, /*killed=*/nullptr, inst, range, /*kill=*/0);
             }
         }
     });

@@ -104,7 +104,7 @@ extern "C" TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t firs
                                         .flags = static_cast<uint8_t>(defFlags & kGivenFlags),
                                         .useProperties = TZC_DEF_USED_IN_FUNCTION,
                                         .halfMask = static_cast<uint8_t>(halfMask)};
-                *outHasOther |= _tzcDU_HasOtherDef(du, inst, reg, channel, 0);
+                *outHasOther |= _tzcDU_HasOtherDef(du, inst, reg, channel, /*sameBlock=*/0);
                 TZC_TRY(addDef(du, def, &index));
             }
         }
@@ -194,8 +194,8 @@ void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t c
         if (index == NUR_NONE) return;
         if (outIndexes) outIndexes[(reg - first) * NUR_CHANNEL_COUNT + channel] = index;
         // What is stale already stays so, which spares the search.
-        _tzcDU_UpdateReachingDefs(du,
-                                  !isDuStale(du) && !_tzcDU_HasOtherDef(du, inst, reg, channel, 0));
+        _tzcDU_UpdateReachingDefs(
+            du, !isDuStale(du) && !_tzcDU_HasOtherDef(du, inst, reg, channel, /*sameBlock=*/0));
         deleteDef(du, index);
     });
 }

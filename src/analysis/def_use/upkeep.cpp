@@ -22,12 +22,6 @@ TZC_ERR withRead(NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
     return err;
 }
 
-TZC_ERR link(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
-             uint32_t channel) {
-    return tzcDU_AddNewUsage(du, defInst, inst, operand, /*isIndex=*/0, reg, /*count=*/1,
-                             1u << channel, kBothHalves, /*outIndex=*/nullptr);
-}
-
 // Goes back to the last definition that leaves nothing of the earlier ones. Where none is found, or
 // a call comes first, which may write the register, all definitions of it count as reaching.
 TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
@@ -35,7 +29,7 @@ TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint
     NUR_Inst* earlier = inst->prev;
     for (uint32_t steps = 0; steps < kCloseBy && isInSameBlock(earlier, inst); ++steps) {
         if (findDef(du, earlier, reg, channel) != NUR_NONE) {
-            TZC_TRY(link(du, earlier, inst, operand, reg, channel));
+            TZC_TRY(addRead(du, earlier, inst, operand, reg, 1u << channel));
             if (tzcDU_IsKillingDef(du, earlier, reg, /*asksOthers=*/0) &&
                 !defRangeOf(earlier).isRange)
                 return TZC_OK;
@@ -43,7 +37,7 @@ TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint
         if (earlier->opcode == NUR_OP_CALL) break;
         earlier = earlier->prev;
     }
-    return link(du, ANY_DEF_INST, inst, operand, reg, channel);
+    return addRead(du, ANY_DEF_INST, inst, operand, reg, 1u << channel);
 }
 
 TZC_ERR recordRead(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, RegRange regs) {
@@ -128,7 +122,7 @@ TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, 
         } else {
             // `STARR t, i, x` has a definition of t[0] and one of t[1]. If it reaches another
             // source as t[1], it reaches this one, which reads t[0], as t[0].
-            TZC_TRY(link(du, def->inst, inst, operand, reg, channel));
+            TZC_TRY(addRead(du, def->inst, inst, operand, reg, 1u << channel));
         }
     }
     if (defs.empty()) return TZC_OK;

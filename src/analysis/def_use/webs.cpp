@@ -329,14 +329,14 @@ void _tzcDU_DestroyWebs(TZC_DU_INFO* du, uint32_t whole) {
 TZC_ERR tzcNUR_BuildWebs(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild) {
     if (du->isWebsBuilt) {
         if (!rebuild) return TZC_OK;
-        _tzcDU_DestroyWebs(du, 0);
+        _tzcDU_DestroyWebs(du, /*whole=*/0);
     }
     const TZC_ERR err = _tzcDU_BuildAllWebs(callGraph->analysisMM, du);
-    if (err) _tzcDU_DestroyWebs(du, 0);
+    if (err) _tzcDU_DestroyWebs(du, /*whole=*/0);
     return err;
 }
 
 TZC_ERR tzcNUR_DestroyWebs(TZC_DU_INFO* du) {
-    _tzcDU_DestroyWebs(du, 0);
+    _tzcDU_DestroyWebs(du, /*whole=*/0);
     return TZC_OK;
 }

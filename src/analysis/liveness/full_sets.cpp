@@ -66,7 +66,7 @@ extern "C" uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
     tzcBV_Copy(&flow->in, &flowOf(dfa, calleeNode(call))->in);
     if (call != flow->block->first) {
-        moveBack(duOf(dfa), &flow->in, nullptr, flow->block->first, call->prev);
+        moveBack(duOf(dfa), &flow->in, /*killed=*/nullptr, flow->block->first, call->prev);
     }
     return 1;
 }

@@ -27,7 +27,7 @@ void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, NUR_Inst* inst, const NUR_Opera
                           Visit visit) {
     // The walk is on a cycle when it comes back to a usage that it has marked. The marked one is
     // changed after 1, 2, 4... steps, so in the end it lies on the cycle and stays long enough.
-    uint32_t index = findUsage(du, inst, operand, 0);
+    uint32_t index = findUsage(du, inst, operand, /*isIndex=*/0);
     uint32_t marked = index;
     for (uint32_t steps = 0, limit = 1; index != NUR_NONE; ++steps) {
         const TZC_DU_USAGE* usage = usageAt(du, index);
@@ -36,7 +36,7 @@ void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, NUR_Inst* inst, const NUR_Opera
         NUR_Inst* load;
         const NUR_Operand* array = loadedArray(du, usage, &load);
         if (!array) return;
-        index = findUsage(du, load, array, 0);
+        index = findUsage(du, load, array, /*isIndex=*/0);
         if (index == marked) return;
         if (steps == limit) {
             marked = index;
@@ -49,7 +49,7 @@ void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, NUR_Inst* inst, const NUR_Opera
 template <class Visit>
 void forEachOutputTaken(const TZC_DU_INFO* du, const NUR_Inst* inst, Visit visit) {
     for (const uint32_t reg : arrayOf<uint32_t>(du->outputRegs)) {
-        const uint32_t index = findUsage(du, inst, outputOperand(reg), 0);
+        const uint32_t index = findUsage(du, inst, outputOperand(reg), /*isIndex=*/0);
         if (index == NUR_NONE) continue;
         for (const uint32_t def : defIndexesOf(usageAt(du, index))) visit(def);
     }

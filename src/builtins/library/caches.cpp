@@ -8,12 +8,12 @@
 #include "builtins/library/compilation.h"
 #include "builtins/library/parts.h"
 #include "config/gates.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/views.h"
 #include "support/destroyed.h"
 #include "support/refuse.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -81,8 +81,7 @@ void writeFile(const Kind& kind, const ztSHADER* library) {
 }
 
 void dump(ztSHADER* library) {
-    if (ztSHADER_DumpCodeGenVerbose(library))
-        ztOpt_Dump(nullptr, "Library Shader", nullptr, library);
+    if (ztSHADER_DumpCodeGenVerbose(library)) sl::dumpTitled("Library Shader", library);
 }
 
 // Whoever copies a function packs the library first if that still has labels. Several links may do
@@ -240,7 +239,8 @@ constexpr PatchText kDirectedLongs = {"cl/long.cl", "", ztLIB_CL_LONG_DIRECTIVE,
 
 ztSTATUS compileClPatch(const PatchText& patch, ztSHADER*& library) {
     Source source;
-    TZC_TRY(buildSource(patch.text, *ztGetHWCaps(), {.order = patch.order}, nullptr, &source.text));
+    TZC_TRY(buildSource(patch.text, *ztGetHWCaps(), {.order = patch.order}, /*mm=*/nullptr,
+                        &source.text));
     Compilation compilation;
     if (const ztSTATUS status = compilation.cl(source.text, patch.options)) {
         ztoOS_Print("Compiler Error:");
@@ -258,7 +258,7 @@ ztSTATUS compileFormatConversion(ztSHADER*& library) {
 
 ztSTATUS compileBlending(ztSHADER*& library) {
     Source source;
-    TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &source.text));
+    TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, /*mm=*/nullptr, &source.text));
     return compileGlsl(ztSHADER_TYPE_FRAGMENT, source.text, library);
 }
 

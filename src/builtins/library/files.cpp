@@ -149,7 +149,7 @@ ztSTATUS readLibrary(bool isPatch, bool hasImages, uint32_t type, ztSHADER** lib
 
 struct PartPaths {
     ztSTATUS form(bool hasImages, const char* function) {
-        TZC_TRY(ztSHADER_GetTemporaryName(false, hasImages, ztLIB_GLSL, whole));
+        TZC_TRY(ztSHADER_GetTemporaryName(/*isPatch=*/false, hasImages, ztLIB_GLSL, whole));
         return namePartFile(whole, function, part) ? ztSTATUS_OK : ztSTATUS_FAILED;
     }
     char whole[ztLIB_PATH_SIZE];
@@ -216,7 +216,7 @@ ztSTATUS ztSHADER_WriteBufferToFile(const void* buffer, uint32_t size, const cha
         ztoOS_Print("ztSHADER_WriteBufferToFile: Failed to open the file %s for writing", path);
         return status;
     }
-    TZC_TRY(lockFile(file.handle, false));
+    TZC_TRY(lockFile(file.handle, /*isShared=*/false));
     const ztSTATUS status = ztoOS_Write(nullptr, file.handle, size, buffer);
     if (failed(status))
         ztoOS_Print("ztSHADER_WriteBufferToFile: Failed to write the buffer to file %s", path);
@@ -234,7 +234,7 @@ ztSTATUS ztSHADER_ReadBufferFromFile(const char* path, char** buffer, uint32_t* 
             ztoOS_Print("ztSHADER_ReadBufferFromFile: Cannot open the library file: %s\n", path);
         return status;
     }
-    TZC_TRY(lockFile(file.handle, true));
+    TZC_TRY(lockFile(file.handle, /*isShared=*/true));
     return unlockAfter(readWhole(file.handle, path, buffer, size), file.handle);
 }
 
@@ -288,16 +288,16 @@ ztSTATUS ztSHADER_ReadShaderFromFile(const char* path, ztSHADER** shader) {
 
 ztSTATUS ztSHADER_WriteBuiltinLibToFile(const ztSHADER* library, uint32_t hasImages,
                                         uint32_t type) {
-    return writeLibrary(library, false, hasImages, type);
+    return writeLibrary(library, /*isPatch=*/false, hasImages, type);
 }
 ztSTATUS ztSHADER_ReadBuiltinLibFromFile(uint32_t hasImages, uint32_t type, ztSHADER** library) {
-    return readLibrary(false, hasImages, type, library);
+    return readLibrary(/*isPatch=*/false, hasImages, type, library);
 }
 ztSTATUS ztSHADER_WritePatchLibToFile(const ztSHADER* library, uint32_t hasImages, uint32_t type) {
-    return writeLibrary(library, true, hasImages, type);
+    return writeLibrary(library, /*isPatch=*/true, hasImages, type);
 }
 ztSTATUS ztSHADER_ReadPatchLibFromFile(uint32_t hasImages, uint32_t type, ztSHADER** library) {
-    return readLibrary(true, hasImages, type, library);
+    return readLibrary(/*isPatch=*/true, hasImages, type, library);
 }
 
 ztSTATUS tzc::writeBuiltinPart(const ztSHADER* part, bool hasImages, const char* function) {

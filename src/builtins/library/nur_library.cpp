@@ -17,6 +17,7 @@
 #include "builtins/nur_link/importer.h"
 #include "hwpass/middle/image_library.h"
 #include "legacy/convert/convert.h"
+#include "nur/dump/trace.h"
 #include "support/dumper.h"
 #include "support/memory.h"
 #include "tzc/nur/dump.h"
@@ -106,13 +107,14 @@ ztSTATUS load(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
     };
     TZC_TRY(readOrCompile(
         read, [&] { return compile(kind, hw, mm, library); }, write));
-    if (dump && library) (void)NUR_Shader_Dump(nullptr, "NUR library shader IR.", library, true);
+    if (dump && library) dumpTitled(library, "NUR library shader IR.");
     return ztSTATUS_OK;
 }
 
 const Kind& kindFor(const TZC_HW_CONFIG* hw, bool isOpenCl, bool isGraphics) {
-    const bool hasImages = isOpenCl ? tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ
-                                    : NUR_Shader_HwSupportsImageInst(nullptr, hw, isGraphics);
+    const bool hasImages = isOpenCl
+                               ? tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ
+                               : NUR_Shader_HwSupportsImageInst(/*shader=*/nullptr, hw, isGraphics);
     return *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Kind& each) {
         return each.isOpenCl == isOpenCl && each.hasImages == hasImages;
     });
@@ -149,7 +151,7 @@ TZC_ERR getPart(const Kind& kind, const TZC_HW_CONFIG* hw, TZC_MM* mm, const cha
     TZC_ERR err = TZC_OK;  // says more than the status that comes back through readOrCompile()
     const auto extract = [&] {
         NUR_Shader* whole;
-        err = getLibrary(kind, hw, mm, false, &whole);
+        err = getLibrary(kind, hw, mm, /*dump=*/false, &whole);
         if (!err && whole) err = extractFunction(whole, name, part);
         return err ? ztSTATUS_FAILED : ztSTATUS_OK;
     };
@@ -170,12 +172,12 @@ TZC_ERR tzcGetNurIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOp
 
 TZC_ERR tzcGetNurGLSLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isGraphics,
                                   uint32_t dump, NUR_Shader** library) {
-    return getLibrary(kindFor(hw, false, isGraphics), hw, mm, dump, library);
+    return getLibrary(kindFor(hw, /*isOpenCl=*/false, isGraphics), hw, mm, dump, library);
 }
 
 TZC_ERR tzcGetNurCLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t dump,
                                 NUR_Shader** library) {
-    return getLibrary(kindFor(hw, true, false), hw, mm, dump, library);
+    return getLibrary(kindFor(hw, /*isOpenCl=*/true, /*isGraphics=*/false), hw, mm, dump, library);
 }
 
 TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOpenCl,
@@ -183,7 +185,7 @@ TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t
     const Kind& kind = kindFor(hw, isOpenCl, isGraphics);
     if ((*library = parts.find(&kind, name))) return TZC_OK;
     TZC_TRY(getPart(kind, hw, mm, name, library));
-    if (!*library) return getLibrary(kind, hw, mm, false, library);
+    if (!*library) return getLibrary(kind, hw, mm, /*dump=*/false, library);
     return tzcERR_StatusToErr(parts.add(&kind, name, *library, tzcDestroyNurLibShader));
 }
 

@@ -105,12 +105,12 @@ ztSTATUS ztBuildGLSLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char
                                                       : "glsl/header.glsl";
     const TextVariant variant = {.hasImages = usesImageInsts(shader),
                                  .isDesktop = shader->clientApiVersion == ztCLIENT_GL};
-    return buildSource(file, *ztGetHWCaps(), variant, nullptr, source);
+    return buildSource(file, *ztGetHWCaps(), variant, /*mm=*/nullptr, source);
 }
 
 ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER*, uint32_t type, char** source) {
     return buildSource(type == ztLIB_CL ? "cl/builtin.cl" : "cl/header.cl", *ztGetHWCaps(), {},
-                       nullptr, source);
+                       /*mm=*/nullptr, source);
 }
 
 // One text serves all of these chips. The oldest, which have only floats, get none.
@@ -119,6 +119,7 @@ char* ztBuildTexFormatConvertLibSource() {
                                     TZC_HW_UNIFORM_BLOCKS, TZC_HW_TORVE0};
     char* source = nullptr;
     if (std::ranges::any_of(kLevels, chipHas))
-        (void)buildSource("patch/format_conversion.glsl", *ztGetHWCaps(), {}, nullptr, &source);
+        (void)buildSource("patch/format_conversion.glsl", *ztGetHWCaps(), {}, /*mm=*/nullptr,
+                          &source);
     return source;
 }

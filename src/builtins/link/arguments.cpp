@@ -13,7 +13,7 @@ ztSTATUS insertArgument(ztSHADER* shader, ztFUNCTION* function, uint32_t positio
     TZC_TRY(addVariable(shader, name, type, 1, precision, &variable));
     variable->category = ztVARIABLE_IN_ARGUMENT + qualifier;
     TZC_TRY(ztFUNCTION_AddArgument(function, variable->index, variable->tempIndex,
-                                   enableOf(variable), qualifier, precision, false));
+                                   enableOf(variable), qualifier, precision, /*isPrecise=*/false));
     const std::span arguments = argumentsOf(function);
     std::rotate(arguments.begin() + position, arguments.end() - 1, arguments.end());
     return ztSTATUS_OK;
@@ -53,7 +53,9 @@ uint32_t _ztFUNCTION_FindArgumentByTemp(const ztSHADER* shader, const ztFUNCTION
 
 ztFUNCTION* _ztSHADER_FindFunctionByArgumentTemp(const ztSHADER* shader, uint32_t temp) {
     return functionsOf(shader).find([&](const ztFUNCTION* function) {
-        return _ztFUNCTION_FindArgumentByTemp(shader, function, temp, true) != sl::kNoPosition ||
-               _ztFUNCTION_FindArgumentByTemp(shader, function, temp, false) != sl::kNoPosition;
+        return _ztFUNCTION_FindArgumentByTemp(shader, function, temp, /*isInput=*/true) !=
+                   sl::kNoPosition ||
+               _ztFUNCTION_FindArgumentByTemp(shader, function, temp, /*isInput=*/false) !=
+                   sl::kNoPosition;
     });
 }

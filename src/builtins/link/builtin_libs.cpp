@@ -12,10 +12,10 @@
 #include "builtins/link/stages.h"
 #include "builtins/patch/opencl/opencl.h"
 #include "config/gates.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/opcodes.h"
 #include "support/destroyed.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -44,7 +44,7 @@ ztSTATUS _ztSHADER_LinkLibraryCode(ztSHADER* shader, ztSHADER* library, uint32_t
 // A kernel program takes all from one library, whose constant memory follows it.
 ztSTATUS linkBuiltins(ztSHADER* shader) {
     if (shader->type != ztSHADER_TYPE_CL)
-        return _ztSHADER_LinkLibraryCode(shader, nullptr, ztLIB_GLSL);
+        return _ztSHADER_LinkLibraryCode(shader, /*library=*/nullptr, ztLIB_GLSL);
     ztSHADER* library;
     TZC_TRY(_ztSHADER_LoadCLBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library));
     _ztSHADER_FreeLibNames(shader, library);
@@ -109,8 +109,7 @@ ztSTATUS _ztSHADER_PatchInt64(ztSHADER* shader) {
     TZC_TRY(status);
     if (library) TZC_TRY(_ztSHADER_AddLibraryConstantMemory(shader, library));
     TZC_TRY(ztSHADER_Pack(shader));
-    if (ztSHADER_DumpCodeGenVerbose(shader))
-        ztDump_Shader(nullptr, "Dynamic Patched INT64 Shader", nullptr, shader, true);
+    if (ztSHADER_DumpCodeGenVerbose(shader)) sl::dumpShader("Dynamic Patched INT64 Shader", shader);
     return ztSTATUS_OK;
 }
 
@@ -130,7 +129,7 @@ ztSTATUS linkStage(ztSHADER* shader, bool& hasChanged) {
         TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_INT64, _ztSHADER_PatchInt64));
     if (zteLAYOUT_QUALIFIER_HasHWNotSupportingBlendMode(shader->blendModeQualifier))
         TZC_TRY(step(shader->blendModeQualifier, UINT32_MAX, linkBlendEquations));
-    return ztSHADER_AnalyzeFunctions(shader, false);
+    return ztSHADER_AnalyzeFunctions(shader, /*checkMain=*/false);
 }
 
 }  // namespace
@@ -146,7 +145,7 @@ ztSTATUS ztSHADER_LinkBuiltinLibs(ztSHADER** slots) {
         TZC_TRY(status);
         if (!ztSHADER_DumpCodeGenVerbose(shader)) continue;
         if (hasChanged)
-            ztDump_Shader(nullptr, "Shader after LinkBuiltinLibs ", nullptr, shader, true);
+            sl::dumpShader("Shader after LinkBuiltinLibs ", shader);
         else
             ztoOS_Print("Shader (id:%d) after LinkBuiltinLibs: No Change\n", shader->id);
     }

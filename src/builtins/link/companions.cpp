@@ -77,9 +77,10 @@ ztSTATUS OpaqueArguments::findSelected(uint32_t writer, Origin* origin) const {
 ztSTATUS OpaqueArguments::findArgument(ztFUNCTION* function, uint32_t temp, Origin* origin) const {
     if (!function) return ztSTATUS_NOT_A_SAMPLER;
     if (function->recursive) return ztSTATUS_RECURSION;
-    *origin = {.way = Way::Argument,
-               .function = function,
-               .position = _ztFUNCTION_FindArgumentByTemp(shader_, function, temp, true)};
+    *origin = {
+        .way = Way::Argument,
+        .function = function,
+        .position = _ztFUNCTION_FindArgumentByTemp(shader_, function, temp, /*isInput=*/true)};
     return origin->position == sl::kNoPosition ? ztSTATUS_NOT_A_SAMPLER : ztSTATUS_OK;
 }
 

@@ -36,7 +36,7 @@ ztSTATUS completeCalls(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* fu
     // Calls are followed back through the application's functions, up to those that are marked here
     // as recursive.
     TZC_TRY(ztSHADER_Pack(shader));
-    TZC_TRY(ztSHADER_AnalyzeFunctions(shader, false));
+    TZC_TRY(ztSHADER_AnalyzeFunctions(shader, /*checkMain=*/false));
     if (patch::readsLevelSizes(kind)) return _ztLIB_PassLevelBaseSize(shader, function, kind);
     if (kind == ztFUNCTION_KIND_IMAGE_SIZE) return patch::passImageSizes(shader, function);
     if (kind == ztFUNCTION_KIND_IMAGE_LOAD || kind == ztFUNCTION_KIND_IMAGE_STORE)

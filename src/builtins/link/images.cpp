@@ -121,7 +121,8 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
     shader->code[call].target.index = to->codeStart;
     for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {
         TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
-            const uint32_t position = _ztFUNCTION_FindArgumentByTemp(shader, from, use.temp, false);
+            const uint32_t position =
+                _ztFUNCTION_FindArgumentByTemp(shader, from, use.temp, /*isInput=*/false);
             return use.isRead() && position != sl::kNoPosition ? counterpart(position).temp
                                                                : use.temp;
         }));

@@ -64,8 +64,9 @@ ztSTATUS getInput(ztSHADER* shader, const char* name, uint32_t type, uint32_t pr
     if ((*out = findAttribute(shader, ztBUILTIN_ID(ztSHADER_GetBuiltinId(name)))))
         return ztSTATUS_OK;
     TZC_TRY(ztSHADER_AddAttributeWithLocation(shader, name, type, precision, length, length > 1,
-                                              false, ztINTERPOLATE_SMOOTH, -1, -1, false, false,
-                                              out));
+                                              /*texture=*/false, ztINTERPOLATE_SMOOTH,
+                                              /*location=*/-1, /*fieldIndex=*/-1,
+                                              /*isInvariant=*/false, /*isPrecise=*/false, out));
     (*out)->flags |= ztATTRIBUTE_FLAG_STATICALLY_USED | flags;
     return ztSTATUS_OK;
 }
@@ -83,7 +84,8 @@ ztSTATUS getSampleState(ztSHADER* shader, uint32_t kind, sl::Scratch<sl::Source>
     locations->flags |= ztUNIFORM_FLAG_STATICALLY_USED;
 
     ztATTRIBUTE *position, *id, *mask;
-    TZC_TRY(getInput(shader, "#Position", ztTYPE_FLOAT_X4, ztPRECISION_HIGH, 1, 0, &position));
+    TZC_TRY(getInput(shader, "#Position", ztTYPE_FLOAT_X4, ztPRECISION_HIGH, 1, /*flags=*/0,
+                     &position));
     TZC_TRY(getInput(shader, "#SampleID", ztTYPE_INT, ztPRECISION_LOW, 1,
                      ztATTRIBUTE_FLAG_COMPILER_MADE, &id));
     for (const sl::Source& source : {valueOf(position), valueOf(isMultisampled),
@@ -92,7 +94,7 @@ ztSTATUS getSampleState(ztSHADER* shader, uint32_t kind, sl::Scratch<sl::Source>
     if (isCentroid(kind)) {
         const uint32_t samples = std::max(ztGetGLSLCaps()->words[ztGLSL_SAMPLES], 1u);
         TZC_TRY(getInput(shader, "#SampleMaskIn", ztTYPE_INT, ztPRECISION_HIGH,
-                         (samples + kMaskBits - 1) / kMaskBits, 0, &mask));
+                         (samples + kMaskBits - 1) / kMaskBits, /*flags=*/0, &mask));
         TZC_TRY(state.push(valueOf(mask)));
     }
     for (uint32_t sample = 0; sample < kSampleCount; ++sample)

@@ -93,7 +93,8 @@ TZC_ERR Importer::addFunction(const NUR_Function* original, NUR_Function** outFu
          ++copy)
         TZC_TRY(addFormattedString(shader_, &nameId, "%s(%u)", name, copy));
     TZC_TRY(mapType(symbolAt(library_, original->symbolId)->typeId, &typeId));
-    TZC_TRY(NUR_Shader_AddFunction(shader_, false, textAt(shader_, nameId), typeId, outFunction));
+    TZC_TRY(NUR_Shader_AddFunction(shader_, /*isKernel=*/false, textAt(shader_, nameId), typeId,
+                                   outFunction));
     NUR_Function* function = *outFunction;
     function->flags |= original->flags | NUR_FUNCFLAG_LINKED;
     TZC_TRY(functions_.set(original, function));

@@ -105,11 +105,12 @@ TZC_ERR expandInterpolation(NUR_Shader* shader, NUR_Inst* inst, bool needsCovera
                           Value::immediate(NUR_TYPE_BOOL, shadesSamples(shader)), sample}));
     if (needsCoverage) {
         const uint32_t words = std::max((ztGetGLSLCaps()->words[ztGLSL_SAMPLES] + 31) / 32, 1u);
-        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_INT, words, 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_INT, words, /*stride=*/0, &typeId));
         TZC_TRY(getInput(shader, NUR_NAME_GL_SAMPLE_MASK_IN, typeId, &coverage));
         TZC_TRY(append(inst, {Value(coverage, NUR_TYPE_INT)}));
     }
-    TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_FLOAT_X4, kSampleLocationCount, 0, &typeId));
+    TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_FLOAT_X4, kSampleLocationCount, /*stride=*/0,
+                                    &typeId));
     TZC_TRY(getSampleUniform(shader, "#SampleLocation", typeId, NUR_UNIFORM_SAMPLE_LOCATION,
                              &locations));
     const Value first(locations, NUR_TYPE_FLOAT_X4);
@@ -162,7 +163,7 @@ TZC_ERR expandFetch(NUR_Inst* inst) {
     if (!(flags & NUR_BUILTIN_SAMPLER_1D)) return TZC_OK;
     TZC_TRY(putIntoRow(inst, argumentsOf(inst)[1], flags & NUR_BUILTIN_SAMPLER_ARRAY));
     NUR_Operand* offset = areModifiers ? modifiers->texld[NUR_TEXLD_OFFSET] : nullptr;
-    return offset ? putIntoRow(inst, offset, false) : TZC_OK;
+    return offset ? putIntoRow(inst, offset, /*hasLayer=*/false) : TZC_OK;
 }
 
 // ---- the rules

@@ -116,7 +116,7 @@ class NameBuilder {
             shape_.layers());
         const NUR_Symbol* image = argument(0) ? resourceIn(inst_, argument(0)) : nullptr;
         if (!image) return;
-        if (NUR_Shader_HwSupportsImageInst(context_.shader, context_.hw, false)) {
+        if (NUR_Shader_HwSupportsImageInst(context_.shader, context_.hw, /*isGraphics=*/false)) {
             add(hasExtraLayer(image, context_.hw) ? "_1" : "");
         } else if (image->imageFormat < std::size(kFormatSuffixes)) {
             add(kFormatSuffixes[image->imageFormat]);

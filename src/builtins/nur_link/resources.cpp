@@ -76,7 +76,8 @@ TZC_ERR tzc::getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol**
         shader, innermostType(shader, sampler->typeId).typeId);
     const uint32_t flags = builtinType(typeId).flags;
     if (!isBuiltinType(sampler->typeId))
-        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), /*stride=*/0,
+                                        &typeId));
     TZC_TRY(getCompanion(
         sampler,
         {"$TexelBufferToImage", NUR_SYM_IMAGE, NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE, typeId, tag},

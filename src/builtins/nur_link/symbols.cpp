@@ -53,7 +53,8 @@ TZC_ERR Importer::mapType(uint32_t typeId, uint32_t* outId) {
     if (type && type->kind == NUR_TYPEKIND_ARRAY) {
         uint32_t elementId;
         TZC_TRY(mapType(type->baseTypeId, &elementId));
-        return NUR_Shader_AddArrayType(shader_, elementId, arrayLengthOf(type), 0, outId);
+        return NUR_Shader_AddArrayType(shader_, elementId, arrayLengthOf(type), /*stride=*/0,
+                                       outId);
     }
     *outId = typeId;
     // The code of a lowered library looks into no type but these, not even that of a struct.

@@ -67,8 +67,8 @@ ztSTATUS factorColor(ztSHADER* shader, const ztCOLOR_FACTORING* factoring) {
                                        : static_cast<int32_t>(fitsInt ? factor : 0);
     }
     ztUNIFORM* factors;
-    TZC_TRY(ztSHADER_AddConstVectorUniform(shader, ztTYPE_GetTypeFromFormat(format, count, 1),
-                                           words, &factors));
+    TZC_TRY(ztSHADER_AddConstVectorUniform(
+        shader, ztTYPE_GetTypeFromFormat(format, count, /*rows=*/1), words, &factors));
     return multiplyAtEnd(shader, color, valueOf(factors));
 }
 

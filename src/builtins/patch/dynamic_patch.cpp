@@ -5,10 +5,10 @@
 #include "builtins/patch/directives.h"
 #include "builtins/patch/opencl/opencl.h"
 #include "config/gates.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/merge/function_copy.h"
 #include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -118,7 +118,7 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
 }
 
 void dump(const ztSHADER* shader, const char* title) {
-    if (ztSHADER_DumpCodeGenVerbose(shader)) ztDump_Shader(nullptr, title, nullptr, shader, true);
+    if (ztSHADER_DumpCodeGenVerbose(shader)) sl::dumpShader(title, shader);
 }
 
 }  // namespace

@@ -133,7 +133,7 @@ ztSTATUS _ztPATCH_GetSamplerRectUniforms(ztSHADER* shader, const ztUNIFORM* samp
 ztSTATUS _ztSHADER_GetSubsampleDepthOutput(ztSHADER* shader, ztOUTPUT** out) {
     if (ztOUTPUT* depths = patch::findOutput(shader, ztBUILTIN_SUBSAMPLE_DEPTH))
         return sl::give(out, depths);
-    TZC_TRY(ztSHADER_AddOutput(shader, "#Subsample_Depth", ztTYPE_UINT_X4, 1,
+    TZC_TRY(ztSHADER_AddOutput(shader, "#Subsample_Depth", ztTYPE_UINT_X4, /*arrayLength=*/1,
                                ztSHADER_NewTempRegs(shader, 1, ztTYPE_UINT_X4), ztPRECISION_HIGH));
     return sl::give(out, shader->outputs[shader->outputCount - 1]);
 }

@@ -45,12 +45,13 @@ ztSTATUS getLayers(ztSHADER* shader, ztOUTPUT_CONVERSION& conversion, ztOUTPUT* 
         int32_t location = shader->outputCount;
         while (patch::findColor(shader, location)) ++location;
         Name name;
-        TZC_TRY(name.add("#%s_layer%d", sl::fullNameOf(shader, color, false).data(),
+        TZC_TRY(name.add("#%s_layer%d", sl::fullNameOf(shader, color, /*isInput=*/false).data(),
                          shader->outputCount));
         TZC_TRY(ztSHADER_AddOutputWithLocation(
-            shader, name.text(), color->type, color->precision, false, 1,
-            ztSHADER_NewTempRegs(shader, 1, color->type), ztINTERPOLATE_SMOOTH, location, -1, false,
-            false, &slot));
+            shader, name.text(), color->type, color->precision, /*isArray=*/false,
+            /*arrayLength=*/1, ztSHADER_NewTempRegs(shader, 1, color->type), ztINTERPOLATE_SMOOTH,
+            location, /*fieldIndex=*/-1, /*isInvariant=*/false,
+            /*unused=*/false, &slot));
     }
     return ztSTATUS_OK;
 }
@@ -108,7 +109,8 @@ ztSTATUS patch::convertOutput(ztSHADER* shader, ztOUTPUT_CONVERSION* conversion)
 ztSTATUS patch::maskSamples(ztSHADER* shader, ztSAMPLE_MASK* masking) {
     sl::Source coverage = sl::constant(0.0f), mask = sl::constant(kAllSamples);
     const auto read = [&](const char* name, uint32_t type, ztUNIFORM*& uniform, sl::Source& value) {
-        TZC_TRY(ztSHADER_FindAddUniform(shader, name, type, 1, ztPRECISION_HIGH, &uniform));
+        TZC_TRY(ztSHADER_FindAddUniform(shader, name, type, /*arrayLength=*/1, ztPRECISION_HIGH,
+                                        &uniform));
         uniform->flags |= ztUNIFORM_FLAG_COMPILER_MADE;
         return sl::give(&value, valueOf(uniform));
     };

@@ -42,8 +42,9 @@ ztSTATUS patch::linearizeWork(ztSHADER* shader, const ztGLOBAL_WORK_SIZE* size) 
 
     ztATTRIBUTE* id = findAttribute(shader, ztBUILTIN_GLOBAL_ID);
     if (!id)
-        TZC_TRY(ztSHADER_AddAttribute(shader, "#global_id", ztTYPE_INT_X4, 1, false,
-                                      ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH, &id));
+        TZC_TRY(ztSHADER_AddAttribute(shader, "#global_id", ztTYPE_INT_X4, /*arrayLength=*/1,
+                                      /*texture=*/false, ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH,
+                                      &id));
     code.jump(end, ztSL_COND_GE, linearIndex(code, id, size->globalWidth),
               sl::read(size->globalWidth).as(ztSL_UINT).y());
     return code.finish();

@@ -13,16 +13,17 @@ static uint32_t encodeOperands(Codec codec, uint32_t category, Decoded decoded, 
     mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
     mcEncodeType(category, decoded->control.dataType, inst);
     mcSet(*inst, kSaturate, decoded->control.saturate);
-    return mcEncodeDest(codec, &decoded->dest, false, inst) &&
-           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst);
+    return mcEncodeDest(codec, &decoded->dest, /*visionForm=*/false, inst) &&
+           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, /*visionForm=*/false,
+                           slots, inst);
 }
 
 static void decodeOperands(Codec codec, uint32_t category, const TZC_MC_INST* inst,
                            uint32_t slotMask, TZC_MC_DECODED_INST* decoded) {
     mcDecodeType(category, inst, decoded);
     decoded->control.saturate = mcGet(*inst, kSaturate);
-    mcDecodeDest(codec, inst, false, decoded);
-    mcDecodeSources(inst, false, slotMask, decoded);
+    mcDecodeDest(codec, inst, /*visionForm=*/false, decoded);
+    mcDecodeSources(inst, /*visionForm=*/false, slotMask, decoded);
 }
 
 static uint32_t encodePack(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
@@ -107,18 +108,20 @@ static uint32_t encodeStoreAttr(Codec codec, uint32_t category, Decoded decoded,
     mcEncodeThread(codec, decoded->control.thread, inst);
     mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
     mcSet(*inst, kWriteMask, decoded->dest.writeMask);
-    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
-    return mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, kMcAllSlots, inst);
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, /*visionForm=*/false, inst))
+        return 0;
+    return mcEncodeSources(codec, decoded->sources, decoded->sourceCount, /*visionForm=*/false,
+                           kMcAllSlots, inst);
 }
 
 static uint32_t decodeStoreAttr(Codec codec, uint32_t category, const TZC_MC_INST* inst,
                                 TZC_MC_DECODED_INST* decoded) {
-    mcDecodeDest(codec, inst, false, decoded);
+    mcDecodeDest(codec, inst, /*visionForm=*/false, decoded);
     decoded->dest.writeMask = mcGet(*inst, kWriteMask);
     if (decoded->hasDest) decoded->opcode = mcStoreWithDest(decoded->opcode);
     decoded->control.stage = mcGet(*inst, kStage);
     decoded->control.linear = mcGet(*inst, kLinear);
-    mcDecodeSources(inst, false, 0b111, decoded);
+    mcDecodeSources(inst, /*visionForm=*/false, 0b111, decoded);
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);
     mcDecodeEndOfBlock(codec, category, inst, decoded);
@@ -149,13 +152,15 @@ static uint32_t encodeBranch(Codec codec, uint32_t category, Decoded decoded, TZ
     mcSet(*inst, kCondition, control.condition);
     mcSet(*inst, kPack, control.pack);
     mcEncodeType(category, control.dataType, inst);
-    if (!mcEncodeSources(codec, decoded->sources, compared, false, kMcAllSlots, inst)) return 0;
+    if (!mcEncodeSources(codec, decoded->sources, compared, /*visionForm=*/false, kMcAllSlots,
+                         inst))
+        return 0;
     if (category == MC_CAT_BRANCH_PC) {
         mcSet(*inst, kBranchWord1, control.word1);
         return encodeTargetPc(target, inst);
     }
     mcEncodeThread(codec, control.thread, inst);
-    return _tzcMC_EncodeSrcToSlot(codec, &target, 0, 2, inst);
+    return _tzcMC_EncodeSrcToSlot(codec, &target, /*visionForm=*/0, 2, inst);
 }
 
 static uint32_t decodeBranch(Codec codec, uint32_t category, const TZC_MC_INST* inst,
@@ -166,14 +171,14 @@ static uint32_t decodeBranch(Codec codec, uint32_t category, const TZC_MC_INST* 
     mcDecodeType(category, inst, decoded);
     if (category != MC_CAT_BRANCH_REGISTER) {
         const uint32_t compared = _tzcMC_CondOperandCount(control.condition);
-        mcDecodeSources(inst, false, (1u << compared) - 1, decoded);
+        mcDecodeSources(inst, /*visionForm=*/false, (1u << compared) - 1, decoded);
     }
     if (category == MC_CAT_BRANCH_PC) {
         control.word1 = mcGet(*inst, kBranchWord1);
         decodeTargetPc(inst, &decoded->sources[decoded->sourceCount++]);
     } else {
         mcDecodeThread(codec, inst, decoded);
-        mcDecodeSources(inst, false, 0b100, decoded);
+        mcDecodeSources(inst, /*visionForm=*/false, 0b100, decoded);
     }
     return 1;
 }
@@ -184,7 +189,7 @@ static uint32_t encodeCall(Codec codec, uint32_t category, Decoded decoded, TZC_
     if (category == MC_CAT_CALL_PC) return encodeTargetPc(decoded->sources[0], inst);
     mcEncodeType(category, decoded->control.dataType, inst);
     mcEncodeThread(codec, decoded->control.thread, inst);
-    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], 0, 2, inst);
+    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], /*visionForm=*/0, 2, inst);
 }
 
 static uint32_t decodeCall(Codec codec, uint32_t category, const TZC_MC_INST* inst,
@@ -193,7 +198,7 @@ static uint32_t decodeCall(Codec codec, uint32_t category, const TZC_MC_INST* in
         decodeTargetPc(inst, &decoded->sources[decoded->sourceCount++]);
         return 1;
     }
-    mcDecodeSources(inst, false, 0b100, decoded);
+    mcDecodeSources(inst, /*visionForm=*/false, 0b100, decoded);
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);
     return 1;
@@ -203,14 +208,14 @@ static uint32_t encodeLoop(Codec codec, uint32_t category, Decoded decoded, TZC_
     if (decoded->sourceCount != 2) return 0;
     mcSetOpcode(decoded->opcode, inst);
     mcEncodeType(category, decoded->control.dataType, inst);
-    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], 0, 1, inst) &&
+    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], /*visionForm=*/0, 1, inst) &&
            encodeTargetPc(decoded->sources[1], inst);
 }
 
 static uint32_t decodeLoop(Codec, uint32_t category, const TZC_MC_INST* inst,
                            TZC_MC_DECODED_INST* decoded) {
     mcDecodeType(category, inst, decoded);
-    _tzcMC_DecodeSrcFromSlot(decoded, inst, 0, 1, &decoded->sources[0]);
+    _tzcMC_DecodeSrcFromSlot(decoded, inst, /*visionForm=*/0, 1, &decoded->sources[0]);
     decodeTargetPc(inst, &decoded->sources[1]);
     decoded->sourceCount = 2;
     return 1;
@@ -223,17 +228,19 @@ static uint32_t encodeScatter(Codec codec, uint32_t category, Decoded decoded, T
     mcSet(*inst, kSourceBin, decoded->control.sourceBin);
     mcEncodeType(category, decoded->control.dataType, inst);
     mcEncodeThread(codec, decoded->control.thread, inst);
-    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, true, inst)) return 0;
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, /*visionForm=*/true, inst))
+        return 0;
     return mcEncodeRange(&decoded->dest, inst) &&
-           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, true, kMcAllSlots, inst);
+           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, /*visionForm=*/true,
+                           kMcAllSlots, inst);
 }
 
 static uint32_t decodeScatter(Codec codec, uint32_t category, const TZC_MC_INST* inst,
                               TZC_MC_DECODED_INST* decoded) {
-    mcDecodeDest(codec, inst, true, decoded);
+    mcDecodeDest(codec, inst, /*visionForm=*/true, decoded);
     mcDecodeRange(inst, &decoded->dest);
     decoded->subOpcode = decoded->hasDest ? uint32_t{MC_PSEUDO_VX_SCATTER} : MC_VX_SCATTER;
-    mcDecodeSources(inst, true, 0b111, decoded);
+    mcDecodeSources(inst, /*visionForm=*/true, 0b111, decoded);
     decoded->control.zemiState = mcGet(*inst, kZemiState);
     decoded->control.sourceBin = mcGet(*inst, kSourceBin);
     mcDecodeType(category, inst, decoded);

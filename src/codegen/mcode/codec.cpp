@@ -357,7 +357,7 @@ uint32_t tzcMC_EncodeInst(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST* 
     *inst = {};
     if (!accepts(codec, *decoded)) return 0;
     const uint32_t category =
-        _tzcMC_GetCategory(codec, decoded->opcode, decoded->subOpcode, decoded, 0);
+        _tzcMC_GetCategory(codec, decoded->opcode, decoded->subOpcode, decoded, /*decoding=*/0);
     if (category == MC_CAT_NONE) return 0;
     if (_tzcMC_Encoders[category](codec, category, decoded, inst)) return 1;
     *inst = {};
@@ -388,7 +388,7 @@ uint32_t tzcMC_DecodeInst(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst,
     decoded->control.pack = 1;  // the form for components that are not packed
     const uint32_t opcode = mcGetOpcode(inst);
     const uint32_t subOpcode = mcGetSubOpcode(opcode, inst);
-    const uint32_t category = _tzcMC_GetCategory(codec, opcode, subOpcode, inst, 1);
+    const uint32_t category = _tzcMC_GetCategory(codec, opcode, subOpcode, inst, /*decoding=*/1);
     if (category == MC_CAT_NONE) return 0;
     decoded->opcode = opcode;
     decoded->subOpcode = subOpcode;

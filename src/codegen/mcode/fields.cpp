@@ -41,7 +41,7 @@ void mcSetSubOpcode(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t subOpco
         src.value = subOpcode;
         src.immediateKind = MC_IMM_UNSIGNED;
         src.type = MC_SRC_IMMEDIATE;
-        _tzcMC_EncodeSrcToSlot(codec, &src, 0, 2, inst);
+        _tzcMC_EncodeSrcToSlot(codec, &src, /*visionForm=*/0, 2, inst);
     } else if (opcode == MC_OP_ZEMI) {
         mcSet(*inst, kZemiSub02, subOpcode);
         mcSet(*inst, kZemiSub3, subOpcode >> 3);

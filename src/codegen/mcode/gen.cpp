@@ -5,6 +5,7 @@
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
+#include "nur/dump/trace.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/known_words.h"
@@ -133,7 +134,8 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     }
 
     *count = hasCode + endsMain(function, inst);
-    TZC_TRY(NUR_Inst_AllocMCInsts(inst, ctx->shader, *count, *count ? ctx->pc : UINT32_MAX, true));
+    TZC_TRY(NUR_Inst_AllocMCInsts(inst, ctx->shader, *count, *count ? ctx->pc : UINT32_MAX,
+                                  /*withIndex=*/true));
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);
@@ -272,7 +274,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
 
     if (ztGetOptimizerOption()[ztOPTION_DUMP_HASH_TABLES]) dumpHashTables(dumper, shader);
     const bool isDumped = tzcOPTN_CheckDumpFlag(shader->dumpOptions, shader->id, TZC_DUMP_SHADER);
-    if (isDumped) (void)NUR_Shader_Dump(nullptr, "Before Machine code gen", shader, true);
+    if (isDumped) dumpTitled(shader, "Before Machine code gen");
 
     TZC_ERR err = TZC_ERR_INVALID_ARGUMENT;
     if (shader->state->isNewRegAlloc) {
@@ -284,6 +286,6 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);
-    if (isDumped) (void)NUR_Shader_Dump(nullptr, "After Machine code gen", shader, true);
+    if (isDumped) dumpTitled(shader, "After Machine code gen");
     return err;
 }

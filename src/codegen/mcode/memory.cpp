@@ -25,7 +25,8 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, visionForm, inst)) return 0;
     // A load has an address and an offset, and no value behind them.
     const McSlotList slots = category == MC_CAT_LOAD ? McSlotList{2, {0, 1}} : kMcAllSlots;
-    if (!mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst)) {
+    if (!mcEncodeSources(codec, decoded->sources, decoded->sourceCount, /*visionForm=*/false, slots,
+                         inst)) {
         return 0;
     }
 
@@ -65,7 +66,7 @@ uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const
     TZC_MC_INST_CONTROL& control = decoded->control;
     const bool visionForm = isImage && mcGet(*inst, kImageForm) == kZemiImage;
     mcDecodeDest(codec, inst, visionForm, decoded);
-    mcDecodeSources(inst, false, slotMask, decoded);
+    mcDecodeSources(inst, /*visionForm=*/false, slotMask, decoded);
 
     control.skpHp = mcGet(*inst, kSkpHp);
     if (mcGet(*inst, kLocal)) control.memoryFlags |= MC_MEM_LOCAL;
@@ -167,13 +168,13 @@ uint32_t _tzcMC_EncodeTexture(const TZC_MC_CODEC* codec, uint32_t category,
 
     mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
     mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
-    if (!mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
+    if (!mcEncodeDest(codec, &decoded->dest, /*visionForm=*/false, inst)) return 0;
 
     mcSet(*inst, kSampler, sources[0].reg);
     mcSet(*inst, kSamplerSwizzle, sources[0].swizzle);
     mcSet(*inst, kSamplerRelative, sources[0].relative);
-    if (!_tzcMC_EncodeSrcToSlot(codec, &sources[1], 0, 0, inst) ||
-        !mcEncodeSources(codec, &sources[2], extraCount, false, extraSlots, inst)) {
+    if (!_tzcMC_EncodeSrcToSlot(codec, &sources[1], /*visionForm=*/0, 0, inst) ||
+        !mcEncodeSources(codec, &sources[2], extraCount, /*visionForm=*/false, extraSlots, inst)) {
         return 0;
     }
     mcEncodeType(category, control.dataType, inst);
@@ -214,7 +215,7 @@ static uint32_t textureVariant(const TZC_MC_CODEC* codec, uint32_t opcode, bool 
 
 uint32_t _tzcMC_DecodeTexture(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
                               TZC_MC_DECODED_INST* decoded) {
-    mcDecodeDest(codec, inst, false, decoded);
+    mcDecodeDest(codec, inst, /*visionForm=*/false, decoded);
     TZC_MC_SRC& sampler = decoded->sources[decoded->sourceCount++];
     sampler.type = MC_SRC_SAMPLER;
     sampler.reg = mcGet(*inst, kSampler);
@@ -222,7 +223,7 @@ uint32_t _tzcMC_DecodeTexture(const TZC_MC_CODEC* codec, uint32_t category, cons
     sampler.relative = mcGet(*inst, kSamplerRelative);
 
     const bool isExtended = category == MC_CAT_TEXTURE_EXT;
-    mcDecodeSources(inst, false, isExtended ? 0b011 : 0b111, decoded);
+    mcDecodeSources(inst, /*visionForm=*/false, isExtended ? 0b011 : 0b111, decoded);
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);
     decoded->control.saturate = mcGet(*inst, kSaturate);

@@ -112,7 +112,7 @@ void forChosenLevel(Emitter& code, const NUR_Operand* attribute, const NUR_Opera
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
     const uint32_t first = tzcRA_GetIoLocation(variable, attribute, constantOf(element)).channel;
     if (isConstantIndex(element)) return emit(first);
-    const uint32_t end = tzcRA_GetIoLocation(variable, nullptr, 0).channel +
+    const uint32_t end = tzcRA_GetIoLocation(variable, /*operand=*/nullptr, 0).channel +
                          NUR_Symbol_GetVirRegCount(shaderOf(variable), variable);
     for (uint32_t channel = first; channel < std::min<uint32_t>(end, NUR_CHANNEL_COUNT);
          ++channel) {
@@ -284,7 +284,8 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
         if (!lr) return;
         const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
         const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_FLOAT, components, 1);
-        store(ctx, code, ownVertex(ctx), tzcRA_GetIoLocation(output, nullptr, reg - first).slot,
+        store(ctx, code, ownVertex(ctx),
+              tzcRA_GetIoLocation(output, /*operand=*/nullptr, reg - first).slot,
               inRegister(symbol ? symbol : output, colorAt(lr, reg - lr->firstReg).reg, typeId,
                          swizzle),
               (1u << components) - 1);

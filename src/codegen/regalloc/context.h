@@ -170,6 +170,10 @@ struct TZC_RA_CONTEXT {
     explicit TZC_RA_CONTEXT(TZC_PASS_WORKER* worker);
 
     bool has(uint32_t feature) const { return tzcHW_HasFeature(hw, feature); }
+    // After changes that do not keep it up.
+    TZC_ERR rebuildDefUse() const {
+        return tzcNUR_BuildDefUsage(callGraph, du, /*buildChains=*/1, /*buildWebs=*/1);
+    }
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;

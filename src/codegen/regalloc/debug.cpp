@@ -182,9 +182,11 @@ void mapBlocks(NUR_Shader* shader) {
     uint16_t uniformBlockCount = 0, storageBlockCount = 0;
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&shader->symbalTable)) {
         if (symbol.kind == NUR_SYM_UBO)
-            mapMembers(shader, true, uniformBlockCount++, symbol.uniformBlock->uniformId);
+            mapMembers(shader, /*isUniform=*/true, uniformBlockCount++,
+                       symbol.uniformBlock->uniformId);
         if (symbol.kind == NUR_SYM_BUFFER)
-            mapMembers(shader, false, storageBlockCount++, symbol.storageBlock->uniformId);
+            mapMembers(shader, /*isUniform=*/false, storageBlockCount++,
+                       symbol.storageBlock->uniformId);
     }
 }
 

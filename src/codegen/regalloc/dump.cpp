@@ -46,7 +46,8 @@ static void dumpPlace(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t r
         if (lr->regCount > 1) say(ctx->dumper, "-%d", reg + (lr->regCount - 1) * lr->stride);
     }
     say(ctx->dumper, ".%s",
-        NUR_Enable_GetName(tzcRA_GetLRChannelMask(ctx, lr) << shift & NUR_ENABLE_XYZW, 0));
+        NUR_Enable_GetName(tzcRA_GetLRChannelMask(ctx, lr) << shift & NUR_ENABLE_XYZW,
+                           /*upperCase=*/0));
 }
 
 void tzcRA_DumpColor(const TZC_RA_CONTEXT* ctx, TZC_RA_COLOR color, const TZC_RA_LR* lr) {

@@ -23,7 +23,8 @@ namespace {
 
 bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* source) {
     NUR_Inst* def = nullptr;
-    return namesRegister(source) && tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, 0, &def) &&
+    return namesRegister(source) &&
+           tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, /*isIndex=*/0, &def) &&
            def->opcode == NUR_OP_LDARR && (isUniform(def->src[0]) || isImage(def->src[0]));
 }
 

@@ -127,5 +127,5 @@ TZC_ERR tzcRA_ForwardOpaqueCopies(TZC_RA_CONTEXT* ctx) {
         if (isSpent(ctx, inst)) TZC_TRY(spent.push(inst));
     }
     for (NUR_Inst* move : spent) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
-    return tzcNUR_BuildDefUsage(ctx->callGraph, ctx->du, 1, 1);
+    return ctx->rebuildDefUse();
 }

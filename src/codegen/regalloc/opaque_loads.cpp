@@ -75,7 +75,7 @@ class LoadMover {
         }
         for (NUR_Inst* inst : spent_)
             TZC_TRY(NUR_Function_DeleteInstruction(functionOf(inst), inst));
-        return tzcNUR_BuildDefUsage(ctx_->callGraph, ctx_->du, 1, 1);
+        return ctx_->rebuildDefUse();
     }
 
   private:

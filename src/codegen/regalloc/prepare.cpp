@@ -42,7 +42,7 @@ class Preparer {
         if (results_.empty() && pairs_.empty()) return TZC_OK;
         for (NUR_Inst* inst : results_) TZC_TRY(moveResult(inst));
         for (NUR_Inst* inst : pairs_) TZC_TRY(movePair(inst));
-        return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
+        return ctx_->rebuildDefUse();
     }
 
   private:
@@ -79,7 +79,8 @@ class Preparer {
 
     // The web of a half that is a register of no variable's row and nobody's input or output.
     uint32_t plainWebOf(NUR_Inst* inst, NUR_Operand* half) const {
-        const uint32_t usage = namesRegister(half) ? findUsage(du_, inst, half, 0) : NUR_NONE;
+        const uint32_t usage =
+            namesRegister(half) ? findUsage(du_, inst, half, /*isIndex=*/0) : NUR_NONE;
         const uint32_t web = usage == NUR_NONE ? NUR_NONE : usageAt(du_, usage)->web;
         if (web == NUR_NONE) return NUR_NONE;
         NUR_OperandInfo info;
@@ -140,7 +141,7 @@ class Preparer {
             load->src[0]->indexWord = 0;
             isChanged = true;
         }
-        return isChanged ? tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1) : TZC_OK;
+        return isChanged ? ctx_->rebuildDefUse() : TZC_OK;
     }
 
     struct Pair {

@@ -79,7 +79,7 @@ void tzcRA_BuildLRTable(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     });
     if (!traces(ctx, TZC_RA_TRACE_TABLE)) return;
     say(ctx->dumper, "\n============== liverange table [%s] ==============\n", nameOf(function));
-    tzcRA_DumpLRsOfFunction(ctx, function, true);
+    tzcRA_DumpLRsOfFunction(ctx, function, /*withColor=*/true);
 }
 
 TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
@@ -102,7 +102,7 @@ TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     if (traces(ctx, TZC_RA_TRACE_SORT)) {
         say(ctx->dumper, "\n============== sorted liverange list [%s] ==============\n",
             nameOf(function));
-        tzcRA_DumpSortedLRs(ctx, false);
+        tzcRA_DumpSortedLRs(ctx, /*withColor=*/false);
     }
     return TZC_OK;
 }
@@ -121,5 +121,5 @@ void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function
     if (!traces(ctx, TZC_RA_TRACE_COLORS)) return;
     say(ctx->dumper, "\n============== weighted liverange list [%s] ==============\n",
         nameOf(function));
-    tzcRA_DumpLRsOfFunction(ctx, function, false);
+    tzcRA_DumpLRsOfFunction(ctx, function, /*withColor=*/false);
 }

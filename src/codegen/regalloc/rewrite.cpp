@@ -225,5 +225,5 @@ TZC_ERR tzcRA_RewriteFunction(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* functi
     const NUR_Inst* last = lastInst(function->function);
     const bool endsShader =
         function == ctx->functions.data() && !(last && last->opcode == NUR_OP_RET);
-    return endsShader ? tzcRA_FillOutputs(ctx, nullptr) : TZC_OK;
+    return endsShader ? tzcRA_FillOutputs(ctx, /*before=*/nullptr) : TZC_OK;
 }

@@ -281,7 +281,7 @@ TZC_ERR tzcRA_AssignColors(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function)
     if (isTraced) {
         say(ctx->dumper, "\n============== liverange coloring [%s] ==============\n",
             nameOf(function));
-        tzcRA_DumpLRsOfFunction(ctx, function, true);
+        tzcRA_DumpLRsOfFunction(ctx, function, /*withColor=*/true);
     }
     return TZC_OK;
 }

@@ -47,7 +47,7 @@ TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
 }
 
 TZC_RA_LR* tzcRA_GetOutputLR(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, uint32_t reg) {
-    const uint32_t usage = findUsage(ctx->du, inst, outputOperand(reg), 0);
+    const uint32_t usage = findUsage(ctx->du, inst, outputOperand(reg), /*isIndex=*/0);
     TZC_RA_LR* lr = usage == NUR_NONE ? nullptr : masterOrNull(ctx, usageAt(ctx->du, usage)->web);
     return lr && lr->flags & TZC_LR_DEFINED ? lr : nullptr;
 }

@@ -130,7 +130,8 @@ std::span<const uint32_t> _tzcIS_MarkAncestors(TZC_IS_DAG* dag, uint32_t node, T
 
 std::span<const uint32_t> _tzcIS_CollectAncestors(TZC_IS_DAG* dag, uint32_t node) {
     TZC_IS_SET* nodes = _tzcIS_BorrowNodeBV(dag);  // nobody who calls this holds one
-    const std::span<const uint32_t> found = _tzcIS_MarkAncestors(dag, node, nodes, nullptr);
+    const std::span<const uint32_t> found =
+        _tzcIS_MarkAncestors(dag, node, nodes, /*edges=*/nullptr);
     _tzcIS_ReturnNodeBV(nodes);
     return found;
 }

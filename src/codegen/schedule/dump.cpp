@@ -32,7 +32,7 @@ constexpr FlagName kEdgeFlags[] = {
 };
 
 const char* nameOf(uint32_t channels) {
-    return NUR_Enable_GetName(channels & NUR_ENABLE_XYZW, 1);
+    return NUR_Enable_GetName(channels & NUR_ENABLE_XYZW, /*upperCase=*/1);
 }
 
 const char* memoryNameOf(uint32_t flags) {

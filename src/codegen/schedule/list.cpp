@@ -100,7 +100,7 @@ void preferNextLoad(Select& s) {
 
 template <Unit Select::*kUnit>
 void delayLoad(Select& s) {
-    if (!(s.*kUnit).flights.empty()) s.keepLoads(s.*kUnit, false);
+    if (!(s.*kUnit).flights.empty()) s.keepLoads(s.*kUnit, /*areLoads=*/false);
 }
 
 uint32_t _tzcIS_MaxBubbleOfPreds(const TZC_IS_DAG* dag, uint32_t node, const Unit& unit) {

@@ -181,7 +181,7 @@ void _tzcIS_MergeForks(Tour& tour, uint32_t end) {
         node.flags |= TZC_IS_FORKS_MERGED;
         if (isJoin && traces(tour.ctx, TZC_IS_TRACE_MERGES)) {
             say(tour.ctx->dumper, "after fork merged on node:\n");
-            _tzcIS_DumpPath(tour.ctx, nodes[i], NUR_NONE, false, nullptr);
+            _tzcIS_DumpPath(tour.ctx, nodes[i], NUR_NONE, /*isSuccessor=*/false, /*edges=*/nullptr);
         }
     }
 }

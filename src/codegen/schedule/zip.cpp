@@ -309,12 +309,12 @@ void traceResult(const TZC_IS_CONTEXT* ctx, const char* kind, uint32_t topEdge, 
     say(ctx->dumper, "after merge %s:\nlist:\n", kind);
     _tzcIS_DumpNode(ctx, dag->edges[topEdge].from);
     _tzcIS_DumpEdge(ctx, topEdge);
-    _tzcIS_DumpPath(ctx, dag->edges[topEdge].to, meeting, true, subgraph);
+    _tzcIS_DumpPath(ctx, dag->edges[topEdge].to, meeting, /*isSuccessor=*/true, subgraph);
     uint32_t sum = 0;
     for (uint32_t edge = topEdge; edge != NUR_NONE;) {
         sum += dag->edges[edge].bubble;
         if (dag->edges[edge].to == meeting) break;
-        _tzcIS_GetSoleEdgeNode(dag, dag->edges[edge].to, true, subgraph, &edge);
+        _tzcIS_GetSoleEdgeNode(dag, dag->edges[edge].to, /*isSuccessor=*/true, subgraph, &edge);
     }
     say(ctx->dumper, "bubble_sum: %d\n", sum);
 }
@@ -347,5 +347,6 @@ void _tzcIS_MergeBranch(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CHAIN*
         traceSides(ctx, "branch", "branch", a, b);
         if (!zipByPriority(a, b) && !zipByBubbles(a, b)) zipBranchSegments(a, b);
     }
-    traceResult(ctx, "branch", (a.isEmpty() ? chainB : chainA)->edges.back(), meeting, nullptr);
+    traceResult(ctx, "branch", (a.isEmpty() ? chainB : chainA)->edges.back(), meeting,
+                /*subgraph=*/nullptr);
 }

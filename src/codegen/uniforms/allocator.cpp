@@ -196,7 +196,7 @@ TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbo
     if (_tzcUA_IsSamplerUniform(symbol)) {
         if (needsSlots(symbol)) return _tzcUA_PlaceSampler(run, shader, symbol);
     } else if (needsRegisters(symbol)) {
-        return _tzcUA_PlaceUniformGroup(run, shader, symbol, 0);
+        return _tzcUA_PlaceUniformGroup(run, shader, symbol, /*flags=*/0);
     } else if (symbol->flags & (NUR_UNIFLAG_FORCED_ACTIVE | NUR_UNIFLAG_USED_IN_LTC)) {
         return TZC_OK;  // the driver needs its value, though no code reads it
     }

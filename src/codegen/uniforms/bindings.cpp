@@ -128,7 +128,8 @@ class BindingPlacer {
     TZC_ERR keepRegisters(TZC_RES_BINDING_ALLOC* entry) {
         const uint32_t count = entry->binding.arraySize;
         ConstSlot slot;
-        TZC_TRY(_tzcUA_FindFreeSlot(&run_->map, NUR_CHANNEL_COUNT, count, true, &slot));
+        TZC_TRY(
+            _tzcUA_FindFreeSlot(&run_->map, NUR_CHANNEL_COUNT, count, /*startsAtX=*/true, &slot));
         entry->hwReg = slot.reg;
         entry->hwRegCount = count;
         entry->swizzle = slot.swizzle;

@@ -72,7 +72,7 @@ TZC_ERR placeMembers(UniformAllocation* run, const NUR_Shader* shader,
         (std::min<uint64_t>(bytes, kRegisterBytes) + kChannelBytes - 1) / kChannelBytes);
     const auto regCount = static_cast<uint32_t>((bytes + kRegisterBytes - 1) / kRegisterBytes);
     ConstSlot slot;
-    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, channelCount, regCount, false, &slot));
+    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, channelCount, regCount, /*startsAtX=*/false, &slot));
     range->isUsed = 1;
     range->hwReg = slot.reg;
     range->swizzle = slot.swizzle;

@@ -159,7 +159,7 @@ uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
 TZC_ERR tzc::recordResourceOps(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     const auto namesResource = [shader](uint32_t id) { return isResource(symbolAt(shader, id)); };
     if (std::ranges::none_of(idsOf(shader->uniforms), namesResource)) return TZC_OK;
-    const bool hasImageInsts = NUR_Shader_HwSupportsImageInst(shader, hw, 0);
+    const bool hasImageInsts = NUR_Shader_HwSupportsImageInst(shader, hw, /*isGraphics=*/0);
     ResourceFinder finder(shader, mm);
     Map<const NUR_Function*, uint32_t> calledFor(mm);  // a bit for each type of operation
     for (const NUR_Inst* inst : AllInsts(shader)) {

@@ -41,7 +41,8 @@ TZC_ERR _tzcOOB_SetAddrUniformVec4Type(NUR_Shader* shader, NUR_Symbol* uniform) 
         typeId = NUR_TYPE_ATOMIC_UINT_X4;
     }
     if (typeAt(shader, uniform->typeId)->kind == NUR_TYPEKIND_ARRAY) {
-        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(uniform), 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(uniform), /*stride=*/0,
+                                        &typeId));
     }
     uniform->typeId = typeId;
     return TZC_OK;

@@ -58,7 +58,7 @@ TZC_ERR convertSymbol(NUR_Shader* shader, NUR_Symbol* symbol) {
         forgetKnownWords(shader);
     }
     uint32_t typeId = floatTypeLike(element);
-    if (isArray) TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, 0, &typeId));
+    if (isArray) TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, /*stride=*/0, &typeId));
     symbol->typeId = typeId;
     return TZC_OK;
 }

@@ -229,7 +229,7 @@ TZC_ERR TableMaker::lookAt(NUR_Inst* inst) {
         return reg != NUR_NONE &&
                (mayTouchArray(inst) || (reg >= tables_.front().first && reg < tables_.back().end));
     };
-    if (mayTouch(inst->dest)) TZC_TRY(note(inst, nullptr, regsWritten(inst)));
+    if (mayTouch(inst->dest)) TZC_TRY(note(inst, /*source=*/nullptr, regsWritten(inst)));
     for (NUR_Operand* source : AllSources(inst)) {
         if (mayTouch(source)) TZC_TRY(note(inst, source, regsRead(inst, source)));
     }

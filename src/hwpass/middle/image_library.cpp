@@ -149,7 +149,7 @@ bool _tzcIMG_GetReadLibFuncName(TZC_IMAGE_DESC* image, uint32_t sampler, const T
                                 ImageFunctionName* outName) {
     assumeUsualFormat(image);
     uint32_t mode;
-    if (!tzcImageSamplerNeedLibFuncForHWCfg(image, sampler, hw, &mode, nullptr, nullptr))
+    if (!tzcImageSamplerNeedLibFuncForHWCfg(image, sampler, hw, &mode, /*unused=*/nullptr, nullptr))
         return false;
     const Case read(*image, knownSampler(sampler), mode);
     std::snprintf(outName->text, sizeof outName->text, "%s%s%s%s%s%s%s%s%s", kReadPrefixes[mode],
@@ -188,7 +188,9 @@ uint32_t tzcImageWriteNeedLibFuncForHWCfg(const TZC_IMAGE_DESC* image, const TZC
     const bool isImage = image->type != TZC_IMAGE_NONE;
     const bool isNeeded = isImage && !tzcHW_HasFeature(hw, TZC_HW_IMAGE_INSTS);
     if (outMode && isNeeded) *outMode = TZC_IMAGE_LIB_LOAD;
-    if (outConfig) *outConfig = isImage ? Case(*image, 0, TZC_IMAGE_LIB_LOAD).configWord(false) : 0;
+    if (outConfig)
+        *outConfig =
+            isImage ? Case(*image, 0, TZC_IMAGE_LIB_LOAD).configWord(/*isSampled=*/false) : 0;
     return isNeeded;
 }
 
@@ -200,6 +202,6 @@ uint32_t tzcImageSamplerNeedLibFuncForHWCfg(const TZC_IMAGE_DESC* image, uint32_
     const Case read(*image, sampler,
                     isImage ? tzcGetImageLibModeForHWCfg(hw) : uint32_t{TZC_IMAGE_LIB_LOAD});
     if (outMode) *outMode = read.mode;
-    if (outConfig) *outConfig = isImage ? read.configWord(true) : 0;
+    if (outConfig) *outConfig = isImage ? read.configWord(/*isSampled=*/true) : 0;
     return !canReadItself(*image, read, sampler, hw);  // so 1 also without an image
 }

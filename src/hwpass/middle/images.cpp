@@ -92,7 +92,7 @@ TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write
 // The library for graphics has a function for each format, so an image must have one.
 TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     const NUR_Symbol* image = imageIn(inst);
-    if (!image || (NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, false) &&
+    if (!image || (NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, /*isGraphics=*/false) &&
                    !needsBothHalves(image, inst, hw)))
         return TZC_OK;
     if (!image->imageFormat) {

@@ -58,7 +58,8 @@ TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* qu
         wanted.kind == NUR_UNIFORM_LOD_MIN_MAX && typeInfo(query->dest).flags & NUR_BUILTIN_FLOAT;
     uint32_t typeId = isFloat ? NUR_TYPE_FLOAT_X4 : NUR_TYPE_INT_X4;
     if (typeAt(shader, sampler->typeId)->kind == NUR_TYPEKIND_ARRAY) {
-        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), /*stride=*/0,
+                                        &typeId));
     }
     uint32_t nameId, id;
     TZC_TRY(nameCompanion(shader, sampler, wanted, &nameId));

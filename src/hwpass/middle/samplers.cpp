@@ -152,12 +152,13 @@ TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     whole.typeId = NUR_TYPE_SAMPLER;
     const bool isArray = !isBuiltinType(image->typeId);
     if (isArray)
-        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_SAMPLER, elementCountOf(image), 0,
-                                        &whole.typeId));
-    nurSymbolSetSampledImage(&whole, image, isArray ? NUR_ELEMENT_BY_REGISTER : 0, nullptr, 0);
+        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_SAMPLER, elementCountOf(image),
+                                        /*stride=*/0, &whole.typeId));
+    nurSymbolSetSampledImage(&whole, image, isArray ? NUR_ELEMENT_BY_REGISTER : 0,
+                             /*sampler=*/nullptr, /*samplerElement=*/0);
     *outTexture = findCombined(shader, &whole);
     if (*outTexture) return TZC_OK;
-    TZC_TRY(addCombined(shader, &whole, image, nullptr, outTexture));
+    TZC_TRY(addCombined(shader, &whole, image, /*sampler=*/nullptr, outTexture));
     // It counts as used, though nothing samples it.
     (*outTexture)->flags |= NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
     return TZC_OK;

@@ -44,7 +44,7 @@ static bool isSteady(const Value& value) {
     const NUR_Operand* operand = &value.operand();
     const NUR_Symbol* variable = variableIn(operand);
     return symbolIn(operand) && !isIndexed(operand) && !operand->modifier &&
-           !(variable && NUR_Symbol_GetVirRegCount(nullptr, variable) > 1);
+           !(variable && NUR_Symbol_GetVirRegCount(/*shader=*/nullptr, variable) > 1);
 }
 
 AccessFinder::AccessFinder(const TZC_DUBO_STATE* state)
@@ -93,7 +93,8 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
     if (source.kind == NUR_OPND_IMMEDIATE && !source.modifier) {
         const bool isFloat = typeInfo(&source).flags & NUR_BUILTIN_FLOAT;
         const uint32_t element =
-            isFloat ? truncateToInteger(source.immediateFloat, false) : source.immediate;
+            isFloat ? truncateToInteger(source.immediateFloat, /*isUnsigned=*/false)
+                    : source.immediate;
         access.constOffset += static_cast<int32_t>(element * stride);
         return access;
     }

@@ -39,7 +39,7 @@ TZC_ERR constructBlock(State* state, TZC_DUBO_BLOCK* block) {
         NUR_Shader* shader = state->table->stageShaders[stage];
         NUR_Symbol*& symbol = block->symbol[stage];
         NUR_Symbol*& address = block->address[stage];
-        TZC_TRY(isDefault ? NUR_Shader_GetDefaultUBO(shader, true, &symbol, &address)
+        TZC_TRY(isDefault ? NUR_Shader_GetDefaultUBO(shader, /*create=*/true, &symbol, &address)
                           : NUR_Shader_GetConstantUBO(shader, &symbol, &address));
         if (!address) return TZC_ERR_SYMBOL_NOT_FOUND;
         address->flags |= NUR_UNIFLAG_USED;

@@ -76,7 +76,7 @@ static TZC_ERR createBlocksOfShader(TZC_PASS_WORKER* worker,
 }
 
 static TZC_ERR TZC_UF_CreateAUBOForCLShader(TZC_PASS_WORKER* worker) {
-    TZC_TRY(createBlocksOfShader(worker, nullptr));
+    TZC_TRY(createBlocksOfShader(worker, /*layout=*/nullptr));
     dumpIfAsked(shaderOf(worker), "After TZC_UF_CreateAUBOForCLShader");
     return TZC_OK;
 }
@@ -107,7 +107,7 @@ uint32_t TZC_STAGEUBO_NeedRun(TZC_PASS_WORKER* worker) {
 
 TZC_ERR TZC_STAGEUBO_Perform(TZC_PASS_WORKER* worker) {
     const TZC_SHADER_RESOURCE_LAYOUT* given = worker->compileParam->resourceLayout;
-    if (!given) return createBlocksOfShader(worker, nullptr);
+    if (!given) return createBlocksOfShader(worker, /*layout=*/nullptr);
     auto* bindings = allocArray<TZC_PROGRAM_BINDING>(worker->mm, given->bindingCount + 1);
     if (!bindings) return TZC_ERR_OUT_OF_MEMORY;
     // Only the sum of the bindings' registers counts, so one set for all will do.

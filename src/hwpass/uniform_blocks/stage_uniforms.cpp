@@ -28,7 +28,8 @@ void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand*
 
     uint32_t count = arrayLengthOf(type);
     if (!mayReadAnyElement(inst, source)) {
-        const uint32_t regsOfElement = std::max(NUR_Type_GetVirRegCount(shader, type, 1), 1u);
+        const uint32_t regsOfElement =
+            std::max(NUR_Type_GetVirRegCount(shader, type, /*outerLength=*/1), 1u);
         const uint32_t element = std::max(constantOffsetOf(source), 0) / regsOfElement;
         // A read behind the end of an array does not make it longer, unless its length was left
         // open. Even then a constant has no more elements than it has values.

@@ -121,7 +121,7 @@ class SamplerNumbers {
         for (uint32_t index = 0; index < tree->codeCount; ++index) {
             if (shader_->code[index].opcode != ztSL_GET_SAMPLER_IDX) continue;
             TZC_TRY(saved_.push({index, shader_->code[index]}));
-            ztLINKTREE_LowerGetSamplerIdx(shader_, shader_->code[index], true);
+            ztLINKTREE_LowerGetSamplerIdx(shader_, shader_->code[index], /*toNumber=*/true);
         }
         return ztSTATUS_OK;
     }

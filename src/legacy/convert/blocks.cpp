@@ -34,7 +34,8 @@ TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block
     uint32_t nameId;
     TZC_TRY(NUR_Shader_AddString(c.nur, block->name, &nameId));
     if (structId == NUR_NONE) {
-        TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &structId));
+        TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                         &structId));
         TZC_TRY(addFields(c, structId, block->description.firstMember));
     }
     NUR_Symbol* symbol;
@@ -59,14 +60,15 @@ TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
     uint32_t nameId, typeId;
     TZC_TRY(NUR_Shader_AddString(c.nur, member->name, &nameId));
     if (sl::isStruct(member)) {
-        TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
+        TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                         &typeId));
         for (const ztVARIABLE* child : childrenOf(c.shader, member))
             TZC_TRY(_tzcConv_ConvertStorageBlockMember(c, typeId, child));
     } else if (translateType(member->type, &typeId)) {
         typeId = NUR_TYPE_UNKNOWN;
     }
     if (const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, member, &typeId); length > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, length, 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, length, /*stride=*/0, &typeId));
     NUR_Symbol* field;
     return addField(c.nur, structId, nameId, typeId, &field);
 }
@@ -74,11 +76,13 @@ TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
 TZC_ERR convertStorageBlock(Conversion& c, const ztSTORAGE_BLOCK* block) {
     uint32_t nameId, typeId;
     TZC_TRY(NUR_Shader_AddString(c.nur, nameInNur(block), &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
+    TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                     &typeId));
     for (const ztVARIABLE* member : Siblings(variablesOf(c.shader), block->description.firstMember))
         TZC_TRY(_tzcConv_ConvertStorageBlockMember(c, typeId, member));
     if (block->description.arrayLength > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, /*stride=*/0,
+                                        &typeId));
     NUR_Symbol* symbol;
     TZC_TRY(addBlock(c, NUR_SYM_BUFFER, nameId, typeId, NUR_STORAGE_NONE, &symbol));
     if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) c.nur->localMemorySize = block->byteSize;

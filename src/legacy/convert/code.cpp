@@ -57,9 +57,9 @@ bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
         typeId = declaredTypeOf(c, sampler.indexReg);
     } else if (sampler.isUniform() || sampler.kind == ztSL_KIND_SAMPLER) {
         const ztUNIFORM* uniform =
-            sampler.isUniform()
-                ? sl::uniformByNumber(c.shader, sampler.number())
-                : ztSHADER_FindSamplerUniformByIndex(c.shader, sampler.samplerNumber(), nullptr);
+            sampler.isUniform() ? sl::uniformByNumber(c.shader, sampler.number())
+                                : ztSHADER_FindSamplerUniformByIndex(
+                                      c.shader, sampler.samplerNumber(), /*element=*/nullptr);
         if (!uniform || !sl::hasTypeId(uniform) ||
             uniform->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED ||
             translateType(uniform->type, &typeId))

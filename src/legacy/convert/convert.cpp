@@ -6,17 +6,18 @@
 #include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/convert/conversion.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/questions.h"
+#include "nur/dump/trace.h"
 #include "nur/shader/stage_layout.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
 #include "support/dumper.h"
-#include "tzc/legacy/dump.h"
 #include "tzc/options.h"
 
 namespace tzc::convert {
@@ -277,18 +278,19 @@ ztSTATUS tzcConvertZtShader2NurShader(ztSHADER* shader, NUR_Shader** out) {
     void* record;
     TZC_TRY(ztoOS_Allocate(nullptr, sizeof(NUR_Shader), &record));
     auto* nur = static_cast<NUR_Shader*>(record);
-    if (const TZC_ERR err = NUR_Shader_Construct(nullptr, convert::shaderKindOf(shader), nur)) {
+    if (const TZC_ERR err =
+            NUR_Shader_Construct(/*unused=*/nullptr, convert::shaderKindOf(shader), nur)) {
         (void)ztoOS_Free(nullptr, record);
         return tzcERR_ErrToStatus(err);
     }
-    if (dumps) ztDump_Shader(nullptr, "Incoming ztSL shader IR.", nullptr, shader, true);
+    if (dumps) sl::dumpShader("Incoming ztSL shader IR.", shader);
     if (const ztSTATUS status = tzcDoConvertZtShader2NurShader(shader, ztGetHWCaps(), nur);
         failed(status)) {
         (void)NUR_Shader_Destroy(nur);
         (void)ztoOS_Free(nullptr, record);
         return status;
     }
-    if (dumps) (void)NUR_Shader_Dump(nullptr, "Converted NUR shader IR.", nur, true);
+    if (dumps) dumpTitled(nur, "Converted NUR shader IR.");
     *out = nur;
     return ztSTATUS_OK;
 }

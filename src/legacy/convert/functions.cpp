@@ -241,7 +241,7 @@ TZC_ERR addWrittenRegisters(Conversion& c) {
 }  // namespace
 
 TZC_ERR convertFunctions(Conversion& c) {
-    TZC_TRY(NUR_Shader_AddFunction(c.nur, false, "main", NUR_TYPE_VOID, &c.main));
+    TZC_TRY(NUR_Shader_AddFunction(c.nur, /*isKernel=*/false, "main", NUR_TYPE_VOID, &c.main));
     c.main->flags |= NUR_FUNCFLAG_MAIN;
     c.main->debugInfo = c.shader->debugInfo;
     TZC_TRY(c.places.resize(codeOf(c.shader).size() + 1, {c.main, nullptr}));

@@ -103,7 +103,8 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
     TZC_TRY(
         addName(c.nur, sl::builtinIdOf(attribute), nameInNur(c.shader, attribute, room), &nameId));
     if (attribute->isArray || attribute->arrayLength > 1)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));
+        TZC_TRY(
+            NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, /*stride=*/0, &typeId));
     const bool isPerPatch = attribute->flags & ztATTRIBUTE_FLAG_PER_PATCH;
     NUR_Symbol* input;
     TZC_TRY(addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, position, typeId,
@@ -139,7 +140,8 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
     TZC_TRY(addName(c.nur, sl::builtinIdOf(output), nameInNur(c.shader, output, room), &nameId));
     TZC_TRY(translateType(output->type, &typeId));
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY || output->arrayLength > 1;
-    if (isArray) TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, 0, &typeId));
+    if (isArray)
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, /*stride=*/0, &typeId));
     const bool isPerPatch = output->flags & ztOUTPUT_FLAG_PER_PATCH;
     // These two are an input and an output at once.
     const bool isInOut = nameId == NUR_NAME_GL_SAMPLE_MASK || nameId == NUR_NAME_SUBSAMPLE_DEPTH;
@@ -179,7 +181,8 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
                        TZC_ERR (*convertMember)(Conversion&, uint32_t, uint32_t)) {
     uint32_t nameId, typeId;
     TZC_TRY(addName(c.nur, sl::builtinIdOf(block), block->names, &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
+    TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                     &typeId));
     const int32_t first = block->description.firstMember;
     for (const Record* member = all.at(first); member; member = all.at(member->memberLinks.next)) {
         // A member is named "instance.member", and its field "member".
@@ -192,7 +195,8 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
         TZC_TRY(addField(c.nur, typeId, fieldName, fieldType, &field));
     }
     if (block->description.arrayLength > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, /*stride=*/0,
+                                        &typeId));
 
     NUR_Symbol* symbol;
     TZC_TRY(addSymbol(c.nur, NUR_SYM_IOBLOCK, nameId, typeId, NUR_STORAGE_NONE, &symbol));

@@ -25,7 +25,8 @@ uint32_t widened(uint32_t typeId) {
 bool isWideVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t typeId) {
     return isOpenClKernel(c.nur) && symbolKindOf(uniform) == NUR_SYM_UNIFORM &&
            uniform->arrayLength > 1 && sl::dataFormatOf(uniform) < ztUNIFORM_NAMED_STRUCT &&
-           sl::vectorWidthOf(uniform) > _tzcConv_GetTypeComponentCount(c.nur, typeId, false);
+           sl::vectorWidthOf(uniform) >
+               _tzcConv_GetTypeComponentCount(c.nur, typeId, /*inAll=*/false);
 }
 
 // A wide vector of OpenCL is declared as an array of its parts. Makes it the vector again, and
@@ -87,7 +88,8 @@ TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outType
     } else {
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(c.nur, uniform->name, &nameId));
-        TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, outTypeId));
+        TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                         outTypeId));
         TZC_TRY(addFields(c, *outTypeId, firstMemberOf(c.shader, uniform)));
     }
     if (!(uniform->flags & ztUNIFORM_FLAG_ARRAY) && length <= 1) return TZC_OK;
@@ -131,9 +133,12 @@ TZC_ERR declaredArgumentType(Conversion& c, const ztUNIFORM* uniform, bool isPoi
                 NUR_Shader_AddStructType(c.nur, named == ztUNIFORM_NAMED_UNION, nameId, 0, outId));
         if (named == ztUNIFORM_NAMED_ENUM) TZC_TRY(NUR_Shader_AddEnumType(c.nur, nameId, outId));
         if (named == ztUNIFORM_NAMED_TYPEDEF)
-            TZC_TRY(NUR_Shader_AddTypedefType(c.nur, *outId, nameId, 0, 0, outId));
+            TZC_TRY(NUR_Shader_AddTypedefType(c.nur, *outId, nameId, /*qualifier=*/0,
+                                              /*addressSpace=*/0, outId));
     }
-    return isPointer ? NUR_Shader_AddPointerType(c.nur, *outId, 0, 0, outId) : TZC_OK;
+    return isPointer ? NUR_Shader_AddPointerType(c.nur, *outId, /*qualifier=*/0, /*addressSpace=*/0,
+                                                 outId)
+                     : TZC_OK;
 }
 
 }  // namespace tzc::convert

@@ -35,7 +35,7 @@ TZC_ERR readFromMemory(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId,
     const uint32_t format = storedFormatOf(uniform);
     if (format == ztSL_FLOAT16) return TZC_ERR_INVALID_DATA;  // no road reads halves from there
     const uint32_t width = bytesOf(format);
-    const uint32_t count = _tzcConv_GetTypeComponentCount(c.nur, typeId, true);
+    const uint32_t count = _tzcConv_GetTypeComponentCount(c.nur, typeId, /*inAll=*/true);
     const uint32_t size = count * width;
     const uint64_t stride = uniform->elementStride > 0 ? uniform->elementStride : size;
     const uint64_t at = uniform->offset + element * stride;

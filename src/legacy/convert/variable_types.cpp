@@ -45,7 +45,8 @@ TZC_ERR typeOfStruct(Conversion& c, const ztVARIABLE* variable, uint32_t* outTyp
         return typeOfVariable(c, variablesOf(c.shader).at(variable->firstChild), outTypeId);
     uint32_t nameId;
     TZC_TRY(addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, true, outTypeId));
+    TZC_TRY(NUR_Shader_AddStructType(c.nur, /*isUnion=*/false, nameId, /*allowDuplicate=*/true,
+                                     outTypeId));
     const uint32_t first = _tzcConv_GetVariableFirstTemp(c.shader, variable);
     for (const ztVARIABLE* member : childrenOf(c.shader, variable)) {
         uint32_t typeId;
@@ -85,10 +86,12 @@ TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outT
     // An array of one element is still an array, unless its dimension was that of the parts.
     const int32_t foldedDimCount = *outTypeId != partTypeId;
     if (length > 1 || variable->arrayDimCount > foldedDimCount)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, *outTypeId, std::max(length, 1), 0, outTypeId));
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, *outTypeId, std::max(length, 1), /*stride=*/0,
+                                        outTypeId));
     // An array of pointers is still something to index.
     if (!(variable->flags & ztVARIABLE_FLAG_POINTER) || length > 1) return TZC_OK;
-    return NUR_Shader_AddPointerType(c.nur, *outTypeId, 0, 0, outTypeId);
+    return NUR_Shader_AddPointerType(c.nur, *outTypeId, /*qualifier=*/0, /*addressSpace=*/0,
+                                     outTypeId);
 }
 
 int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* variable,

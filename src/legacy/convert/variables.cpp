@@ -146,8 +146,8 @@ TZC_ERR convertStruct(Conversion& c, Declaration& declared) {
     }
     if (isArray) {
         if (c.registers[temps.first]) return TZC_OK;
-        TZC_TRY(
-            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), /*stride=*/0,
+                                        &declared.typeId));
         return declare(c, declared);
     }
     for (const ztVARIABLE* member : childrenOf(c.shader, variable))
@@ -176,7 +176,7 @@ TZC_ERR convertVariables(Conversion& c) {
     // live on in the code that it was inlined into.
     for (const ztFUNCTION* routine : routinesOf(c.shader))
         TZC_TRY(convertTrees(c, localVariablesOf(routine), c.functions.get(routine)));
-    return convertTrees(c, variablesOf(c.shader), nullptr);
+    return convertTrees(c, variablesOf(c.shader), /*declarer=*/nullptr);
 }
 
 }  // namespace tzc::convert

@@ -98,7 +98,7 @@ class Bridge {
                                when(flags_ & ztLINK_MULTI_GPU, TZC_COMPILE_MULTI_GPU);
         request.driverOptionFlags = TZC_DRIVER_INLINE;  // even with ztLINK_NO_INLINE
         request.shader = converted_[TZC_PEP_STAGE_COMPUTE];
-        return tzcCreateKernel(&request, nullptr, result_);
+        return tzcCreateKernel(&request, /*kep=*/nullptr, result_);
     }
 
     ztSTATUS convertBack() {
@@ -147,7 +147,8 @@ class Bridge {
         NUR_Shader* shader;
         TZC_TRY(sl::allocate(1, &shader));
         converted_[stage] = shader;
-        TZC_TRY(tzcERR_ErrToStatus(NUR_Shader_Construct(nullptr, kKinds[stage], shader)));
+        TZC_TRY(
+            tzcERR_ErrToStatus(NUR_Shader_Construct(/*unused=*/nullptr, kKinds[stage], shader)));
         TZC_TRY(tzcDoConvertZtShader2NurShader(sourceOf(stage), &hw_.caps, shader));
         client_ = shader->clientKind;
         if (!ztSHADER_DumpCodeGenVerbose(sourceOf(stage))) return ztSTATUS_OK;

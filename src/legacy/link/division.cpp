@@ -10,10 +10,10 @@
 //    again in the quotient, where the remainder tells.
 #include "config/chip.h"
 #include "legacy/link/steps.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/temps.h"
 #include "legacy/shader/views.h"
-#include "tzc/legacy/dump.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -179,6 +179,6 @@ ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
     }
     TZC_TRY(emitter.finish());
     TZC_TRY(ztSHADER_Pack(shader));
-    if (dumps) ztOpt_Dump(nullptr, "After convert 32bit Modulus for shader.", nullptr, shader);
+    if (dumps) sl::dumpTitled("After convert 32bit Modulus for shader.", shader);
     return ztSTATUS_OK;
 }

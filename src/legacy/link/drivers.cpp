@@ -28,10 +28,10 @@
 #include "legacy/link/phases.h"
 #include "legacy/link/program_state.h"
 #include "legacy/link/work_groups.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 using namespace tzc::tree;
@@ -164,7 +164,7 @@ void _ztSetUniformStageType(ztSHADER* shader) {
 }
 
 void dumpIncoming(const ztSHADER* shader, const char* title) {
-    if (shader && ztSHADER_DumpOptimizer(shader)) ztOpt_Dump(nullptr, title, nullptr, shader);
+    if (shader && ztSHADER_DumpOptimizer(shader)) sl::dumpTitled(title, shader);
 }
 
 void markLinked(const Stages& stages) {
@@ -327,7 +327,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     Link link(copies.stages, kPipelineFlags | robustFlag, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
-    TZC_TRY(link.ztLINKTREE_ConvertConv(false));
+    TZC_TRY(link.ztLINKTREE_ConvertConv(/*relinks=*/false));
     if (usesFullNewLinker()) return state ? link.linkThroughNur(state) : ztSTATUS_OK;
     TZC_TRY(link.linkTrees());
     if (!state) return ztSTATUS_OK;

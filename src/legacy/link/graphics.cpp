@@ -43,15 +43,18 @@ ztATTRIBUTE* attributeNamed(const ztSHADER* shader, std::string_view name) {
 ztSTATUS addOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
                    uint32_t temp) {
     ztOUTPUT* output;
-    return ztSHADER_AddOutputWithLocation(shader, name, type, precision, false, 1, temp,
-                                          ztINTERPOLATE_SMOOTH, -1, -1, false, 0, &output);
+    return ztSHADER_AddOutputWithLocation(shader, name, type, precision, /*isArray=*/false,
+                                          /*arrayLength=*/1, temp, ztINTERPOLATE_SMOOTH,
+                                          /*location=*/-1, /*fieldIndex=*/-1, /*isInvariant=*/false,
+                                          /*unused=*/0, &output);
 }
 
 ztSTATUS findOrAddInput(ztSHADER* shader, const char* name, uint32_t type, uint32_t mode,
                         uint32_t precision, ztATTRIBUTE** input) {
     *input = builtin(attributesOf(shader), ztSHADER_GetBuiltinId(name));
     if (*input) return ztSTATUS_OK;
-    return ztSHADER_AddAttribute(shader, name, type, 1, false, mode, precision, input);
+    return ztSHADER_AddAttribute(shader, name, type, /*arrayLength=*/1, /*texture=*/false, mode,
+                                 precision, input);
 }
 
 // Lets `write` put its code wherever the stage hands its outputs on.

@@ -5,11 +5,11 @@
 #include "config/chip.h"
 #include "config/gates.h"
 #include "hep.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/opcodes.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
 #include "support/try.h"
-#include "tzc/legacy/dump.h"
 #include "tzc/legacy/link.h"
 
 using namespace tzc;
@@ -38,7 +38,7 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
                                function->imageSamplerCount));
     const uint32_t type = image->type == ztTYPE_IMAGE_3D_T ? ztTYPE_SAMPLER_3D : ztTYPE_SAMPLER_2D;
     ztUNIFORM* uniform;
-    TZC_TRY(ztSHADER_AddUniform(kernel, name, type, 1, image->precision, &uniform));
+    TZC_TRY(ztSHADER_AddUniform(kernel, name, type, /*arrayLength=*/1, image->precision, &uniform));
     uniform->flags = ztUNIFORM_FLAG_COMPILER_MADE;
     uniform->category = ztUNIFORM_SAMPLER_FOR_CL_IMAGE;
     sl::dataFormatOf(uniform) = ztSL_UINT;
@@ -110,6 +110,6 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
         }
     }
     if (hasPairs && ztSHADER_DumpOptimizerVerbose(kernel))
-        ztOpt_Dump(nullptr, "Change image_rd to texld", nullptr, kernel);
+        sl::dumpTitled("Change image_rd to texld", kernel);
     return ztSTATUS_OK;
 }

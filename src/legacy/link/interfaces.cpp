@@ -151,7 +151,7 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     // Programs that are linked apart must agree on the whole interface, also on what nobody needs.
     for (const ztOUTPUT* output : outputsOf(producer))
         if (!sl::isBuiltin(output) && !output->arrayIndex && !isRead[output->index])
-            return refuseVarying(producer, output, consumer, nullptr);
+            return refuseVarying(producer, output, consumer, /*input=*/nullptr);
     TZC_TRY(validateIoBlocks(producer, consumer));
     return answer;
 }

@@ -25,18 +25,26 @@ bool overlap(const ztATTRIBUTE* a, const ztATTRIBUTE* b) {
            b->location < int64_t{a->location} + sl::registerCountOf(a);
 }
 
+bool overlapsEarlier(const ztSHADER* shader, const ztATTRIBUTE* attribute) {
+    return Members<ztATTRIBUTE>(shader->attributes, attribute->index).find([&](auto* earlier) {
+        return overlap(earlier, attribute);
+    });
+}
+
 }  // namespace
+
+void tzc::tree::markSharedLocations(ztSHADER* shader) {
+    for (ztATTRIBUTE* attribute : attributesOf(shader))
+        if (overlapsEarlier(shader, attribute))
+            attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
+}
 
 ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
     const ztSHADER* shader = tree->shader;
-    for (ztATTRIBUTE* attribute : attributesOf(shader)) {
-        if (!Members<ztATTRIBUTE>(shader->attributes, attribute->index).find([&](auto* earlier) {
-                return overlap(earlier, attribute);
-            }))
-            continue;
-        // The compiler 1.1 is that of ES 2, where an application may bind two inputs to one.
-        if (!ztSHADER_IsES11Compiler(shader)) return refuseLocation(shader, attribute);
-        attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
+    // The compiler 1.1 is that of ES 2, where an application may bind two inputs to one.
+    if (!ztSHADER_IsES11Compiler(shader)) {
+        for (const ztATTRIBUTE* attribute : attributesOf(shader))
+            if (overlapsEarlier(shader, attribute)) return refuseLocation(shader, attribute);
     }
     // outputFor() in varyings.cpp finds an output by its first location, so only that must differ.
     for (const ztOUTPUT* output : outputsOf(shader))

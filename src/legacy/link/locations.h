@@ -18,12 +18,15 @@ ztSTATUS checkVaryingLocations(const ztSHADER* producer, const ztSHADER* consume
 
 // Where the legacy generator follows: tells of a name that has other locations in the two stages.
 void warnOfOtherLocations(const ztSHADER* producer, const ztSHADER* consumer);
+// Marks the inputs that have a location which an earlier one has too.
+void markSharedLocations(ztSHADER* shader);
 
 }  // namespace tzc::tree
 
 extern "C" {
 
-// Where the legacy generator follows: all locations within the stage.
+// Where the legacy generator follows: all locations within the stage. Inputs that may share one are
+// for markSharedLocations().
 ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree);
 
 }  // extern "C"

@@ -150,7 +150,7 @@ class Packer {
         ztLIST_Initialize(&moved_, &sl::kPlatformListCallbacks);
     }
     Packer(const Packer&) = delete;
-    ~Packer() { (void)ztLIST_Clear(&moved_, false); }
+    ~Packer() { (void)ztLIST_Clear(&moved_, /*freesData=*/false); }
 
     ztSTATUS run() {
         findCandidates();

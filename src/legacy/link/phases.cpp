@@ -14,10 +14,10 @@
 #include "legacy/link/varyings.h"
 #include "legacy/link/work_groups.h"
 #include "legacy/opt/optimizer.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
-#include "tzc/legacy/dump.h"
 
 namespace tzc::tree {
 
@@ -114,7 +114,7 @@ ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache, bool isLastTry) 
 void Link::dump(Slot slot, std::string_view title) const {
     if (ztSHADER_DumpCodeGenVerbose(stages_[slot]))
         ztLINKTREE_Dump(Title(title, isKernel() ? "kernel" : kStageNames[slot]).text, trees_[slot],
-                        false);
+                        /*shaderOnly=*/false);
 }
 
 // ---------------------------------------------------------------- the shaders
@@ -391,7 +391,7 @@ ztSTATUS Link::generate(ztPROGRAM_STATE* state) {
     if (isLastTry || status != ztSTATUS_TOO_MANY_INSTRUCTIONS) return status;
     TZC_TRY(ztFreeProgramState(state));
     *state = {};
-    return generateStages(state, true, true);
+    return generateStages(state, /*usesCache=*/true, /*isLastTry=*/true);
 }
 
 ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry) {
@@ -402,10 +402,9 @@ ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLas
             dump(slot, "Remove unused attributes for the %s tree.");
         }
         if (ztSHADER_DumpFinalIR(tree->shader))
-            ztDump_Shader(
-                nullptr,
+            sl::dumpShader(
                 Title("Final %s shader IR.", isKernel() ? "kernel" : kStageNames[slot]).text,
-                nullptr, tree->shader, true);
+                tree->shader);
         tree->runsFromVideoMemory = usesCache;
         for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // a first try has set it
         tree->uploadMode = uploadMode_;

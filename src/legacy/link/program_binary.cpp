@@ -120,7 +120,7 @@ class Writer {
         for (const VideoMemory& memory : memories) {
             const bool isRead = buffer_ && *memory.node;
             void* content = nullptr;
-            if (isRead) TZC_TRY(ztoSURF_LockNode(*memory.node, 0, &content));
+            if (isRead) TZC_TRY(ztoSURF_LockNode(*memory.node, /*flags=*/0, &content));
             part(content, sizeOf(memory));
             if (isRead) TZC_TRY(ztoSURF_UnLockNode(*memory.node, memory.type));
         }
@@ -378,7 +378,7 @@ ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) 
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "the program has a shader for place %u, where none was given", slot);
         Bytes image;
-        if (!takePart(rest, image, true)) {
+        if (!takePart(rest, image, /*isFilled=*/true)) {
             if (kind == Kind::Kernel)
                 ztoOS_Print("ztLoadCLSingleKernel: Invalid kernel shader size %zu", rest.size());
             return refuseDamaged("shaders");
@@ -469,7 +469,7 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
         uint32_t address = 0;
         TZC_TRY(ztoSHADER_AllocateVidMem(nullptr, memory.type, memory.loadTag, content.size(),
                                          kMemoryAlignment, memory.node, nullptr, &address,
-                                         content.data(), false));
+                                         content.data(), /*zeroFill=*/false));
         state.stateBuffer[offsets.stateBufferOffsets[memory.patch]] = address;
         if (const uint32_t at = offsets.stateDeltaOffsets[memory.patch]; at && state.stateDelta)
             state.stateDelta[at] = address;

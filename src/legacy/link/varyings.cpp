@@ -174,9 +174,11 @@ ztSTATUS ztLINKTREE_LinkTrees(const Trees& trees, bool packs) {
         if (!tree) continue;
         if (isForLegacyGenerator(tree)) {
             TZC_TRY(ztLINKTREE_CheckLocations(tree));
+            markSharedLocations(tree->shader);
             if (previous) warnOfOtherLocations(previous->shader, tree->shader);
-        } else if (previous)
+        } else if (previous) {
             TZC_TRY(checkVaryingLocations(previous->shader, tree->shader));
+        }
         previous = tree;
     }
     if (!vertex || !fragment) return ztSTATUS_OK;

@@ -3,6 +3,7 @@
 #include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/opcodes.h"
@@ -10,7 +11,6 @@
 #include "legacy/shader/shared_temps.h"
 #include "legacy/shader/temps.h"
 #include "nur/code/group_place.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -66,12 +66,13 @@ ztSTATUS takeAddressOnce(ztSHADER* shader, uint32_t uniform) {
 ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     ztATTRIBUTE* groupId = groupIdOf(shader);
     if (!groupId)
-        TZC_TRY(ztSHADER_AddAttribute(shader, "gl_WorkGroupID", ztTYPE_UINT_X3, 1, false,
-                                      ztINTERPOLATE_SMOOTH, ztPRECISION_MEDIUM, &groupId));
+        TZC_TRY(ztSHADER_AddAttribute(shader, "gl_WorkGroupID", ztTYPE_UINT_X3, /*arrayLength=*/1,
+                                      /*texture=*/false, ztINTERPOLATE_SMOOTH, ztPRECISION_MEDIUM,
+                                      &groupId));
     ztUNIFORM* groups = uniformsOf(shader).find(
         [](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == ztUNIFORM_KIND_NUM_GROUPS; });
     if (!groups)
-        TZC_TRY(ztSHADER_FindAddUniform(shader, "#num_groups", ztTYPE_UINT_X3, 1,
+        TZC_TRY(ztSHADER_FindAddUniform(shader, "#num_groups", ztTYPE_UINT_X3, /*arrayLength=*/1,
                                         ztPRECISION_MEDIUM, &groups));
     sl::Emitter code(shader);
     code.before(index);
@@ -85,7 +86,8 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     const sl::Target part = code.newTemp(ztSL_UINT16, ztSL_ENABLE_X);
     code.emit(ztSL_MOD, part, flat.as(ztSL_UINT16),
               sl::constant(kGroupCountPlaceholder, ztSL_UINT16));
-    code.check(ztSHADER_AddVariable(shader, kGroupPlace, ztTYPE_UINT, 1, part.index));
+    code.check(
+        ztSHADER_AddVariable(shader, kGroupPlace, ztTYPE_UINT, /*arrayLength=*/1, part.index));
     ztSL_INSTRUCTION& address = shader->code[index];
     address.opcode = ztSL_ADD;
     address.target.format = address.source[0].format = ztSL_UINT;  // a MOV may have any
@@ -216,6 +218,6 @@ ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
               sl::read(offset).swizzled(ztSL_SWIZZLE_XYZZ));
     TZC_TRY(code.finish());
     if (ztSHADER_DumpOptimizerVerbose(kernel))
-        ztOpt_Dump(nullptr, "After calculate workGroupId for multi-GPU.", nullptr, kernel);
+        sl::dumpTitled("After calculate workGroupId for multi-GPU.", kernel);
     return ztSTATUS_OK;
 }

@@ -282,5 +282,5 @@ ztSTATUS tzc::sl::opt::optimizeStage(ztSHADER* shader, const uint8_t* outputsRea
 
 ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
     TZC_TRY(checkAlive(shader));
-    return optimizeStage(shader, nullptr, dumpFile);
+    return optimizeStage(shader, /*outputsRead=*/nullptr, dumpFile);
 }

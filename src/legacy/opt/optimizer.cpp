@@ -147,8 +147,9 @@ void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
     optimizer->optionWord = shader->optimizationOption;
     optimizer->patchId = *ztGetPatchId();
     optimizer->newerChip = caps.chipRevision > kLastOlderRevision;
-    optimizer->maxVertexUniforms = uniformVectorLimit(caps, optimizer->patchId, true);
-    optimizer->maxFragmentUniforms = uniformVectorLimit(caps, optimizer->patchId, false);
+    optimizer->maxVertexUniforms = uniformVectorLimit(caps, optimizer->patchId, /*isVertex=*/true);
+    optimizer->maxFragmentUniforms =
+        uniformVectorLimit(caps, optimizer->patchId, /*isVertex=*/false);
     optimizer->compareFunctionWorkaround =
         !shader->storageBlockCount && isListed(kCompareFunctionApps, optimizer->patchId) &&
         functionsOf(shader).find([](auto* one) { return nameOf(one).starts_with("compare_"); });

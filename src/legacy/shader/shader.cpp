@@ -229,7 +229,8 @@ uint32_t ztSHADER_AlignId(void) {
 
 ztSTATUS ztSHADER_SetConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes) {
     TZC_TRY(checkAlive(shader));
-    if (size) return splice(shader->constantMemory, shader->constantMemorySize, 0, bytes, size);
+    if (size)
+        return splice(shader->constantMemory, shader->constantMemorySize, /*kept=*/0, bytes, size);
     shader->constantMemorySize = 0;  // the old bytes stay until others come
     return ztSTATUS_OK;
 }
@@ -243,7 +244,7 @@ ztSTATUS ztSHADER_AddConstantMemorySize(ztSHADER* shader, uint32_t size, const v
 
 ztSTATUS ztSHADER_AddTypeNameBuffer(ztSHADER* shader, uint32_t size, const char* bytes) {
     TZC_TRY(checkAlive(shader));
-    return splice(shader->typeNameBuffer, shader->typeNameBufferSize, 0, bytes, size);
+    return splice(shader->typeNameBuffer, shader->typeNameBufferSize, /*kept=*/0, bytes, size);
 }
 
 ztSTATUS ztSHADER_AddInputLocations(ztSHADER* shader, int32_t location, uint32_t count) {

@@ -96,7 +96,8 @@ uint32_t ztTYPE_GetTypeFromFormat(uint32_t format, int32_t components, int32_t r
 
 void ztTYPE_GetTypeAndRowsFromFormat(uint32_t format, int32_t components, uint32_t* rows,
                                      uint32_t* type) {
-    const ztSHADER_TYPE_INFO& info = sl::typeInfo(ztTYPE_GetTypeFromFormat(format, components, 1));
+    const ztSHADER_TYPE_INFO& info =
+        sl::typeInfo(ztTYPE_GetTypeFromFormat(format, components, /*rows=*/1));
     if (rows) *rows = info.rows;
     if (type) *type = info.type;
 }

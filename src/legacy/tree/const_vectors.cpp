@@ -51,7 +51,8 @@ bool collectVector(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp, Constant
 // The readers read the uniform in place of the temp, if they can. Else one MOV of it stays.
 ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVector& vector) {
     ztUNIFORM* uniform;
-    const uint32_t type = ztTYPE_GetTypeFromFormat(vector.format, std::bit_width(vector.enable), 1);
+    const uint32_t type =
+        ztTYPE_GetTypeFromFormat(vector.format, std::bit_width(vector.enable), /*rows=*/1);
     TZC_TRY(ztSHADER_AddConstVectorUniform(tree->shader, type, vector.words, &uniform));
     const ztLINKTREE_TEMP& temp = tree->tempArray[number];
     ztSL_INSTRUCTION* code = tree->shader->code;

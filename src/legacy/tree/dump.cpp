@@ -1,5 +1,4 @@
 // A link tree as text on the console.
-#include "tzc/legacy/dump.h"
 
 #include "legacy/shader/dump/dump.h"
 #include "legacy/tree/tree.h"
@@ -68,10 +67,10 @@ void dumpTemp(ztLINKTREE* tree, uint32_t number) {
         ztoOS_Print("    No longer referenced after instruction %d", temp.lastUse);
     }
     if (const ztVARIABLE* variable = temp.variable) {
-        const char* builtin =
-            sl::isBuiltin(variable)
-                ? ztSHADER_GetBuiltinNameString(tree->shader, sl::builtinIdOf(variable), 0)
-                : nullptr;
+        const char* builtin = sl::isBuiltin(variable)
+                                  ? ztSHADER_GetBuiltinNameString(
+                                        tree->shader, sl::builtinIdOf(variable), /*isInput=*/0)
+                                  : nullptr;
         ztoOS_Print("    Variable: %s", builtin ? builtin : variable->name);
     }
     char components[5] = {};
@@ -108,7 +107,7 @@ void ztLINKTREE_DumpList(const char* title, ztLINKTREE_ITEM* list) {
 
 void ztLINKTREE_Dump(const char* title, ztLINKTREE* tree, bool shaderOnly) {
     ztoOS_Print("%s\n%s", Rule('=').text, title);
-    ztDump_Shader(nullptr, "Linktree Shader", nullptr, tree->shader, true);
+    sl::dumpShader("Linktree Shader", tree->shader);
     if (shaderOnly || failed(ztLINKTREE_ComputeLiveRanges(tree))) return;
     ztoOS_Print("\n%s\n[TREE]\n", Rule('*').text);
     for (uint32_t position = 0; position < tree->attributeCount; ++position) {

@@ -218,7 +218,7 @@ ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree) {
         if (forwardSampler(tree, index))
             inst = {};
         else
-            ztLINKTREE_LowerGetSamplerIdx(tree->shader, inst, false);
+            ztLINKTREE_LowerGetSamplerIdx(tree->shader, inst, /*toNumber=*/false);
         changed = true;
     }
     return changed ? refresh(tree) : ztSTATUS_OK;

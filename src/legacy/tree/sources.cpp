@@ -1,9 +1,9 @@
 // The passes of the optimiser rely on it that no instruction reads the temp that it writes. One
 // that does gets a copy to read, which is made before its group.
 #include "config/gates.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/tree/tree.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -107,8 +107,8 @@ ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader) {
     TZC_TRY(emitter.finish());
     TZC_TRY(ztSHADER_Pack(shader));
     if (ztSHADER_DumpOptimizerVerbose(shader))
-        ztOpt_Dump(nullptr,
-                   "After add mov before instructions hold the same target index and source index",
-                   nullptr, shader);
+        sl::dumpTitled(
+            "After add mov before instructions hold the same target index and source index",
+            shader);
     return ztSTATUS_OK;
 }

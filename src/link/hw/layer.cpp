@@ -53,7 +53,7 @@ class Code {
             source.swizzle = place.channel * NUR_SWIZZLE_YYYY;  // four times the same
         }
         TZC_MC_CODEC codec;
-        tzcMC_BeginCodec(&codec, &caps_, 0, 1);
+        tzcMC_BeginCodec(&codec, &caps_, /*dual16=*/0, 1);
         isEncoded_ &= tzcMC_EncodeInst(&codec, &inst, &insts_[count_++]) != 0;
         tzcMC_EndCodec(&codec);
     }

@@ -50,7 +50,7 @@ TZC_ERR tzc::moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& recor
     }
     if (!moves) return TZC_OK;
     TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, &caps, false, 0);
+    tzcMC_BeginCodec(&codec, &caps, /*dual16=*/false, 0);
     TZC_ERR err = TZC_OK;
     for (TZC_MC_INST& inst : codeOf(*record.sep)) {
         if (!err && mcGetOpcode(&inst) == MC_OP_STORE_ATTR) err = moveStore(codec, newSlots, inst);

@@ -220,7 +220,7 @@ class BufferDivision {
         const uint64_t needed = uint64_t{primitives} * points;
         const uint64_t vertices = isTight_ ? needed : roundUp(needed, budget_);
         const uint32_t patchSlots =
-            tzcLNK_CountHwOutputSlots(true, control.outputMapping.perPrim,
+            tzcLNK_CountHwOutputSlots(/*isTessControl=*/true, control.outputMapping.perPrim,
                                       record.perPrimOutputLinks, record.perPrimOutputSlotCount);
         const uint32_t mode = tzcHSP_GetHsOutputMode(
             control, usedIndicesOf(control.inputMapping.perVertex).count, slots_[kControl]);

@@ -77,7 +77,7 @@ TZC_ERR copyType(const NUR_Symbol* from, NUR_Shader* shader, uint32_t* outTypeId
 TZC_ERR addUnwritten(NUR_Shader* producer, uint32_t nameId, const NUR_Symbol* input) {
     uint32_t typeId;
     TZC_TRY(copyType(input, producer, &typeId));
-    NUR_Symbol* output = NUR_Shader_AddOutput(producer, typeId, false, nameId);
+    NUR_Symbol* output = NUR_Shader_AddOutput(producer, typeId, /*perPatch=*/false, nameId);
     if (!output) return TZC_ERR_OUT_OF_MEMORY;
     output->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
     output->precision = input->precision;

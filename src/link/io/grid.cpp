@@ -29,7 +29,7 @@ bool Grid::placeByTheBook(Varying& value, uint32_t rowCount) {
         }
     }
     for (uint32_t row = end; value.width == 2 && row-- > 0;) {
-        if (placeAt(value, row, 2)) return true;
+        if (placeAt(value, row, /*column=*/2)) return true;
     }
     return false;
 }

@@ -38,7 +38,8 @@ bool mayHandOn(const NUR_Symbol* input) {
 TZC_ERR addLayerInput(NUR_Shader* shader, NUR_Symbol** outInput) {
     NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LAYER);
     const bool hasRegister = input && !(input->flags & NUR_SYMFLAG_NEEDS_EXPANSION);
-    *outInput = input = NUR_Shader_AddInput(shader, NUR_TYPE_UINT, false, NUR_NAME_GL_LAYER);
+    *outInput = input =
+        NUR_Shader_AddInput(shader, NUR_TYPE_UINT, /*perPatch=*/false, NUR_NAME_GL_LAYER);
     if (!input) return TZC_ERR_OUT_OF_MEMORY;
     input->flags &= ~(NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_NEEDS_EXPANSION);
     input->precision = NUR_PRECISION_HIGH;
@@ -255,7 +256,8 @@ static TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, LinkMode mod
 TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, Stages stages, LinkMode mode) {
     NUR_Shader *first = stages.front(), *last = stages.back();
     if (mode == LinkMode::kCheck) TZC_TRY(tzcLNK_PrepareFirstStageInputs(context, first));
-    if (mode == LinkMode::kAssign) TZC_TRY(tzcLNK_AssignInputIndices(context, first, false));
+    if (mode == LinkMode::kAssign)
+        TZC_TRY(tzcLNK_AssignInputIndices(context, first, /*byLocation=*/false));
 
     for (size_t i = 1; i < stages.size(); ++i) {
         NUR_Shader *producer = stages[i - 1], *consumer = stages[i];

@@ -91,7 +91,7 @@ class Packer {
         for (NUR_Symbol* output : io_.outputs) {
             if (isLive(output) && !isBuiltIn(output) && !search.isMatched(output) &&
                 (isReadBack || isCaptured(output)))
-                TZC_TRY(addValue(output, nullptr));
+                TZC_TRY(addValue(output, /*input=*/nullptr));
         }
         return TZC_OK;
     }

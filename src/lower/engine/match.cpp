@@ -68,7 +68,7 @@ class SlotReader {
             return slots_;
         }
         NUR_OperandIterator operands;
-        NUR_OperandIterator_Init(inst, &operands, iteratorMode, false);
+        NUR_OperandIterator_Init(inst, &operands, iteratorMode, /*skipUndefined=*/false);
         NUR_Operand* operand = NUR_OperandIterator_First(&operands);
         for (NUR_Operand*& slot : slots_) {
             slot = operand;

@@ -48,7 +48,7 @@ TZC_ERR addInst(TZC_PATTERN_CONTEXT* context, uint32_t opcode, NUR_Inst** outIns
     if (opcode == kSameOpcode) opcode = matched->opcode;
     if (opcode == kSecondOpcode) opcode = matched->next->opcode;
     TZC_TRY(NUR_Function_AddInstructionBefore(functionOf(matched), opcode, NUR_TYPE_UNKNOWN,
-                                              matched, true, outInst));
+                                              matched, /*keepBlock=*/true, outInst));
     (*outInst)->isFromPattern = 1;
     if (nurOpcodeIsTextureSample(opcode)) (*outInst)->resOpType = matched->resOpType;
     if (opcode == matched->opcode) (*outInst)->isUnaligned = matched->isUnaligned;

@@ -211,7 +211,8 @@ TZC_ERR _tzcLOWER_ConvertZemiIntrinsic(NUR_Shader* shader, NUR_Inst* inst, uint3
     if (kind >= NUR_INTRIN_ZEMI_IMG_LOAD && kind <= NUR_INTRIN_ZEMI_IMG_STORE_3D) {
         typeImageAsWords(shader, inst->src[0]);
         if (kind <= NUR_INTRIN_ZEMI_IMG_LOAD_3D)  // a store has no offset
-            NUR_Operand_Pack5BitOffset(shader, nullptr, inst->src[2], true);
+            NUR_Operand_Pack5BitOffset(shader, /*ignored=*/nullptr, inst->src[2],
+                                       /*alreadyPacked=*/true);
     }
     if (opcode == NUR_OP_STORE) {
         if (!isBuiltinType(inst->src[2]->typeId)) return TZC_ERR_INVALID_DATA;

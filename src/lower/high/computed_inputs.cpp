@@ -86,7 +86,8 @@ TZC_ERR expandLocalIndex(NUR_Shader* shader, NUR_Symbol* index) {
     NUR_Symbol* id;
     TZC_TRY(
         beginComputedInput(shader, index, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr,
+    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index,
+                                              /*before=*/nullptr,
                                               /*reuseRegister=*/true);
 }
 

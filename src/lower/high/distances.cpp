@@ -77,7 +77,8 @@ TZC_ERR separateDistances(NUR_Symbol* array, const char* producer) {
     const uint32_t length = outerLengthOf(array);
     uint32_t nameId, structId;
     TZC_TRY(addFormattedString(shader, &nameId, "#%s", kind));
-    TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, true, &structId));
+    TZC_TRY(NUR_Shader_AddStructType(shader, /*isUnion=*/false, nameId, /*allowDuplicate=*/true,
+                                     &structId));
     for (uint32_t i = 0; i < length; ++i) {
         uint32_t fieldId;
         TZC_TRY(addFormattedString(shader, &nameId, "#%s%u of the %s stage", kind, i, producer));
@@ -99,7 +100,8 @@ TZC_ERR giveOwnBlockType(NUR_Symbol* input) {
     if (type->kind != NUR_TYPEKIND_STRUCT || std::ranges::none_of(fieldsOf(type), isDistanceMember))
         return TZC_OK;
     uint32_t ownId;
-    TZC_TRY(NUR_Shader_AddStructType(shader, false, type->nameId, true, &ownId));
+    TZC_TRY(NUR_Shader_AddStructType(shader, /*isUnion=*/false, type->nameId,
+                                     /*allowDuplicate=*/true, &ownId));
     for (const uint32_t id : fieldsOf(type)) {
         const NUR_Symbol* field = symbolAt(shader, id);
         uint32_t copyId;

@@ -25,7 +25,7 @@ struct MatrixParts {
 
 MatrixParts partsOf(const NUR_BuiltinTypeInfo& matrix, const NUR_Symbol* member,
                     const NUR_Symbol* block) {
-    const bool hasRows = isRowMajor(member, isRowMajor(block, false));
+    const bool hasRows = isRowMajor(member, isRowMajor(block, /*isOuterRowMajor=*/false));
     const int64_t components = hasRows ? matrix.regCount : matrix.componentCount;
     return {.count = hasRows ? matrix.componentCount : matrix.regCount,
             .size = components * builtinType(matrix.componentTypeId).byteSize,

@@ -46,7 +46,7 @@ Place inVectorOf(Place place) {
 Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     const NUR_Shader* shader = shaderOf(block);
     const NUR_Type* type = typeInsideArrays(shader, block->typeId);
-    Place place = {.offset = offset, .hasRows = isRowMajor(block, false)};
+    Place place = {.offset = offset, .hasRows = isRowMajor(block, /*isOuterRowMajor=*/false)};
     while (type->kind == NUR_TYPEKIND_STRUCT) {
         if (type->flags & NUR_TYPEFLAG_UNION) return {};
         place.member = lastMemberBefore(shader, type, place.offset);

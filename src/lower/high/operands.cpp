@@ -158,7 +158,7 @@ TZC_ERR pointAtAddress(const NUR_Shader* shader, const NUR_Inst* inst, NUR_Opera
     }
     // A struct's matrices lie by rows or columns as the block says, unless a member says it.
     if (inst->dest && holdsStructs(shader, inst->dest->typeId))
-        nurOperandSetMatrixLayout(operand, 0, operand->symbol->layoutFlags);
+        nurOperandSetMatrixLayout(operand, /*stride=*/0, operand->symbol->layoutFlags);
     const NUR_Type* type = typeAt(shader, address->typeId);
     operand->symbol = address;
     operand->typeId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;

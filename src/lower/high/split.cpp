@@ -49,7 +49,8 @@ void splitByColumns(WholeInst& whole) {
 // Whether it is an array of textures or images, which an assignment of data leaves out.
 bool holdsResources(const NUR_Shader* shader, const NUR_Type* type) {
     return type->kind == NUR_TYPEKIND_ARRAY && isBuiltinType(type->baseTypeId) &&
-           !NUR_Type_GetDataRegCount(shader, typeAt(shader, type->baseTypeId), false);
+           !NUR_Type_GetDataRegCount(shader, typeAt(shader, type->baseTypeId),
+                                     /*countElements=*/false);
 }
 
 void copyResources(WholeInst& copy, const NUR_Type* array) {

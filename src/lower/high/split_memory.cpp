@@ -42,7 +42,8 @@ class Access {
         NUR_Operand base = *inst_->src[0];
         const MemoryLayout layout = {.matrixStride = static_cast<uint32_t>(base.matrixStride),
                                      .isRowMajor = (base.matrixLayout & NUR_LAYOUT_ROW_MAJOR) != 0};
-        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
+        if (namesSymbol(base.kind))
+            nurOperandSetMatrixLayout(&base, /*stride=*/0, /*layoutFlags=*/0);
         base_ = &base;
         const NUR_Symbol* index =
             isIndexedByRegister(&base) ? symbolAt(shader_, indexSymbolId(&base)) : nullptr;
@@ -75,7 +76,7 @@ class Access {
     void accessElements(const NUR_Type* array, Place place, MemoryLayout layout) {
         const NUR_Type* element = typeAt(shader_, array->baseTypeId);
         const uint32_t stride = array->arrayStride ? array->arrayStride : layout.arrayStride;
-        const uint32_t regs = NUR_Type_GetDataRegCount(shader_, element, false);
+        const uint32_t regs = NUR_Type_GetDataRegCount(shader_, element, /*countElements=*/false);
         if (element->kind == NUR_TYPEKIND_ARRAY) {
             layout.arrayStride = stride / std::max(arrayLengthOf(element), 1u);
         }
@@ -93,7 +94,8 @@ class Access {
                        {.matrixStride = static_cast<uint32_t>(std::max(info.matrixStride, 0)),
                         .isRowMajor = isRowMajor(field, isOuterRowMajor),
                         .arrayStride = static_cast<uint32_t>(std::max(info.arrayStride, 0))});
-            place.reg += NUR_Type_GetDataRegCount(shader_, typeAt(shader_, field->typeId), false);
+            place.reg += NUR_Type_GetDataRegCount(shader_, typeAt(shader_, field->typeId),
+                                                  /*countElements=*/false);
         }
     }
 

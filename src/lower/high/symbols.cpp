@@ -150,7 +150,8 @@ TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* bl
     const bool isStorage = block->kind == NUR_SYM_BUFFER;
     uint32_t typeId = isStorage ? NUR_TYPE_UINT_X2 : NUR_TYPE_UINT;
     if (isArray(shader, block)) {
-        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(block), 0, &typeId));
+        TZC_TRY(
+            NUR_Shader_AddArrayType(shader, typeId, elementCountOf(block), /*stride=*/0, &typeId));
     }
     const char* name = blockNameOf(shader, block);
     uint32_t nameId;

@@ -47,7 +47,7 @@ class UniformLeaves {
   private:
     uint32_t regsOf(uint32_t typeId) const {
         return NUR_Type_GetRegCountByClass(shader_, typeAt(shader_, typeId), isSampler_, isImage_,
-                                           false, !countsValues());
+                                           /*atomics=*/false, !countsValues());
     }
     uint32_t leavesOf(uint32_t typeId) const {
         if (!holdsStructs(shader_, typeId)) return 1;

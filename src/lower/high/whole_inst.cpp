@@ -28,7 +28,8 @@ bool WholeInst::liesInDest(const NUR_Symbol* symbol) const {
     if (inst->opcode == NUR_OP_STORE || !namesSymbol(dest->kind)) return false;
     return symbol && symbol->kind == NUR_SYM_VIRREG &&
            symbol->regNumber - firstRegOf(dest->symbol) <
-               NUR_Type_GetDataRegCount(shader, typeAt(shader, dest->typeId), false);
+               NUR_Type_GetDataRegCount(shader, typeAt(shader, dest->typeId),
+                                        /*countElements=*/false);
 }
 
 WholeInst::Index WholeInst::_tzcHLEXPAND_GetIndexOperand(const NUR_Operand* operand,

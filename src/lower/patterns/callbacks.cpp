@@ -94,7 +94,8 @@ void negate(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 }
 
 void makeUnsigned(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId, true);
+    operand->typeId =
+        NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId, /*toUnsigned=*/true);
 }
 
 void readAsHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {

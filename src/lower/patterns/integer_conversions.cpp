@@ -103,10 +103,10 @@ Selection selectElements(const PatternContext* context, bool fillsComponents) {
 }
 
 Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
-    return selectElements(context, true);
+    return selectElements(context, /*fillsComponents=*/true);
 }
 Selection elementsOverZeros(const PatternContext* context, const NUR_Inst*) {
-    return selectElements(context, false);
+    return selectElements(context, /*fillsComponents=*/false);
 }
 
 void typeAsElements(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {

@@ -54,11 +54,11 @@ constexpr TZC_PATTERN kSumOfThree[] = {
 // The first bins of a temporary, for those that are asked for and the next one.
 void setBinsWithNext(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     const VxModifier asked = vxModifier(*operand);
-    setBinsOf(operand, 0, lastOfAsked(asked) + 1, asked.sourceBin);
+    setBinsOf(operand, /*startBin=*/0, lastOfAsked(asked) + 1, asked.sourceBin);
 }
 // From the first bin of a temporary on.
 void readFromFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setBinsOf(operand, vxModifier(*operand).startBin, vxModifier(*operand).endBin, 0);
+    setBinsOf(operand, vxModifier(*operand).startBin, vxModifier(*operand).endBin, /*sourceBin=*/0);
 }
 
 // Each bin gets its right neighbour.

@@ -25,15 +25,16 @@ uint32_t lastMagnitude(const VxModifier& asked) {
 }
 void setLowerBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     const VxModifier asked = vxModifier(*operand);
-    setBinsOf(operand, asked.startBin, lastMagnitude(asked), 0);
+    setBinsOf(operand, asked.startBin, lastMagnitude(asked), /*sourceBin=*/0);
 }
 void setUpperBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     const VxModifier asked = vxModifier(*operand);
-    setBinsOf(operand, asked.startBin + kPhaseOffset, lastMagnitude(asked) + kPhaseOffset, 0);
+    setBinsOf(operand, asked.startBin + kPhaseOffset, lastMagnitude(asked) + kPhaseOffset,
+              /*sourceBin=*/0);
 }
 
 void setFirstFourBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setBinsOf(operand, 0, 3, vxModifier(*operand).sourceBin);
+    setBinsOf(operand, /*startBin=*/0, /*endBin=*/3, vxModifier(*operand).sourceBin);
 }
 
 void setOnes(PatternContext*, NUR_Inst*, NUR_Operand* operand) {

@@ -126,7 +126,8 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
     Value upperOffset;
     if (accessedDataOf(inst)) TZC_TRY(findUpperOffset(inst, &upperOffset));
     NUR_Inst* low;
-    TZC_TRY(NUR_Function_AddCopiedInstructionBefore(functionOf(inst), inst, inst, true, &low));
+    TZC_TRY(NUR_Function_AddCopiedInstructionBefore(functionOf(inst), inst, inst,
+                                                    /*keepBlockBounds=*/true, &low));
     low->isFromPattern = 1;
     TZC_TRY(keepHalf(context->shader, low, kLow));
     if (accessedDataOf(inst)) upperOffset.storeIn(inst->src[1]);

@@ -81,7 +81,8 @@ void describeFunctionIds(Loader& io, NUR_Shader& shader) {
         NUR_Symbol* symbol = symbolAt(&shader, id);
         io.require(symbol && symbol->kind == NUR_SYM_FUNCTION && !symbol->function);
         NUR_Function* function;
-        if (!io.error()) io.fail(NUR_Function_Initialize(&shader, symbol, &function, true));
+        if (!io.error())
+            io.fail(NUR_Function_Initialize(&shader, symbol, &function, /*withTables=*/true));
     }
 }
 
@@ -116,7 +117,7 @@ void findForeignSymbols(NUR_Shader* shader, TZC_UNI_LIST& pendingOperands) {
         operand->symbol = isFunction ? NUR_Function_GetSymFromId(owner->function, id) : nullptr;
         if (!operand->symbol) operand->kind = NUR_OPND_UNUSED;
     }
-    tzcUNILST_Initialize(&pendingOperands, false);
+    tzcUNILST_Initialize(&pendingOperands, /*circular=*/false);
 }
 
 // The variables of a function that was removed are not in the file, and so its registers are free.
@@ -248,7 +249,7 @@ TZC_ERR tzcNUR_SaveShader(TZC_NUR_SHADER_IO* context, const NUR_Shader* shader) 
 
 TZC_ERR tzcNUR_SaveShaderToNewBuffer(const NUR_Shader* shader, TZC_NUR_SHADER_IO* io) {
     const uint32_t size = tzcNUR_SaveGetInitialBufferSize(shader);
-    TZC_ERR err = tzcNUR_SaveInitBuffer(io, &io->ownBuffer, shader, size, false);
+    TZC_ERR err = tzcNUR_SaveInitBuffer(io, &io->ownBuffer, shader, size, /*sizeQuery=*/false);
     if (!err) err = tzcNUR_SaveShader(io, shader);
     if (err) (void)tzcIO_Finalize(&io->ownBuffer);
     return err;
@@ -267,7 +268,7 @@ TZC_ERR tzcNUR_SaveShaderToBuffer(const NUR_Shader* shader, void* data, uint32_t
 TZC_ERR tzcNUR_SaveQueryShaderSize(const NUR_Shader* shader, uint32_t* outSize) {
     TZC_NUR_SHADER_IO io;
     (void)tzcNUR_InitShaderIO(&io);
-    TZC_ERR err = tzcNUR_SaveInitBuffer(&io, &io.ownBuffer, shader, 0, true);
+    TZC_ERR err = tzcNUR_SaveInitBuffer(&io, &io.ownBuffer, shader, 0, /*sizeQuery=*/true);
     if (!err) err = tzcNUR_SaveShader(&io, shader);
     if (!err) *outSize = io.ownBuffer.capacity;
     (void)tzcNUR_FinalizeShaderIO(&io);
@@ -327,7 +328,7 @@ TZC_ERR tzcNUR_LoadFixupFuncScopeSymbols(NUR_Shader* shader, TZC_UNI_LIST* pendi
         }
         if (!owner->function && !err) {
             NUR_Function* unlinked;
-            err = NUR_Function_Initialize(shader, owner, &unlinked, false);
+            err = NUR_Function_Initialize(shader, owner, &unlinked, /*withTables=*/false);
         }
         symbol->ownerFunction = owner->function;
     }

@@ -201,7 +201,8 @@ class Loader : public BinaryIo {
         function = nullptr;
         if (error_ || !symbol || symbol->kind != NUR_SYM_FUNCTION) return;
         if (!symbol->function) {
-            error_ = NUR_Function_Initialize(shader(), symbol, &symbol->function, false);
+            error_ =
+                NUR_Function_Initialize(shader(), symbol, &symbol->function, /*withTables=*/false);
         }
         function = symbol->function;
     }

@@ -139,7 +139,7 @@ void describeRegistered(Io& io, RecordOf<Io, NUR_Symbol>& symbol, Record* NUR_Sy
         symbol.payload = 0;
         const uint32_t index = io.word();
         if (io.error() || index == NUR_NONE) return;
-        io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, index, false));
+        io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, index, /*enterLists=*/false));
         if (io.error()) return;
         describeRecord();
         io.require((symbol.*record)->symbolId == symbol.id);
@@ -192,7 +192,8 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
                 if (symbol.kind == NUR_SYM_VIRREG) {
                     io.require(symbol.regNumber < io.shader()->nextVirReg);
                     if (io.error()) return;
-                    io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, 0, false));
+                    io.fail(
+                        NUR_Shader_RegisterSymbol(io.shader(), &symbol, 0, /*enterLists=*/false));
                 }
             }
     }

@@ -161,7 +161,7 @@ bool tzc::openTable(Loader& io, TZC_BLOCK_TABLE& table, const StoredTable& store
     if (io.error()) return false;
     if (!io.has((end - firstId) * (table.entrySize == 1 ? 1 : kLeastStoredSize))) return false;
     if (end == 0) return true;
-    io.fail(tzcBT_ReserveBlocks(&table, stored.currentBlock + 1, true));
+    io.fail(tzcBT_ReserveBlocks(&table, stored.currentBlock + 1, /*allocate=*/true));
     if (io.error()) return false;
     for (; table.currentBlock < stored.currentBlock; ++table.currentBlock, table.usedBytes = 0)
         clearTo(table, table.blockSize);

@@ -17,8 +17,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kBlockCapacity = 10;  // of every table; they grow
-
 uint32_t hashLabel(const void* label) {
     return static_cast<const NUR_Label*>(label)->symbolId & 0x7fffffff;
 }
@@ -39,15 +37,26 @@ TZC_ERR initIdList(NUR_IdList& list, TZC_MM* mm, uint32_t capacity) {
 }
 
 TZC_ERR initTables(NUR_Function* function, TZC_MM* mm) {
-    TZC_TRY(tzcBT_Initialize(&function->localSymbolTable, mm,
-                             TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED | TZC_BT_FUNCTION_SYMBOLS,
-                             sizeof(NUR_Symbol), 2048, kBlockCapacity, nullptr, hashSymbol,
-                             matchSymbols, 128));
-    TZC_TRY(tzcBT_Initialize(
-        &function->labelTable, mm, TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
-        sizeof(NUR_Label), 1024, kBlockCapacity, nullptr, hashLabel, matchLabels, 64));
-    TZC_TRY(tzcBT_Initialize(&function->operandTable, mm, TZC_BT_RECYCLE, sizeof(NUR_Operand), 4096,
-                             kBlockCapacity, operandLink, nullptr, nullptr, 0));
+    TZC_TRY(
+        initBlockTable(&function->localSymbolTable, mm,
+                       {.flags = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED | TZC_BT_FUNCTION_SYMBOLS,
+                        .entrySize = sizeof(NUR_Symbol),
+                        .blockSize = 2048,
+                        .hash = hashSymbol,
+                        .match = matchSymbols,
+                        .bucketCount = 128}));
+    TZC_TRY(initBlockTable(&function->labelTable, mm,
+                           {.flags = TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
+                            .entrySize = sizeof(NUR_Label),
+                            .blockSize = 1024,
+                            .hash = hashLabel,
+                            .match = matchLabels,
+                            .bucketCount = 64}));
+    TZC_TRY(initBlockTable(&function->operandTable, mm,
+                           {.flags = TZC_BT_RECYCLE,
+                            .entrySize = sizeof(NUR_Operand),
+                            .blockSize = 4096,
+                            .linkSlot = operandLink}));
     TZC_TRY(initIdList(function->localVariables, mm, 16));
     TZC_TRY(initIdList(function->parameters, mm, 6));
     return initIdList(function->extraIds, mm, 128);

@@ -233,7 +233,7 @@ TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* bef
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
     unlink(function, inst);
-    insertBefore(function, before, inst, true);
+    insertBefore(function, before, inst, /*keepBlock=*/true);
     return TZC_OK;
 }
 

@@ -49,7 +49,7 @@ NUR_Inst* labelBefore(NUR_Inst* inst) {
 // Makes the new instruction a copy. What could not be completed does not stay in the function.
 TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst* from,
              NUR_Inst** outInst) {
-    if (!err) err = NUR_Inst_Copy(copy, from, 0);
+    if (!err) err = NUR_Inst_Copy(copy, from, /*keepBlock=*/0);
     if (err && copy) {
         (void)NUR_Function_DeleteInstruction(function, copy);
         copy = nullptr;
@@ -121,8 +121,8 @@ TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
         uint32_t id;
         TZC_TRY(NUR_Function_AddLabel(function, nullptr, &id));
         NUR_Inst* inst;
-        TZC_TRY(NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID, target, 1,
-                                                  &inst));
+        TZC_TRY(NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID, target,
+                                                  /*keepBlock=*/1, &inst));
         label = labelAt(function, id);
         NUR_Operand_SetLabel(inst->dest, label);
         label->definition = inst;

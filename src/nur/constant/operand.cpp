@@ -206,7 +206,7 @@ TZC_ERR NUR_Operand_SetRelIndexingFromOperand(NUR_Shader* shader, NUR_Operand* o
         uint32_t index =
             NUR_Operand_GetConstChannelValue(indexOperand, shader, NUR_CHANNEL_X, &typeId);
         if (builtinType(typeId).flags & NUR_BUILTIN_FLOAT) {
-            index = truncateToInteger(std::bit_cast<float>(index), false);
+            index = truncateToInteger(std::bit_cast<float>(index), /*isUnsigned=*/false);
         }
         NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(index));
         return TZC_OK;

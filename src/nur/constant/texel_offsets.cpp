@@ -42,7 +42,7 @@ uint32_t NUR_Const_Fits5BitOffset(const NUR_Const* constant) {
 }
 
 uint32_t NUR_Operand_Fits5BitOffset(NUR_Shader* shader, const NUR_Operand* operand) {
-    return packOffset(shader, operand, false) != NUR_OFFSET_DOES_NOT_FIT;
+    return packOffset(shader, operand, /*isPacked=*/false) != NUR_OFFSET_DOES_NOT_FIT;
 }
 
 uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant) {

@@ -139,10 +139,10 @@ void NUR_ScalarConstVal_Abs(uint32_t typeId, const void* in, void* out) {
     absolute(scalarForm(typeId), in, out);
 }
 void NUR_ScalarConstVal_Add(uint32_t typeId, const void* a, const void* b, void* out) {
-    combine(scalarForm(typeId), a, b, out, false);
+    combine(scalarForm(typeId), a, b, out, /*isProduct=*/false);
 }
 void NUR_ScalarConstVal_Mul(uint32_t typeId, const void* a, const void* b, void* out) {
-    combine(scalarForm(typeId), a, b, out, true);
+    combine(scalarForm(typeId), a, b, out, /*isProduct=*/true);
 }
 
 uint32_t NUR_ScalarConstVal_IsOne(uint32_t typeId, const void* value) {
@@ -159,7 +159,7 @@ void NUR_ConstVec_Abs(uint32_t typeId, const void* in, void* out) {
     absolute(formOf(typeId), in, out);
 }
 void NUR_ConstVec_Double(uint32_t typeId, const void* in, void* out) {
-    combine(formOf(typeId), in, in, out, false);
+    combine(formOf(typeId), in, in, out, /*isProduct=*/false);
 }
 void NUR_ConstVec_Scale(uint32_t typeId, const void* in, const void* scalar, void* out) {
     const Form form = formOf(typeId);
@@ -167,14 +167,15 @@ void NUR_ConstVec_Scale(uint32_t typeId, const void* in, const void* scalar, voi
     one.count = 1;
     for (uint32_t i = 0; i < form.count; ++i) {
         const size_t at = size_t{i} * form.bytes;
-        combine(one, static_cast<const char*>(in) + at, scalar, static_cast<char*>(out) + at, true);
+        combine(one, static_cast<const char*>(in) + at, scalar, static_cast<char*>(out) + at,
+                /*isProduct=*/true);
     }
 }
 void NUR_ConstVec_Add(uint32_t typeId, const void* a, const void* b, void* out) {
-    combine(formOf(typeId), a, b, out, false);
+    combine(formOf(typeId), a, b, out, /*isProduct=*/false);
 }
 void NUR_ConstVec_MulComponents(uint32_t typeId, const void* a, const void* b, void* out) {
-    combine(formOf(typeId), a, b, out, true);
+    combine(formOf(typeId), a, b, out, /*isProduct=*/true);
 }
 
 uint32_t NUR_Const_AllComponentsEqual(uint32_t typeId, const void* values, uint32_t value) {

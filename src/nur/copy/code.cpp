@@ -198,7 +198,7 @@ TZC_ERR NUR_Copy_Function(NUR_CopyContext* context, NUR_Function* newFunction,
 
 TZC_ERR NUR_Copy_FunctionList(NUR_CopyContext* context, TZC_BI_LIST* newList,
                               const TZC_BI_LIST* sourceList) {
-    tzcBILST_Initialize(newList, false);
+    tzcBILST_Initialize(newList, /*circular=*/false);
     // Before any code, since that may name the symbols of another function.
     TZC_TRY(copyLocalSymbols(context));
     for (const NUR_Function* source : dataListOf<NUR_Function>(*sourceList)) {

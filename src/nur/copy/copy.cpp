@@ -92,7 +92,8 @@ TZC_ERR fixupEntry(NUR_CopyContext* context, void* entry) {
 TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
     const NUR_Uniform* source = symbol->uniform;
     TZC_MM* mm = context->mm;
-    TZC_TRY(NUR_Shader_RegisterSymbol(context->newShader, symbol, source->index, false));
+    TZC_TRY(
+        NUR_Shader_RegisterSymbol(context->newShader, symbol, source->index, /*enterLists=*/false));
     NUR_Uniform* uniform = symbol->uniform;
     *uniform = *source;
     TZC_TRY(copyElements(mm, uniform->resOpMasks, uniform->resOpMaskCount));
@@ -105,7 +106,8 @@ TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
 template <class Block>
 TZC_ERR copyBlock(NUR_CopyContext* context, NUR_Symbol* symbol, Block* NUR_Symbol::*record) {
     const Block* source = symbol->*record;
-    TZC_TRY(NUR_Shader_RegisterSymbol(context->newShader, symbol, source->blockIndex, false));
+    TZC_TRY(NUR_Shader_RegisterSymbol(context->newShader, symbol, source->blockIndex,
+                                      /*enterLists=*/false));
     Block* block = symbol->*record;
     *block = *source;
     if constexpr (requires { block->members; }) {
@@ -146,7 +148,8 @@ TZC_ERR copyPayload(NUR_CopyContext* context, NUR_Symbol* symbol) {
         case NUR_SYM_FUNCTION: {
             if (!symbol->function) return TZC_OK;
             NUR_Function* function;
-            return NUR_Function_Initialize(context->newShader, symbol, &function, false);
+            return NUR_Function_Initialize(context->newShader, symbol, &function,
+                                           /*withTables=*/false);
         }
         case NUR_SYM_VIRREG:
             return HashTableView<uint32_t, uint32_t>(&context->newShader->virRegTable)
@@ -284,7 +287,7 @@ TZC_ERR NUR_Copy_FixupSymbol(NUR_CopyContext* context, NUR_Symbol* symbol) {
 }
 
 TZC_ERR tzcNUR_CopyShader(NUR_Shader* newShader, const NUR_Shader* source) {
-    TZC_TRY(NUR_Shader_Initialize(nullptr, source->kind, newShader, false));
+    TZC_TRY(NUR_Shader_Initialize(/*unused=*/nullptr, source->kind, newShader, /*fullInit=*/false));
     newShader->debugInfo = source->debugInfo;
     NUR_CopyContext context = {
         .mm = &newShader->pool.mm, .newShader = newShader, .sourceShader = source};

@@ -43,7 +43,7 @@ void dbg_dumpNUR(const NUR_Inst* inst) {
 void dbg_dumpNType(NUR_Shader* shader, const NUR_Type* type) {
     ConsoleDumper dumper(shader);
     tzcDumper_PrintStrSafe(dumper, "Type id(%d) ", type->typeId);
-    (void)NUR_Type_Dump(dumper, type, true, NUR_TYPEDUMP_FIELDS);
+    (void)NUR_Type_Dump(dumper, type, /*doIt=*/true, NUR_TYPEDUMP_FIELDS);
     printText(dumper, "\n");
 }
 
@@ -54,7 +54,7 @@ void dbg_dumpNTypeId(NUR_Shader* shader, uint32_t typeId) {
 void dbg_dumpNOperand(const NUR_Inst* inst, const NUR_Operand* operand) {
     ConsoleDumper dumper(shaderOf(inst));
     tzcDumper_PrintStrSafe(dumper, "Operand id(%d): ", operand->id);
-    (void)NUR_Operand_Dump(dumper, inst, operand, true);
+    (void)NUR_Operand_Dump(dumper, inst, operand, /*withQualifiers=*/true);
     printText(dumper, "\n");
 }
 
@@ -63,10 +63,10 @@ void dbg_dumpNSym(NUR_Shader* shader, const NUR_Symbol* symbol) {
     tzcDumper_PrintStrSafe(dumper, "%s %d(0x%x): ", NUR_SymbolKind_GetName(symbol->kind),
                            symbol->id, symbol->id);
     if (const NUR_Type* type = typeAt(shader, symbol->typeId)) {
-        (void)NUR_Type_Dump(dumper, type, true, NUR_TYPEDUMP_FIELDS);
+        (void)NUR_Type_Dump(dumper, type, /*doIt=*/true, NUR_TYPEDUMP_FIELDS);
     }
     printText(dumper, " ");
-    (void)NUR_Symbol_DumpDecl(dumper, symbol, true, true);
+    (void)NUR_Symbol_DumpDecl(dumper, symbol, /*withQualifiers=*/true, /*withLayout=*/true);
     printText(dumper, "\n");
 }
 

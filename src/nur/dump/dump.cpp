@@ -144,12 +144,12 @@ TZC_ERR NUR_Function_Dump(TZC_DUMPER* dumper, const NUR_Function* function) {
                                tzcBILST_GetNodeCount(&function->insts));
     }
     printText(dumper, "function ");
-    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, true));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, /*withQualifiers=*/true, /*withLayout=*/true));
     printText(dumper, "(");
     if (!(function->flags & NUR_FUNCFLAG_NORETURN)) {
         const NUR_Type* type = typeAt(function->shader, symbol->typeId);
         if (!type) return TZC_ERR_FAILURE;
-        TZC_TRY(NUR_Type_Dump(dumper, type, true, 0));
+        TZC_TRY(NUR_Type_Dump(dumper, type, /*doIt=*/true, /*flags=*/0));
     }
     printText(dumper, ")(");
     TZC_TRY(NUR_Shader_DumpSymbolList(dumper, &function->localSymbolTable, &function->parameters,

@@ -33,7 +33,8 @@ void dumpSourceLocation(TZC_DUMPER* dumper, const NUR_Inst* inst) {
 }
 
 TZC_ERR dumpDest(TZC_DUMPER* dumper, const NUR_Inst* inst) {
-    return inst->dest ? NUR_Operand_Dump(dumper, inst, inst->dest, false) : TZC_OK;
+    return inst->dest ? NUR_Operand_Dump(dumper, inst, inst->dest, /*withQualifiers=*/false)
+                      : TZC_OK;
 }
 
 void startSource(TZC_DUMPER* dumper, uint32_t index) {
@@ -42,8 +43,9 @@ void startSource(TZC_DUMPER* dumper, uint32_t index) {
 }
 
 TZC_ERR dumpSource(TZC_DUMPER* dumper, const NUR_Inst* inst, uint32_t index) {
-    return inst->src[index] ? NUR_Operand_Dump(dumper, inst, inst->src[index], false)
-                            : TZC_ERR_FAILURE;
+    return inst->src[index]
+               ? NUR_Operand_Dump(dumper, inst, inst->src[index], /*withQualifiers=*/false)
+               : TZC_ERR_FAILURE;
 }
 
 // The first entry ends its line, and so does every second one behind it.
@@ -61,7 +63,7 @@ TZC_ERR dumpPhi(TZC_DUMPER* dumper, const NUR_Inst* phi) {
             label ? NUR_Function_GetSymFromId(function, label->symbolId) : nullptr;
         if (!value || !name) return TZC_ERR_FAILURE;
         printText(dumper, "[");
-        TZC_TRY(NUR_Operand_Dump(dumper, phi, value, false));
+        TZC_TRY(NUR_Operand_Dump(dumper, phi, value, /*withQualifiers=*/false));
         tzcDumper_PrintStrSafe(dumper, ", %s]", NUR_Symbol_GetNameString(function->shader, name));
         if (i + 1 < array->count) printText(dumper, ", ");
         if (i % 2 == 0) {

@@ -132,19 +132,20 @@ class OperandPrinter {
   private:
     TZC_ERR type(uint64_t flags) const {
         const NUR_Type* type = typeAt(dumper_->shader, operand_->typeId);
-        return type ? NUR_Type_DumpPrefix(dumper_, type, true, flags) : TZC_ERR_FAILURE;
+        return type ? NUR_Type_DumpPrefix(dumper_, type, /*doIt=*/true, flags) : TZC_ERR_FAILURE;
     }
 
     TZC_ERR symbol(uint32_t id) const {
         const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function_, id);
-        return symbol ? NUR_Symbol_DumpDecl(dumper_, symbol, withQualifiers_, false)
+        return symbol ? NUR_Symbol_DumpDecl(dumper_, symbol, withQualifiers_, /*withLayout=*/false)
                       : TZC_ERR_FAILURE;
     }
 
     TZC_ERR typeAndSymbol() const {
         if (!operand_->symbol) return TZC_ERR_FAILURE;
         TZC_TRY(type(NUR_TYPEDUMP_OMIT_FLOAT));
-        return NUR_Symbol_DumpDecl(dumper_, operand_->symbol, withQualifiers_, false);
+        return NUR_Symbol_DumpDecl(dumper_, operand_->symbol, withQualifiers_,
+                                   /*withLayout=*/false);
     }
 
     // An operand inside this one.
@@ -181,7 +182,8 @@ class OperandPrinter {
             nextPart();
             const NUR_Symbol* index = symbolAt(dumper_->shader, indexSymbolId(operand_));
             if (!index) return TZC_ERR_FAILURE;
-            TZC_TRY(NUR_Symbol_DumpDecl(dumper_, index, false, false));
+            TZC_TRY(NUR_Symbol_DumpDecl(dumper_, index, /*withQualifiers=*/false,
+                                        /*withLayout=*/false));
             tzcDumper_PrintStrSafe(dumper_, ".%c", "xyzw"[mode - NUR_INDEX_X]);
         }
         printText(dumper_, "]");
@@ -208,7 +210,7 @@ class OperandPrinter {
         for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
             if (!operand_->texld[slot]) continue;
             tzcDumper_PrintStrSafe(dumper_, "[%s, ", names[slot]);
-            TZC_TRY(inner(operand_->texld[slot], false));
+            TZC_TRY(inner(operand_->texld[slot], /*withQualifiers=*/false));
             printText(dumper_, "] ");
         }
         return TZC_OK;
@@ -216,12 +218,12 @@ class OperandPrinter {
 
     TZC_ERR arrayAccess() const {
         if (withQualifiers_) {
-            TZC_TRY(type(0));
+            TZC_TRY(type(/*flags=*/0));
         }
         TZC_TRY(inner(operand_->base, withQualifiers_));
         for (const NUR_OperandLink* cell = operand_->indexList; cell; cell = cell->next) {
             printText(dumper_, "[");
-            TZC_TRY(inner(cell->operand, false));
+            TZC_TRY(inner(cell->operand, /*withQualifiers=*/false));
             printText(dumper_, "]");
         }
         return TZC_OK;

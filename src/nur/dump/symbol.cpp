@@ -175,7 +175,7 @@ TZC_ERR dumpName(TZC_DUMPER* dumper, const NUR_Symbol* symbol) {
             return TZC_OK;
         case NUR_SYM_FIELD:
             if (const NUR_Type* type = typeAt(shader, symbol->structTypeId)) {
-                TZC_TRY(NUR_Type_Dump(dumper, type, true, 0));
+                TZC_TRY(NUR_Type_Dump(dumper, type, /*doIt=*/true, /*flags=*/0));
             } else {
                 printText(dumper, "??");
             }
@@ -283,8 +283,8 @@ TZC_ERR NUR_Symbol_DumpDecl(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32
 TZC_ERR NUR_Symbol_Dump(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32_t flags) {
     const NUR_Type* type = typeOf(symbol);
     if (!type) return TZC_ERR_FAILURE;
-    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, true, flags & NUR_TYPEDUMP_FIELDS));
-    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, /*withLayout=*/flags));
+    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, /*doIt=*/true, flags & NUR_TYPEDUMP_FIELDS));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, /*withQualifiers=*/true, /*withLayout=*/flags));
     dumpPlace(dumper, symbol, type);
 
     if (dumper->verbose) {
@@ -325,8 +325,8 @@ static TZC_ERR dumpBlockHead(TZC_DUMPER* dumper, uint32_t symbolId, uint32_t dat
     const NUR_Symbol* symbol = symbolAt(dumper->shader, symbolId);
     const NUR_Type* type = symbol ? typeAt(dumper->shader, symbol->typeId) : nullptr;
     if (!type) return TZC_ERR_FAILURE;
-    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, true, NUR_TYPEDUMP_FIELDS));
-    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, true));
+    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, /*doIt=*/true, NUR_TYPEDUMP_FIELDS));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, /*withQualifiers=*/true, /*withLayout=*/true));
     tzcDumper_PrintStrSafe(dumper, " size %d {\n", dataSize);
     return TZC_OK;
 }

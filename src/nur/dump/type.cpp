@@ -26,9 +26,10 @@ TZC_ERR dumpFields(TZC_DUMPER* dumper, const NUR_Type* type, uint64_t flags) {
         if (!field) return TZC_ERR_FAILURE;
         padToColumn(dumper, (depth + 1) * kTabStop);
         if (const NUR_Type* fieldType = typeAt(dumper->shader, field->typeId)) {
-            TZC_TRY(NUR_Type_DumpPrefix(dumper, fieldType, true, deeper));
+            TZC_TRY(NUR_Type_DumpPrefix(dumper, fieldType, /*doIt=*/true, deeper));
         }
-        TZC_TRY(NUR_Symbol_DumpDecl(dumper, field, false, flags & NUR_TYPEDUMP_FIELDS));
+        TZC_TRY(NUR_Symbol_DumpDecl(dumper, field, /*withQualifiers=*/false,
+                                    flags & NUR_TYPEDUMP_FIELDS));
         printText(dumper, ";");
         if (dumper->verbose && field->fieldInfo) {
             tzcDumper_PrintStrSafe(dumper, "/* offset:%d, virRegOffset:%d */",
@@ -69,14 +70,14 @@ TZC_ERR NUR_Type_Dump(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt, u
             }
             // A struct may point to itself: inside of one, no other is opened through a pointer.
             if (flags >> NUR_TYPEDUMP_DEPTH_SHIFT) flags &= ~uint64_t{NUR_TYPEDUMP_FIELDS};
-            TZC_TRY(NUR_Type_Dump(dumper, base, true, flags));
+            TZC_TRY(NUR_Type_Dump(dumper, base, /*doIt=*/true, flags));
             printText(dumper, isTight ? "*" : " *");
             return TZC_OK;
 
         case NUR_TYPEKIND_ARRAY: {
             if (!base) return TZC_ERR_FAILURE;
             const uint64_t elementFlags = flags & ~uint64_t{NUR_TYPEDUMP_OMIT_FLOAT};
-            TZC_TRY(NUR_Type_Dump(dumper, base, true, elementFlags));
+            TZC_TRY(NUR_Type_Dump(dumper, base, /*doIt=*/true, elementFlags));
             tzcDumper_PrintStrSafe(dumper, isTight ? "[%d]" : "[%d] ", arrayLengthOf(type));
             return TZC_OK;
         }
@@ -91,7 +92,7 @@ TZC_ERR NUR_Type_Dump(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt, u
             return TZC_OK;
 
         case NUR_TYPEKIND_FUNCTION:
-            return base ? NUR_Type_DumpPrefix(dumper, base, true, flags) : TZC_ERR_FAILURE;
+            return base ? NUR_Type_DumpPrefix(dumper, base, /*doIt=*/true, flags) : TZC_ERR_FAILURE;
         case NUR_TYPEKIND_TYPEDEF:
             printText(dumper, isNameless ? "__anonymous " : name);
             return TZC_OK;
@@ -118,7 +119,7 @@ TZC_ERR NUR_Type_Dump(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt, u
 TZC_ERR NUR_Type_DumpPrefix(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt,
                             uint64_t flags) {
     if (!doIt) return TZC_OK;
-    TZC_TRY(NUR_Type_Dump(dumper, type, true, flags));
+    TZC_TRY(NUR_Type_Dump(dumper, type, /*doIt=*/true, flags));
     const bool isOmitted = type->typeId == NUR_TYPE_FLOAT && flags & NUR_TYPEDUMP_OMIT_FLOAT;
     if (!isOmitted || isOpenClKernel(dumper->shader)) printText(dumper, " ");
     return TZC_OK;
@@ -134,7 +135,8 @@ TZC_ERR NUR_Type_DumpToString(NUR_Shader* shader, uint32_t typeId, char* buffer,
     tzcDumper_Initialize(&dumper, nullptr, nullptr, text, sizeof text);
     dumper.position = 1;
     dumper.shader = shader;
-    TZC_TRY(NUR_Type_Dump(&dumper, type, true, NUR_TYPEDUMP_PLAIN_POINTER | NUR_TYPEDUMP_TIGHT));
+    TZC_TRY(NUR_Type_Dump(&dumper, type, /*doIt=*/true,
+                          NUR_TYPEDUMP_PLAIN_POINTER | NUR_TYPEDUMP_TIGHT));
     if (text[0] != kMark || size < dumper.position) return TZC_ERR_TOO_SHORT;
     std::memcpy(buffer, text + 1, dumper.position);  // with the zero at its end
     return TZC_OK;

@@ -122,7 +122,7 @@ TZC_ERR NUR_Const_Dump(TZC_DUMPER* dumper, const NUR_Const* constant) {
 
 TZC_ERR NUR_Enable_Dump(TZC_DUMPER* dumper, uint32_t enable) {
     if (enable == NUR_ENABLE_NONE || enable == NUR_ENABLE_XYZW) return TZC_OK;
-    tzcDumper_PrintStrSafe(dumper, ".%s", NUR_Enable_GetName(enable, false));
+    tzcDumper_PrintStrSafe(dumper, ".%s", NUR_Enable_GetName(enable, /*upperCase=*/false));
     return TZC_OK;
 }
 

@@ -48,7 +48,7 @@ void leaveSource(NUR_SrcOperandIterator* it) {
 }  // namespace
 
 void NUR_SrcOperandIterator_Init(NUR_Inst* inst, NUR_SrcOperandIterator* it) {
-    NUR_SrcOperandIterator_InitWithMode(inst, it, NUR_ITERATE_ALL, 1);
+    NUR_SrcOperandIterator_InitWithMode(inst, it, NUR_ITERATE_ALL, /*skipUndefined=*/1);
 }
 
 void NUR_SrcOperandIterator_InitWithMode(NUR_Inst* inst, NUR_SrcOperandIterator* it, uint32_t mode,

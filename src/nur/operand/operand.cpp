@@ -307,25 +307,25 @@ void NUR_Operand_CopyWithSwizzle(NUR_Operand* to, const NUR_Operand* from, uint3
 
 void NUR_Operand_ReplaceUseOperandWithDef(const NUR_Operand* def, NUR_Operand* use) {
     NUR_Operand_Copy(use, def);
-    setSide(use, false);
+    setSide(use, /*isDest=*/false);
     use->swizzle = NUR_Enable_2_Swizzle(def->swizzle);
 }
 
 void NUR_Operand_Change2Src(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
-    setSide(operand, false);
+    setSide(operand, /*isDest=*/false);
     operand->swizzle = NUR_Enable_2_Swizzle(operand->swizzle);
 }
 
 void NUR_Operand_Change2Src_WShift(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
-    setSide(operand, false);
+    setSide(operand, /*isDest=*/false);
     operand->swizzle = NUR_Enable_2_Swizzle_WShift(operand->swizzle);
 }
 
 void NUR_Operand_Change2Dest(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || operand->isDest) return;
-    setSide(operand, true);
+    setSide(operand, /*isDest=*/true);
     operand->swizzle = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
 }
 
@@ -337,13 +337,13 @@ static void copyIntoSlot(NUR_Operand* slot, const NUR_Operand* from, bool isDest
 }
 
 TZC_ERR NUR_Inst_CopyDest(NUR_Inst* inst, const NUR_Operand* from, uint32_t keepType) {
-    copyIntoSlot(inst->dest, from, true, keepType);
+    copyIntoSlot(inst->dest, from, /*isDest=*/true, keepType);
     return TZC_OK;
 }
 
 TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* from,
                             uint32_t keepType) {
-    copyIntoSlot(inst->src[index], from, false, keepType);
+    copyIntoSlot(inst->src[index], from, /*isDest=*/false, keepType);
     return TZC_OK;
 }
 

@@ -56,7 +56,7 @@ ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     NUR_Shader* shader;
     *outShader = nullptr;
     TZC_TRY(allocateShader(&shader));
-    if (TZC_ERR err = NUR_Shader_Construct(nullptr, kind, shader)) {
+    if (TZC_ERR err = NUR_Shader_Construct(/*unused=*/nullptr, kind, shader)) {
         (void)tzcDestroyShader(shader);
         return tzcERR_ErrToStatus(err);
     }

@@ -21,31 +21,39 @@ namespace {
 
 constexpr uint32_t kPoolChunkSize = 8192;
 constexpr uint32_t kDumpBufferSize = 2048;
-constexpr uint32_t kBlockCapacity = 10;  // of every table; they grow
 constexpr uint32_t kSmallBlock = 16384;
 constexpr uint32_t kBigBlock = 32768;
 constexpr uint32_t kFindsEntries = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
 
 TZC_ERR initInstructions(NUR_Shader* shader) {
     TZC_MM* mm = &shader->pool.mm;
-    TZC_TRY(tzcBT_Initialize(&shader->instTable, mm, TZC_BT_RECYCLE | TZC_BT_BY_ADDRESS,
-                             sizeof(NUR_Inst), kSmallBlock, kBlockCapacity, nullptr, nullptr,
-                             nullptr, 0));
+    TZC_TRY(initBlockTable(&shader->instTable, mm,
+                           {.flags = TZC_BT_RECYCLE | TZC_BT_BY_ADDRESS,
+                            .entrySize = sizeof(NUR_Inst),
+                            .blockSize = kSmallBlock}));
     return tzcHTBL_Initialize(&shader->virRegTable, mm, tzcHTBL_HashIdentity, nullptr, 512);
 }
 
 // The names come first in every string table, so that their ids are constants.
 TZC_ERR initStrings(NUR_Shader* shader) {
-    TZC_TRY(tzcBT_Initialize(&shader->stringTable, &shader->pool.mm, kFindsEntries, 1, kBigBlock,
-                             kBlockCapacity, nullptr, tzcHTBL_HashString, tzcHTBL_StringKeyEqual,
-                             1024));
+    TZC_TRY(initBlockTable(&shader->stringTable, &shader->pool.mm,
+                           {.flags = kFindsEntries,
+                            .entrySize = 1,
+                            .blockSize = kBigBlock,
+                            .hash = tzcHTBL_HashString,
+                            .match = tzcHTBL_StringKeyEqual,
+                            .bucketCount = 1024}));
     return addBuiltinNames(shader->stringTable);
 }
 
 TZC_ERR initTypes(NUR_Shader* shader) {
-    TZC_TRY(tzcBT_Initialize(&shader->typeTable, &shader->pool.mm, kFindsEntries | TZC_BT_RECYCLE,
-                             sizeof(NUR_Type), kBigBlock, kBlockCapacity, nullptr, hashType,
-                             matchTypes, 512));
+    TZC_TRY(initBlockTable(&shader->typeTable, &shader->pool.mm,
+                           {.flags = kFindsEntries | TZC_BT_RECYCLE,
+                            .entrySize = sizeof(NUR_Type),
+                            .blockSize = kBigBlock,
+                            .hash = hashType,
+                            .match = matchTypes,
+                            .bucketCount = 512}));
     return addBuiltinTypes(shader->stringTable, shader->typeTable);
 }
 
@@ -94,22 +102,32 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
 
     shader->state = alloc<ShaderState>(mm);
     if (!shader->state) return TZC_ERR_OUT_OF_MEMORY;
-    TZC_TRY(NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize));
+    TZC_TRY(NUR_Shader_CreateDumper(shader, /*unused=*/nullptr, kDumpBufferSize));
     TZC_TRY(initInstructions(shader));
     if (!fullInit) return TZC_OK;
 
     TZC_TRY(initStrings(shader));
-    TZC_TRY(tzcBT_Initialize(&shader->symbalTable, mm, kFindsEntries, sizeof(NUR_Symbol), kBigBlock,
-                             kBlockCapacity, nullptr, hashSymbol, matchSymbols, 1024));
+    TZC_TRY(initBlockTable(&shader->symbalTable, mm,
+                           {.flags = kFindsEntries,
+                            .entrySize = sizeof(NUR_Symbol),
+                            .blockSize = kBigBlock,
+                            .hash = hashSymbol,
+                            .match = matchSymbols,
+                            .bucketCount = 1024}));
     TZC_TRY(initTypes(shader));
-    TZC_TRY(tzcBT_Initialize(&shader->constTable, mm, kFindsEntries, sizeof(NUR_Const), kSmallBlock,
-                             kBlockCapacity, nullptr, hashConstant, matchConstants, 256));
+    TZC_TRY(initBlockTable(&shader->constTable, mm,
+                           {.flags = kFindsEntries,
+                            .entrySize = sizeof(NUR_Const),
+                            .blockSize = kSmallBlock,
+                            .hash = hashConstant,
+                            .match = matchConstants,
+                            .bucketCount = 256}));
     return initIdLists(shader);
 }
 
 TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
     const tzc::ChunkStore chunks;  // the memory of an earlier shader, whose pages are there
-    return NUR_Shader_Initialize(unused, kind, shader, true);
+    return NUR_Shader_Initialize(unused, kind, shader, /*fullInit=*/true);
 }
 
 TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {

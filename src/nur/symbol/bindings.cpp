@@ -100,7 +100,7 @@ NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURC
 NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,
                                                    const NUR_Symbol* symbol) {
     if (const NUR_Uniform* uniform =
-            NUR_Shader_FindCombinedImageSamplerUniform(nullptr, shader, symbol)) {
+            NUR_Shader_FindCombinedImageSamplerUniform(/*layout=*/nullptr, shader, symbol)) {
         return symbolAt(shader, uniform->symbolId);
     }
     return NUR_Symbol_GetSeparateSampler(shader, symbol);

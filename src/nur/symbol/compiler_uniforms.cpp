@@ -41,7 +41,8 @@ TZC_ERR addCompilerBlock(NUR_Shader* shader, const CompilerBlock& wanted, NUR_Sy
                          NUR_Symbol** outAddress) {
     uint32_t nameId, typeId, blockId;
     TZC_TRY(NUR_Shader_AddString(shader, wanted.name, &nameId));
-    TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, false, &typeId));
+    TZC_TRY(NUR_Shader_AddStructType(shader, /*isUnion=*/false, nameId, /*allowDuplicate=*/false,
+                                     &typeId));
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_UBO, nameId, typeAt(shader, typeId),
                                  NUR_UNIFORM_PLAIN, &blockId));
     NUR_Symbol* address;
@@ -141,7 +142,7 @@ TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
     }
     TZC_TRY(checkElements(shader, elementTypeId, {constIds, count}));
     uint32_t typeId;
-    TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, 0, &typeId));
+    TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, /*stride=*/0, &typeId));
     for (uint32_t id : idsOf(shader->uniforms)) {
         NUR_Symbol* symbol = symbolAt(shader, id);
         if (!holdsArray(symbol, typeId, {constIds, count})) continue;

@@ -39,7 +39,7 @@ TZC_ERR NUR_Shader_AddSymbol(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
     TZC_ERR err =
         NUR_Symbol_Create(shader, &shader->symbalTable, kind, nameId, type, storageClass, &id);
     NUR_Symbol* symbol = err ? nullptr : symbolAt(shader, id);
-    if (symbol) err = NUR_Shader_RegisterSymbol(shader, symbol, NUR_NONE, true);
+    if (symbol) err = NUR_Shader_RegisterSymbol(shader, symbol, NUR_NONE, /*enterLists=*/true);
     if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
     if (err) {
         traceFailedSymbol(shader, err, kind, nameId);
@@ -145,7 +145,7 @@ TZC_ERR NUR_Shader_DuplicateVariable(NUR_Shader* shader, const NUR_Symbol* symbo
     TZC_ERR err = id == kNoEntry ? TZC_ERR_OUT_OF_MEMORY : TZC_OK;
     if (!err) {
         symbols[id].id = id;
-        err = NUR_Shader_RegisterSymbol(shader, &symbols[id], NUR_NONE, true);
+        err = NUR_Shader_RegisterSymbol(shader, &symbols[id], NUR_NONE, /*enterLists=*/true);
     }
     if (err) {
         traceFailedCopy(shader, err, copy.kind, copy.nameId);

@@ -82,7 +82,7 @@ TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char
     symbol->flags &= ~(NUR_FUNCSYM_DECLARED_ONLY | NUR_FUNCSYM_KERNEL);
     if (isKernel) symbol->flags |= NUR_FUNCSYM_KERNEL;
     if (std::strcmp(name, "main") == 0) symbol->flags |= NUR_FUNCSYM_MAIN;
-    err = NUR_Function_Initialize(shader, symbol, outFunction, true);
+    err = NUR_Function_Initialize(shader, symbol, outFunction, /*withTables=*/true);
     if (err) symbol->flags |= NUR_FUNCSYM_DECLARED_ONLY;
     return err;
 }

@@ -11,7 +11,7 @@ void tzc::traceAddedSymbol(NUR_Shader* shader, const char* what, const NUR_Symbo
     TZC_DUMPER* dumper = shader->dumper;
     tzcDumper_PrintStrSafe(dumper, "%s %s %d: ", what, NUR_SymbolKind_GetName(symbol->kind),
                            symbol->id & NUR_ID_INDEX_MASK);
-    (void)NUR_Symbol_Dump(dumper, symbol, 0);
+    (void)NUR_Symbol_Dump(dumper, symbol, /*flags=*/0);
     tzcDumper_DumpBuffer(dumper);
 }
 

@@ -260,8 +260,8 @@ TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol
     const NUR_Symbol* instanceB = symbolAt(shaderB, blockB->uniformId);
     if (instanceA && instanceB) {
         uint32_t instanceMatched = 0;
-        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB, false,
-                                          &instanceMatched));
+        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB,
+                                          /*checkPrecision=*/false, &instanceMatched));
     }
     if (a->layoutFlags != b->layoutFlags || (!matchesByLocation(a) && !samePlace(a, b))) {
         return TZC_ERR_DECLARATION_MISMATCH;

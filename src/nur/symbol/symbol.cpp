@@ -121,7 +121,8 @@ TZC_ERR NUR_Shader_GetSymIdByNameId(NUR_Shader* shader, uint32_t kind, uint32_t 
 
 NUR_Symbol* NUR_Shader_FindSymbolByNameId(NUR_Shader* shader, uint32_t kind, uint32_t nameId) {
     uint32_t id = NUR_NONE;
-    (void)NUR_Shader_GetSymIdByNameId(shader, kind, nameId, nullptr, nullptr, &id);
+    (void)NUR_Shader_GetSymIdByNameId(shader, kind, nameId, /*type=*/nullptr, /*unused=*/nullptr,
+                                      &id);
     return symbolAt(shader, id);
 }
 

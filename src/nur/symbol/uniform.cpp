@@ -28,7 +28,8 @@ TZC_ERR NUR_Shader_SetAddrUniformType(NUR_Shader* shader, NUR_Symbol* symbol) {
     uint32_t typeId = NUR_TYPE_UINT_X4;
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     if (type && type->kind == NUR_TYPEKIND_ARRAY) {
-        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_UINT_X4, arrayLengthOf(type), 0, &typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_UINT_X4, arrayLengthOf(type), /*stride=*/0,
+                                        &typeId));
     }
     symbol->typeId = typeId;
     return TZC_OK;

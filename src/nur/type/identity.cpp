@@ -108,5 +108,5 @@ class TypeComparer {
 
 uint32_t NUR_Type_Identical(const NUR_Shader* shaderA, const NUR_Type* typeA,
                             const NUR_Shader* shaderB, const NUR_Type* typeB) {
-    return TypeComparer(shaderA, shaderB).same(typeA, typeB, nullptr);
+    return TypeComparer(shaderA, shaderB).same(typeA, typeB, /*outer=*/nullptr);
 }

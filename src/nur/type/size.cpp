@@ -156,7 +156,8 @@ uint32_t NUR_Type_GetRegCountByClass(const NUR_Shader* shader, const NUR_Type* t
 
 uint32_t NUR_Type_GetDataRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                   uint32_t countElements) {
-    return NUR_Type_GetRegCountByClass(shader, type, false, false, false, countElements);
+    return NUR_Type_GetRegCountByClass(shader, type, /*samplers=*/false, /*images=*/false,
+                                       /*atomics=*/false, countElements);
 }
 
 // For drivers and front ends; nothing in the library asks.

@@ -242,6 +242,7 @@ uint32_t NUR_Shader_ComposeNonOpaqueArrayType(NUR_Shader* shader, uint32_t compo
         NUR_TypeId_ComposeNonOpaqueType(componentTypeId, componentCount, columnCount);
     if (arrayLength == kNoArray || typeId == NUR_TYPE_UNKNOWN) return typeId;
     uint32_t arrayId;
-    const TZC_ERR err = NUR_Shader_AddArrayType(shader, typeId, arrayLength, 0, &arrayId);
+    const TZC_ERR err =
+        NUR_Shader_AddArrayType(shader, typeId, arrayLength, /*stride=*/0, &arrayId);
     return err ? uint32_t{NUR_TYPE_UNKNOWN} : arrayId;
 }

@@ -11,7 +11,7 @@ namespace tzc {
 TZC_ERR Chains::open() {
     NUR_Shader* shader = shaderOf(worker_);
     NUR_Shader_RenumberInstIds(shader);
-    return hidden.find(shader, du);
+    return hidden.findAndNote(shader, du);
 }
 
 void Chains::close() {
@@ -160,8 +160,7 @@ bool mayShareAPlace(const NUR_Inst* first, const NUR_Inst* last) {
 // ---- changes
 
 TZC_ERR Chains::linkToDef(NUR_Inst* inst, NUR_Operand* source, NUR_Inst* def) {
-    return tzcDU_AddNewUsage(du, def, inst, source, 0, regOf(source), 1, channelsRead(inst, source),
-                             kBothHalves, nullptr);
+    return addRead(du, def, inst, source, regOf(source), channelsRead(inst, source));
 }
 
 TZC_ERR Chains::linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, NUR_Inst* other,
@@ -169,8 +168,8 @@ TZC_ERR Chains::linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, 
     if (!hasRegNumber(source)) return TZC_OK;
     // A destination stands for its own instruction. For a source the usage is made without any
     // definition, since perhaps none reaches it, and then gets those of the model.
-    TZC_TRY(tzcDU_AddNewUsage(du, model->isDest ? other : UNDEF_INST, inst, source, 0,
-                              regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+    TZC_TRY(addRead(du, model->isDest ? other : UNDEF_INST, inst, source, regOf(source),
+                    1u << channel));
     return copyChannelLinks(du, inst, source, regOf(source), channel, defsOf(other, model));
 }
 
@@ -180,8 +179,7 @@ void Chains::dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels
     for (size_t i = defs.size(); i-- > 0;) {
         const TZC_DU_DEF* def = defAt(du, defs[i]);
         if (!nurEnableHas(channels, def->channel)) continue;
-        tzcDU_DeleteUsage(du, def->inst, inst, source, 0, def->reg, 1, 1u << def->channel,
-                          kBothHalves, nullptr);
+        deleteRead(du, def->inst, inst, source, def->reg, 1u << def->channel);
     }
 }
 

@@ -50,7 +50,12 @@ class Chains {
     // The instruction that alone has written what the source reads, else null.
     NUR_Inst* onlyDefOf(NUR_Inst* inst, NUR_Operand* source) const {
         NUR_Inst* def;
-        return tzcDU_GetUniqueDefOfUsage(du, inst, source, 0, &def) ? def : nullptr;
+        return tzcDU_GetUniqueDefOfUsage(du, inst, source, /*isIndex=*/0, &def) ? def : nullptr;
+    }
+    // Whether `inst` alone reads what `def` writes. If not, *outOther (it may be null) is another.
+    bool isOnlyReader(NUR_Inst* inst, NUR_Inst* def, NUR_Inst** outOther = nullptr) const {
+        return tzcDU_IsUniqueUsageOfDef(du, def, inst, /*operand=*/nullptr, /*isIndex=*/0, outOther,
+                                        nullptr, nullptr);
     }
     std::span<const uint32_t> defsOf(const NUR_Inst* inst, const NUR_Operand* source) const {
         return defsReaching(du, inst, source);

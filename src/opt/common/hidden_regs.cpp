@@ -69,7 +69,7 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-TZC_ERR HiddenRegs::find(NUR_Shader* shader, TZC_DU_INFO* du) {
+TZC_ERR HiddenRegs::findAndNote(NUR_Shader* shader, TZC_DU_INFO* du) {
     if (du && du->seesAllRegs) {
         assert(find(shader) != TZC_OK || !hasAny_);  // debug builds look all the same
         return TZC_OK;

@@ -19,9 +19,9 @@ class HiddenRegs {
 
     // Looks through the whole shader. A register that is made later counts as not hidden.
     TZC_ERR find(NUR_Shader* shader);
-    // The same, but when `du` notes that an earlier look has found none, it does not look again:
+    // The same, and notes in `du` when there are none. Then the next call does not look again:
     // passes that keep `du` up add no hidden accesses. `du` may be null.
-    TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
+    TZC_ERR findAndNote(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool hasAny() const { return hasAny_; }
     // Whether writes must stay, as somebody may read the place unseen, be it only a debugger. A

@@ -16,7 +16,7 @@ std::optional<uint32_t> constantIndex(const TZC_CPF& cpf, const NUR_Operand* ind
     if (!isFloatType(constant->typeId))
         return constant->bits <= INT32_MAX ? std::optional(constant->bits) : std::nullopt;
     const float value = std::bit_cast<float>(constant->bits);
-    return value >= 0 ? std::optional(truncateToInteger(value, true)) : std::nullopt;
+    return value >= 0 ? std::optional(truncateToInteger(value, /*isUnsigned=*/true)) : std::nullopt;
 }
 
 // Whether the register so far behind the operand's belongs to its array.

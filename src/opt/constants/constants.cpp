@@ -242,7 +242,7 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     flow.cpf.trace.show(kTraceConstants,
                         "\n=== Control Flow Graph with constant data flow information ===\n");
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg))
-        tzcCPF_DumpBBFlow(flow, nullptr, block->node.id);
+        tzcCPF_DumpBBFlow(flow, /*title=*/nullptr, block->node.id);
     flow.cpf.trace.show(kTraceConstants, "\n");
     return TZC_OK;
 }
@@ -321,7 +321,7 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     }
     NUR_Shader_RenumberInstIds(cpf.shader);
     cpf.trace.shader(kTraceInput, "Shader before Constant Propagation and Folding");
-    TZC_TRY(hidden.find(cpf.shader, builtChains(worker)));
+    TZC_TRY(hidden.findAndNote(cpf.shader, builtChains(worker)));
     TZC_TRY(cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader)));
     for (const NUR_Function* function : functionsOf(cpf.shader))
         TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));

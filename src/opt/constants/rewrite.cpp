@@ -49,7 +49,7 @@ TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
 
     cpf.trace.show(kTraceConstants, "[CPF] Fold Const\n", inst);
     const uint32_t typeId = scalarTypeOf(inst->dest->typeId);
-    if (!isMove) becomeMove(inst, 0);
+    if (!isMove) becomeMove(inst, /*keptSource=*/0);
     Value(0u).storeIn(inst->src[0]);
     TZC_TRY(
         setLiteral(cpf.shader, inst->src[0], isScalar ? typeId : widened(typeId), values, enable));

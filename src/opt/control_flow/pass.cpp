@@ -131,7 +131,7 @@ TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
         jump->opcode = NUR_OP_JMP_ANY;
     jump->condition = NUR_ConditionOp_Reverse(jump->condition);
     context.trace.show(kTracePatterns, "to:\n", jump);
-    return remove(context, skipped, nullptr, "remove instruction:\n");
+    return remove(context, skipped, /*reason=*/nullptr, "remove instruction:\n");
 }
 
 // ---- a jump that always goes, or never
@@ -161,7 +161,8 @@ TZC_ERR transform(Context& context, NUR_Inst* inst) {
             return remove(context, inst, "found nop:\n", kRemove);
         case NUR_OP_LABEL:
             if (!inst->dest->label->referrers) {
-                return remove(context, inst, nullptr, "remove unused label instruction:\n");
+                return remove(context, inst, /*reason=*/nullptr,
+                              "remove unused label instruction:\n");
             }
             if (!isLabel(next)) return TZC_OK;
             inheritJumps(inst->dest->label, next->dest->label);

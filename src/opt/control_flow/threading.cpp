@@ -267,7 +267,7 @@ TZC_ERR Threader::redirect(const Way& way) {
     NUR_Inst* jump = way.start;
     if (!way.isJump) {
         TZC_TRY(NUR_Function_AddInstructionAfter(functionOf(jump), NUR_OP_JMP, NUR_TYPE_VOID, jump,
-                                                 1, &jump));
+                                                 /*keepBlock=*/1, &jump));
     }
     trace_.show(traceBits_, "next test is decided before:\n", jump);
     TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, way.goal));

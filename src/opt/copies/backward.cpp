@@ -181,8 +181,7 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
     if (!mayShareAPlace(def, move))
         return refuse(cpp, "[BW] ==> bail out because a debugger looks between them:\n", def);
     NUR_Inst* other = nullptr;
-    if (!tzcDU_IsUniqueUsageOfDef(cpp.chains.du, def, move, nullptr, 0, &other, nullptr, nullptr) &&
-        !canAllFollow(cpp, def, move)) {
+    if (!cpp.chains.isOnlyReader(move, def, &other) && !canAllFollow(cpp, def, move)) {
         return refuse(cpp, "[BW] ==> bail out because of another use instruction:\n", other);
     }
     // In dual-16 mode the precision of a result has decided how the instruction runs.

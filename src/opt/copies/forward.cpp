@@ -238,7 +238,8 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
         return refuseForward(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
     }
     if (hasRunTimeIndex(original) &&
-        !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
+        !tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, /*checkOperand=*/1, nullptr, nullptr,
+                                   nullptr)) {
         return refuseForward(
             cpp,
             "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no good "

@@ -309,7 +309,7 @@ TZC_ERR mark(Context& context, bool isAggressive) {
     }
     context.trace.show(kTraceMarked, "WorkList:");
     for (const NUR_Inst* inst : context.workList)
-        tzcDCE_DumpInst(context, kTraceMarked, nullptr, inst);
+        tzcDCE_DumpInst(context, kTraceMarked, /*title=*/nullptr, inst);
     return propagate(context);
 }
 

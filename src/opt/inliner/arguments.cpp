@@ -50,7 +50,7 @@ NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput
         NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle) == NUR_SWIZZLE_XYZW;
     // A whole argument hides what was written before it, but a result may have several readers.
     const bool isOnlyOne =
-        isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
+        isInput || !NUR_Inst_FindCallParamInst(site.callee, move, /*backward=*/0, reg, nullptr);
     return isWhole && isInPlace && isOnlyOne ? move : nullptr;
 }
 

@@ -70,10 +70,12 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
 
 TZC_ERR TZC_IL_MapParamsAndLocals(Site& site) {
     for (const uint32_t id : idsOf(site.callee->parameters)) {
-        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id), true));
+        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id),
+                                   /*isParameter=*/true));
     }
     for (const uint32_t id : idsOf(site.callee->localVariables)) {
-        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id), false));
+        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id),
+                                   /*isParameter=*/false));
     }
     return TZC_OK;
 }
@@ -98,7 +100,7 @@ TZC_ERR mapSampledImage(Site& site, const NUR_Symbol* pair) {
         !site.twins().contains(image))
         return TZC_OK;
     NUR_Symbol* twin;
-    TZC_TRY(addTwin(site, pair, false, &twin));
+    TZC_TRY(addTwin(site, pair, /*isLocal=*/false, &twin));
     twin->samplerId = pair->samplerId;
     twin->samplerFunctionId = pair->samplerFunctionId;
     twin->imageId = pair->imageId;

@@ -163,7 +163,7 @@ TZC_ERR Plan::guessRounds() {
             TZC_TRY(rounds.set(inst, std::pow(kRoundsOfLoop, loopEnds.size())));
         }
     }
-    for (Call& call : calls_) call.rounds = rounds.get(call.inst, 1);
+    for (Call& call : calls_) call.rounds = rounds.get(call.inst, /*otherwise=*/1);
     return TZC_OK;
 }
 

@@ -172,7 +172,7 @@ TZC_ERR load(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
     source->symbol = loaded.symbol();
     if (isElement) {
         source->typeId = inst->dest->typeId;
-        becomeMove(inst, 0);
+        becomeMove(inst, /*keptSource=*/0);
     }
     return TZC_OK;
 }

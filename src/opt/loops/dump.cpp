@@ -24,7 +24,7 @@ void dumpBlockIds(const Trace& trace, const char* title, const BlockSet& blocks)
 }
 
 void dumpSymbol(const Trace& trace, const NUR_Operand* operand, uint32_t lane) {
-    (void)NUR_Symbol_Dump(trace.dumper(), operand->symbol, 0);
+    (void)NUR_Symbol_Dump(trace.dumper(), operand->symbol, /*flags=*/0);
     trace.print(kAnyTrace, "channel: %d\n", nurSwizzleChannel(operand->swizzle, lane));
 }
 

@@ -106,7 +106,8 @@ Elements elementsFoundBy(const TZC_LOOP_INFO* loop, NUR_Inst* sum) {
         return buffer->symbol == found.buffer->symbol && buffer->swizzle == found.buffer->swizzle &&
                size == found.size;
     };
-    return sum->opcode == NUR_OP_ADD && allBuffers(loop, sum, 1, isAlike) ? found : Elements{};
+    return sum->opcode == NUR_OP_ADD && allBuffers(loop, sum, /*growth=*/1, isAlike) ? found
+                                                                                     : Elements{};
 }
 
 bool hasElements(const TZC_LOOP_INFO* loop) {
@@ -148,7 +149,7 @@ TZC_ERR moveIntoAddress(TZC_LOOP_INFO* loop, bool becomesCopies, NUR_Inst* sum) 
         buffer->isBigEndian = isBigEndian;
         return true;
     };
-    allBuffers(loop, sum, 1, beginThere);  // those that elementsFoundBy() has compared
+    allBuffers(loop, sum, /*growth=*/1, beginThere);  // those that elementsFoundBy() has compared
     becomeMove(sum, isFirstFixed ? 1 : 0);
     noteHoisted(loop, 1);
     report(loop->opts->worker, TZC_PASS_SPOILS_DEF_USE);

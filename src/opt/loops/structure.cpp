@@ -155,9 +155,9 @@ TZC_ERR tzcLOOP_MergeLoopBodies(TZC_LOOP_INFO* target, const TZC_LOOP_INFO* sour
 TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
     TZC_CFG* cfg = cfgOf(opts->function);
     DepthFirstWalk walk;
-    tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS, nullptr,
-                                tzcLOOP_DfsNumberPre, tzcLOOP_DfsNumberPost, nullptr, nullptr,
-                                nullptr, &walk);
+    traverseDepthFirst(&cfg->graph, TZC_DG_FROM_ROOTS,
+                       {.preVisit = tzcLOOP_DfsNumberPre, .postVisit = tzcLOOP_DfsNumberPost},
+                       &walk);
     bool hasDominators = false;  // a function without a back edge needs none
     for (TZC_BASIC_BLOCK* end : blocksOf(cfg)) {
         for (auto* edge : successorEdgesOf<TZC_CFG_EDGE>(end)) {
@@ -171,7 +171,7 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
                 TZC_TRY(tzcLOOP_NewLoopInfo(opts->mgr, head, end));
         }
     }
-    showAll(opts, "after natual loop detection:\n", false);
+    showAll(opts, "after natual loop detection:\n", /*withBlocks=*/false);
     return tzcCFG_ResetBBDfsOrders(opts->function);
 }
 
@@ -189,7 +189,7 @@ TZC_ERR tzcLOOP_ComputeLoopBody(TZC_LOOP_INFO* loop) {
 
 TZC_ERR tzcLOOP_ComputeLoopBodies(TZC_LOOP_OPTS* opts) {
     for (TZC_LOOP_INFO* loop : opts->mgr->loops) TZC_TRY(tzcLOOP_ComputeLoopBody(loop));
-    showAll(opts, "after compute loop bodies:\n", true);
+    showAll(opts, "after compute loop bodies:\n", /*withBlocks=*/true);
     return TZC_OK;
 }
 
@@ -207,7 +207,7 @@ TZC_ERR tzcLOOP_ComputeLoopTree(TZC_LOOP_OPTS* opts) {
     for (TZC_LOOP_INFO* loop : opts->mgr->loops) {
         if (loop->parent) TZC_TRY(tzcLOOP_AddChildLoop(loop->parent, loop));
     }
-    showAll(opts, "after compute loop tree:\n", false);
+    showAll(opts, "after compute loop tree:\n", /*withBlocks=*/false);
     return TZC_OK;
 }
 
@@ -227,7 +227,7 @@ TZC_ERR tzcLOOP_FindBreaksAndContinues(TZC_LOOP_INFO* loop) {
 
 TZC_ERR tzcLOOP_IdentifyBreakContinues(TZC_LOOP_OPTS* opts) {
     for (TZC_LOOP_INFO* loop : opts->mgr->loops) TZC_TRY(tzcLOOP_FindBreaksAndContinues(loop));
-    showAll(opts, "after identifying breaks & continues:\n", false);
+    showAll(opts, "after identifying breaks & continues:\n", /*withBlocks=*/false);
     return TZC_OK;
 }
 
@@ -249,7 +249,8 @@ TZC_ERR tzcLOOP_ComputeEndDominators(TZC_LOOP_INFO* loop) {
     for (const auto& [block, _] : loop->body) {
         if (dominates(loop->opts, block, loop->end)) TZC_TRY(loop->endDominators.set(block));
     }
-    showLoop(loop, kTraceHoisting, "after building loop end dominator set:\n", false);
+    showLoop(loop, kTraceHoisting, "after building loop end dominator set:\n",
+             /*withBlocks=*/false);
     return TZC_OK;
 }
 
@@ -266,7 +267,7 @@ TZC_ERR tzcLOOP_ComputeBackBone(TZC_LOOP_INFO* loop) {
             TZC_TRY(loop->backBone.set(block));
         }
     }
-    showLoop(loop, kTraceHoisting, "after building back bone bb set:\n", false);
+    showLoop(loop, kTraceHoisting, "after building back bone bb set:\n", /*withBlocks=*/false);
     return TZC_OK;
 }
 

@@ -193,7 +193,7 @@ void Unroller::show(const char* title, NUR_Inst* first, NUR_Inst* last) const {
 }
 
 TZC_ERR Unroller::unrollFully(const Plan& plan) {
-    const uint32_t outer = opts_->copyFactors.get(jumpTarget(plan.jump), 1);
+    const uint32_t outer = opts_->copyFactors.get(jumpTarget(plan.jump), /*otherwise=*/1);
     for (const TZC_LOOP_INFO* child : plan.loop->children) {
         if (child->head->first->opcode != NUR_OP_LABEL) continue;
         TZC_TRY(opts_->copyFactors.set(child->head->first->dest->label, outer * plan.rounds));
@@ -277,11 +277,11 @@ TZC_ERR Unroller::sweep(bool isFull) {
 }
 
 TZC_ERR Unroller::run() {
-    TZC_TRY(sweep(true));
+    TZC_TRY(sweep(/*isFull=*/true));
     opts_->isDone = plans_.empty() ||
                     std::ranges::none_of(opts_->mgr->loops,
                                          [this](const auto* loop) { return mayUnrollNext(loop); });
-    return plans_.empty() ? sweep(false) : TZC_OK;
+    return plans_.empty() ? sweep(/*isFull=*/false) : TZC_OK;
 }
 
 }  // namespace

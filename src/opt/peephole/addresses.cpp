@@ -223,7 +223,7 @@ TZC_ERR readBehindIndex(TZC_PH_CONTEXT& context, NUR_Inst* load) {
     NUR_Operand* array = load->src[0];
     NUR_Inst* address = hasRegNumber(load->src[1]) ? chains.onlyDefOf(load, load->src[1]) : nullptr;
     if (!address || address->opcode != NUR_OP_MOVA || !hasRegNumber(address->src[0]) ||
-        !tzcDU_IsUniqueUsageOfDef(chains.du, address, load, nullptr, 0, nullptr, nullptr, nullptr))
+        !chains.isOnlyReader(load, address))
         return TZC_OK;
     const Use use = {address, address->src[0]};
     NUR_Inst* sum = chains.onlyDefOf(address, use.operand);

@@ -108,7 +108,7 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
     if (!mayShareAPlace(def, inst))
         return refuse(context, kPrevented, def, "because a debugger looks between them\n");
     NUR_Inst* other = nullptr;
-    if (!tzcDU_IsUniqueUsageOfDef(chains.du, def, inst, nullptr, 0, &other, nullptr, nullptr)) {
+    if (!chains.isOnlyReader(inst, def, &other)) {
         return refuse(context, "prevented by another use instruction:\n", other);
     }
     other = chains.readerBetween(def, inst, regsWritten(inst));
@@ -230,7 +230,7 @@ bool isFoldableIntoReaders(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         return refuse(context, "not processed because its src0 has modifier.\n");
     if (namesOutput(inst->dest))
         return refuse(context, "not processed because its dest is an output.\n");
-    return hasPrivateResult(context, inst, 0) && source->kind == NUR_OPND_SYMBOL;
+    return hasPrivateResult(context, inst, /*traceBits=*/0) && source->kind == NUR_OPND_SYMBOL;
 }
 
 TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,

@@ -40,7 +40,8 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         TZC_TRY(context.chains.makeNop(inst));
     } else {
         TZC_PH_DeleteSourceUsages(context, inst, isMove ? 2 : inst->srcCount);
-        isMove ? becomeMove(inst, 2) : becomeJump(inst);  // a CMOV moves its source 2
+        // A CMOV moves its source 2.
+        isMove ? becomeMove(inst, /*keptSource=*/2) : becomeJump(inst);
     }
     context.trace.show(kTraceConditions, "==>change to\n", inst);
     context.chains.spoilGraph();  // a MOV ends earlier values, which the CMOV let through
@@ -53,10 +54,7 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
 // The instruction that alone computes what the source reads, and does so for nobody else.
 NUR_Inst* privateDefOf(const Chains& chains, NUR_Inst* inst, NUR_Operand* source) {
     NUR_Inst* def = hasRegNumber(source) ? chains.onlyDefOf(inst, source) : nullptr;
-    return def && tzcDU_IsUniqueUsageOfDef(chains.du, def, inst, nullptr, 0, nullptr, nullptr,
-                                           nullptr)
-               ? def
-               : nullptr;
+    return def && chains.isOnlyReader(inst, def) ? def : nullptr;
 }
 
 TZC_ERR TZC_PH_MoveDefCloseToUse(TZC_PH_CONTEXT& context, NUR_Inst* user, NUR_Inst* def) {

@@ -46,7 +46,8 @@ bool canReadThrough(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
                             use.inst);
     }
     NUR_Inst* other = nullptr;
-    if (!tzcDU_IsUniqueDefOfUsage(context.chains.du, use.inst, use.operand, 0, inst, &other)) {
+    if (!tzcDU_IsUniqueDefOfUsage(context.chains.du, use.inst, use.operand, /*isIndex=*/0, inst,
+                                  &other)) {
         // Traced with the modifiers, whichever step asks.
         return trace.refuse(kTraceModifiers, "prevented by another def instruction:\n", other,
                             "\nto usage instruction:\n", use.inst);

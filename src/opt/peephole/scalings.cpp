@@ -32,9 +32,10 @@ bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     if (defCount != 1)
         return trace.refuse(kTracePhVectors, defCount ? "==> bail out, because multiple def.\n"
                                                       : "first inst: not redundant\n");
-    return channelCount(inst->dest->swizzle) == 1 && hasPrivateResult(context, inst, 0) &&
-           !isModifiedOrShifted(inst->dest) && !isModifiedOrShifted(source) &&
-           !context.chains.hidden.has(source) && regOf(source) != regOf(inst->dest) &&
+    return channelCount(inst->dest->swizzle) == 1 &&
+           hasPrivateResult(context, inst, /*traceBits=*/0) && !isModifiedOrShifted(inst->dest) &&
+           !isModifiedOrShifted(source) && !context.chains.hidden.has(source) &&
+           regOf(source) != regOf(inst->dest) &&
            !NUR_Symbol_SpansMultipleRegs(inst->dest->symbol) &&
            context.chains.isOnlyDefOfItsUses(inst);
 }

@@ -287,7 +287,7 @@ TZC_ERR fillSource(TZC_PH_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
 TZC_ERR replace(TZC_PH_CONTEXT& context, NUR_Inst* root, const Result& result) {
     NUR_Inst* inst;
     TZC_TRY(NUR_Function_AddInstructionAfter(functionOf(root), result.opcode, root->dest->typeId,
-                                             root, 1, &inst));
+                                             root, /*keepBlock=*/1, &inst));
     inst->id = root->id;
     NUR_Operand_Copy(inst->dest, root->dest);
     for (uint32_t i = 0; i < inst->srcCount; ++i)

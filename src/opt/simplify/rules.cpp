@@ -185,7 +185,7 @@ TZC_ERR takeLowBits(NUR_Inst* inst) {
 
 TZC_ERR joinFactors(NUR_Inst* inst) {
     NUR_Inst* product = inst->next;
-    becomeMove(product, 0);
+    becomeMove(product, /*keptSource=*/0);
     NUR_Operand_CopyWithSwizzle(
         product->src[0], inst->src[0],
         NUR_Swizzle_Broadcast(inst->src[0]->swizzle, firstChannel(inst->dest->swizzle)));

@@ -68,7 +68,7 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
                            inst);
         return TZC_OK;
     }
-    becomeMove(inst, 0);
+    becomeMove(inst, /*keptSource=*/0);
     context.isChanged = true;
     context.trace.show(kTraceChanges, "after SIMP:\n", inst);
     return TZC_OK;

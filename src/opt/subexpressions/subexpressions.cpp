@@ -143,7 +143,7 @@ TZC_ERR forward(Context& context, NUR_Inst* common, NUR_Inst* move) {
 TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* inst) {
     context.trace.show(kTraceReplacement, "To be replaced instruction:\n", inst);
     forgetUsages(context.chains.du, inst);
-    becomeMove(inst, 0);
+    becomeMove(inst, /*keptSource=*/0);
     Value(common->dest).storeIn(inst->src[0]);
     // Both have done their work in the earlier instruction.
     inst->dest->rounding = NUR_ROUND_NONE;
@@ -250,10 +250,10 @@ TZC_ERR visitAll(Context& context, const NUR_Function* function) {
     context.visited = 0;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!block->first) continue;
-        trace.block(kTraceBlockInput, TITLE " starts for BB", block, true);
+        trace.block(kTraceBlockInput, TITLE " starts for BB", block, /*isIndented=*/true);
         TZC_TRY(enter(context, block, steps));
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(visit(context, inst));
-        trace.block(kTraceBlockOutput, TITLE " ends for BB", block, true);
+        trace.block(kTraceBlockOutput, TITLE " ends for BB", block, /*isIndented=*/true);
     }
     context.known.forgetAll();
     trace.graph(kTraceOutputGraph, TITLE ": output cfg of function", function);

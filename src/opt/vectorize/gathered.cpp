@@ -163,9 +163,8 @@ TZC_ERR readFromKnown(TZC_VEC& vec, NUR_Inst* inst, NUR_Operand* source, const M
     const uint32_t channels = match.places.placesOf(read);
     if (worksByChannel(inst)) widenOperandType(source, channels);
     for (const uint32_t channel : Channels(channels)) {
-        TZC_TRY(tzcDU_AddNewUsage(vec.chains.du, match.known->channels[channel].writer, inst,
-                                  source, 0, regOf(source), 1, 1u << channel, kBothHalves,
-                                  nullptr));
+        TZC_TRY(addRead(vec.chains.du, match.known->channels[channel].writer, inst, source,
+                        regOf(source), 1u << channel));
     }
     vec.noteChange();
     return TZC_OK;

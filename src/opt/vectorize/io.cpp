@@ -83,7 +83,7 @@ Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
         const NUR_Symbol* member = group.members[i];
         TZC_VEC_IO_PACKED& place = layout.places[i];
         uint32_t end;
-        NUR_Symbol_GetComponentRange(member, 0, &place.channel, &end);
+        NUR_Symbol_GetComponentRange(member, /*wholeRegister=*/0, &place.channel, &end);
         place.regOffset = static_cast<uint32_t>(member->location) - layout.location;
         width = std::max(width, end);
         regCount = std::max(regCount, place.regOffset + NUR_Symbol_GetVirRegCount(shader, member));
@@ -140,8 +140,8 @@ TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packi
     Layout layout = layOut(shader, group);
     if (!layout.typeId) return TZC_ERR_INVALID_DATA;
     if (layout.arrayLength)
-        TZC_TRY(
-            NUR_Shader_AddArrayType(shader, layout.typeId, layout.arrayLength, 0, &layout.typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, layout.typeId, layout.arrayLength, /*stride=*/0,
+                                        &layout.typeId));
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, typeAt(shader, layout.typeId),
                                  group.members[0]->storageClass, &id));
     NUR_Symbol* packed = symbolAt(shader, id);

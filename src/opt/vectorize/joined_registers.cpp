@@ -81,8 +81,7 @@ TZC_ERR joinRegisters(TZC_VEC& vec, const NUR_Operand* a, const NUR_Operand* b) 
         TZC_TRY(moveResult(vec, inst, &place, moved, places));
     }
     for (const auto& [use, def, channel] : vec.links) {
-        TZC_TRY(tzcDU_AddNewUsage(du, def, use.inst, use.operand, 0, reg, 1,
-                                  1u << places.placeOf(channel), kBothHalves, nullptr));
+        TZC_TRY(addRead(du, def, use.inst, use.operand, reg, 1u << places.placeOf(channel)));
     }
     widenRegister(vec, place.symbol, reg, channelsOf(vec, reg));
     vec.noteChange();

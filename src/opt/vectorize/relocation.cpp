@@ -62,8 +62,8 @@ TZC_ERR redirectReaders(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, uint32_t old,
         nameSamePlace(source, a->dest);
         source->swizzle = places.follow(source->swizzle, old);
         for (const uint32_t channel : Channels(channelsRead(inst, source))) {
-            TZC_TRY(tzcDU_AddNewUsage(du, nurEnableHas(ofB, channel) ? b : a, inst, source, 0,
-                                      regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+            TZC_TRY(addRead(du, nurEnableHas(ofB, channel) ? b : a, inst, source, regOf(source),
+                            1u << channel));
         }
     }
     vec.noteChange();

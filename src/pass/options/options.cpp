@@ -28,7 +28,7 @@ void applyDriverSwitches(TZC_OPTIONS* options, uint64_t flags) {
     for (const DriverSwitch& row : kDriverSwitches) {
         if (flags & row.flag) {
             if (row.onlyFirstOn) {
-                tzcOPTN_GetPassOptions(options, row.kind, 0)->on = 1;
+                tzcOPTN_GetPassOptions(options, row.kind, /*instance=*/0)->on = 1;
             } else {
                 turn(options, row.kind, 1);
             }

@@ -62,8 +62,9 @@ ztSTATUS tzcDIConstructContext(TZC_DI_ALLOCATE allocate, TZC_DI_FREE free, TZC_D
     context->allocate = allocate;
     context->free = free;
     context->callDepth = -1;
-    context->cuDie = tzcDIAddDIE(context, TZC_DI_TAG_COMPILATION_UNIT, TZC_DI_NONE,
-                                 kCompilationUnitName, 0, 0, 0, 0);
+    context->cuDie =
+        tzcDIAddDIE(context, TZC_DI_TAG_COMPILATION_UNIT, TZC_DI_NONE, kCompilationUnitName,
+                    /*sourceId=*/0, /*line=*/0, /*endLine=*/0, /*column=*/0);
     const TZC_DIE* unit = tzcDIGetDIE(context, context->cuDie);
     if (unit && unit->name != TZC_DI_NO_NAME)
         context->textBuffer = static_cast<char*>(allocateBlock(allocate, kDebugTextSize));

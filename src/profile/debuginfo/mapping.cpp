@@ -141,7 +141,7 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
         if (!tzcDIAddPlace(context, i, location)) return;
         traceMapping(context, swLocation, &location);
     }
-    if (context && !isFound) traceMapping(context, swLocation, nullptr);
+    if (context && !isFound) traceMapping(context, swLocation, /*to=*/nullptr);
 }
 
 void tzcDIClearHWLocs(TZC_DI_CONTEXT* context) {

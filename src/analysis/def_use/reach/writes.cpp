@@ -26,7 +26,7 @@ TZC_ERR Writes::addValuesFromOutside() {
     for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
         const TZC_DU_DEF* def = defAt(du_, index);
         if (isPseudoInst(def->inst) && nurEnableHas(code_.searchedIn(def->reg), def->channel))
-            TZC_TRY(add(def->inst, regChannelAt(def->reg, def->channel), index, false));
+            TZC_TRY(add(def->inst, regChannelAt(def->reg, def->channel), index, /*kills=*/false));
     }
     return TZC_OK;
 }
@@ -36,7 +36,7 @@ TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
     if (code_.hasEmit && isEmit(inst)) {
         for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
             for (const uint32_t channel : Channels(code_.searchedIn(output)))
-                TZC_TRY(add(inst, regChannelAt(output, channel), kNone, true));
+                TZC_TRY(add(inst, regChannelAt(output, channel), kNone, /*kills=*/true));
         }
     }
     for (; nextDef < code_.defs.size(); ++nextDef) {

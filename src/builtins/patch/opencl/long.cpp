@@ -164,10 +164,10 @@ ztSTATUS replaceOperation(const Site& site, const char* name, uint32_t sourceCou
 }
 // These two serve all operations with two sources, and all with one.
 ztSTATUS _ztPATCH_BuildLongShiftStub(const Site& site) {
-    return replaceOperation(site, "longShift_%u", 2);
+    return replaceOperation(site, "longShift_%u", /*sourceCount=*/2);
 }
 ztSTATUS _ztPATCH_BuildLongConvertStub(const Site& site) {
-    return replaceOperation(site, "longConvert_%u", 1);
+    return replaceOperation(site, "longConvert_%u", /*sourceCount=*/1);
 }
 ztSTATUS _ztPATCH_BuildLongOpStub(const Site& site) {
     return operationOf(site.inst)->sourceCount == 1 || testsForZero(site.inst)
@@ -195,12 +195,13 @@ ztSTATUS replaceCondition(sl::Emitter& code, const Site& site, uint32_t sourceCo
     return ztSTATUS_OK;
 }
 ztSTATUS _ztPATCH_BuildLongCompareStub(sl::Emitter& code, const Site& site) {
-    return replaceCondition(code, site, 2, ztSL_COND_NZ);
+    return replaceCondition(code, site, /*sourceCount=*/2, ztSL_COND_NZ);
 }
 // The function says whether any component is not zero.
 ztSTATUS _ztPATCH_BuildLongTestStub(sl::Emitter& code, const Site& site) {
     return replaceCondition(
-        code, site, 1, site.inst.target.condition == ztSL_COND_NE ? ztSL_COND_NZ : ztSL_COND_Z);
+        code, site, /*sourceCount=*/1,
+        site.inst.target.condition == ztSL_COND_NE ? ztSL_COND_NZ : ztSL_COND_Z);
 }
 
 }  // namespace

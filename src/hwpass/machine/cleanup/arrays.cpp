@@ -100,7 +100,7 @@ bool canReadArray(TZC_PASS_WORKER* worker, NUR_Inst* load, const TZC_DU_USAGE* u
     // The load must be all that the operand gets, and array and index must be as the load found
     // them.
     TZC_DU_INFO* du = worker->duInfo;
-    return tzcDU_IsUniqueDefOfUsage(du, user, usage->operand, 0, load, nullptr) &&
+    return tzcDU_IsUniqueDefOfUsage(du, user, usage->operand, /*isIndex=*/0, load, nullptr) &&
            !tzcDU_IsRedefinedBetweenInsts(worker->mm, du, load, user, array, nullptr) &&
            !tzcDU_IsRedefinedBetweenInsts(worker->mm, du, load, user, load->src[1], nullptr);
 }

@@ -204,7 +204,8 @@ TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
     index->flags |= NUR_SYMFLAG_UNUSED;  // its I/O index is free
     NUR_Symbol* id;
     TZC_TRY(useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr,
+    TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index,
+                                               /*before=*/nullptr,
                                                /*reuseRegister=*/true));
     shader->flags2 &= ~NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;
     return TZC_OK;

@@ -62,19 +62,21 @@ bool isUntouchedBetween(NUR_Inst* from, const NUR_Inst* to, NUR_Inst* cast, NUR_
 
 NUR_Inst* onlyWriterOf(TZC_DU_INFO* du, NUR_Inst* reader, NUR_Operand* source) {
     NUR_Inst* writer;
-    return tzcDU_GetUniqueDefOfUsage(du, reader, source, 0, &writer) ? writer : nullptr;
+    return tzcDU_GetUniqueDefOfUsage(du, reader, source, /*isIndex=*/0, &writer) ? writer : nullptr;
 }
 bool isOnlyWriterOf(TZC_DU_INFO* du, NUR_Inst* reader, NUR_Operand* source, NUR_Inst* writer) {
-    return tzcDU_IsUniqueDefOfUsage(du, reader, source, 0, writer, nullptr);
+    return tzcDU_IsUniqueDefOfUsage(du, reader, source, /*isIndex=*/0, writer, nullptr);
 }
 // *outSource is where it reads the value.
 NUR_Inst* onlyReaderOf(TZC_DU_INFO* du, NUR_Inst* writer, NUR_Operand** outSource) {
     NUR_Inst* reader;
-    return tzcDU_GetUniqueUsageOfDef(du, writer, true, &reader, outSource, nullptr) ? reader
-                                                                                    : nullptr;
+    return tzcDU_GetUniqueUsageOfDef(du, writer, /*checkOperand=*/true, &reader, outSource, nullptr)
+               ? reader
+               : nullptr;
 }
 bool isOnlyReaderOf(TZC_DU_INFO* du, NUR_Inst* writer, NUR_Inst* reader, NUR_Operand* source) {
-    return tzcDU_IsUniqueUsageOfDef(du, writer, reader, source, 0, nullptr, nullptr, nullptr);
+    return tzcDU_IsUniqueUsageOfDef(du, writer, reader, source, /*isIndex=*/0, nullptr, nullptr,
+                                    nullptr);
 }
 
 // ---- merging

@@ -126,7 +126,7 @@ ztSTATUS _ztCG_NormalizeNarrowSource(ztCODEGEN* codegen, TZC_MC_INST& inst, Inte
             if (swizzleIn(inst, slot) == ztSL_SWIZZLE_XXXX) return ztSTATUS_OK;
             TZC_MC_INST move = helper(inst, MC_OP_MOV, type.wide());
             _ztCG_SetSource(move, 2, value);
-            TZC_TRY(steps.intoScratch(move, &value, true));
+            TZC_TRY(steps.intoScratch(move, &value, /*isAligned=*/true));
         }
     }
     _ztCG_SetSource(inst, slot, value);
@@ -213,15 +213,16 @@ ztSTATUS _ztCG_FinishNarrowInteger(ztCODEGEN* codegen, TZC_MC_INST inst, Integer
     const uint32_t wide = type.wide();
 
     if (finish == Finish::HighHalf)
-        return steps.apply(MC_OP_RSHIFT, wide, &value, type.width, true);
+        return steps.apply(MC_OP_RSHIFT, wide, &value, type.width, /*isLast=*/true);
     if (finish == Finish::Cut) {
-        if (!type.isSigned) return steps.apply(MC_OP_AND, wide, &value, type.allBits(), true);
+        if (!type.isSigned)
+            return steps.apply(MC_OP_AND, wide, &value, type.allBits(), /*isLast=*/true);
         TZC_TRY(steps.apply(MC_OP_LSHIFT, wide, &value, type.spareBits()));
-        return steps.apply(MC_OP_RSHIFT, wide, &value, type.spareBits(), true);
+        return steps.apply(MC_OP_RSHIFT, wide, &value, type.spareBits(), /*isLast=*/true);
     }
     if (!type.isSigned && opcodeOf(inst) == MC_OP_ADD && sourceIn(inst, 2).negate)
         return keepIfPositive(steps, inst, value);
-    return clamp(steps, type, &value, true);
+    return clamp(steps, type, &value, /*isLast=*/true);
 }
 
 // As in whole words, the product is kept in range, and then the sum.
@@ -229,7 +230,7 @@ ztSTATUS emitNarrowSaturatingMad(ztCODEGEN* codegen, const TZC_MC_INST& inst, In
     Steps steps(codegen, inst);
     TZC_MC_SRC product;
     TZC_TRY(steps.compute(MC_OP_IMULLO0, sourceIn(inst, 0), sourceIn(inst, 1), &product));
-    TZC_TRY(clamp(steps, type, &product, false));
+    TZC_TRY(clamp(steps, type, &product, /*isLast=*/false));
     TZC_MC_INST sum = helper(inst, MC_OP_IADDSAT, type.wide());
     copyDest(sum, inst);
     _ztCG_SetSource(sum, 0, product);

@@ -154,7 +154,7 @@ TZC_MC_SRC readDest(const TZC_MC_INST& inst) {
 
 TZC_MC_SRC sourceIn(const TZC_MC_INST& inst, uint32_t slot) {
     TZC_MC_SRC source{};
-    _tzcMC_DecodeSrcFromSlot(nullptr, &inst, 0, slot, &source);
+    _tzcMC_DecodeSrcFromSlot(/*decoded=*/nullptr, &inst, /*visionForm=*/0, slot, &source);
     return source;
 }
 
@@ -170,7 +170,8 @@ bool mayReadDest(const TZC_MC_SRC& source, const TZC_MC_INST& writer) {
 
 bool isTextureRead(const TZC_MC_INST& inst) {
     const uint32_t opcode = opcodeOf(inst);
-    return mcIsAny(_tzcMC_GetCategory(nullptr, opcode, mcGetSubOpcode(opcode, &inst), &inst, 1),
+    return mcIsAny(_tzcMC_GetCategory(/*codec=*/nullptr, opcode, mcGetSubOpcode(opcode, &inst),
+                                      &inst, /*decoding=*/1),
                    MC_CAT_TEXTURE, MC_CAT_TEXTURE_EXT);
 }
 

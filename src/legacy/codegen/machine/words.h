@@ -21,7 +21,7 @@ inline void _ztCG_SetInstType(TZC_MC_INST& inst, uint32_t type) {
 }
 
 inline void _ztCG_SetSource(TZC_MC_INST& inst, uint32_t slot, const TZC_MC_SRC& source) {
-    _tzcMC_EncodeSrcToSlot(nullptr, &source, 0, slot, &inst);
+    _tzcMC_EncodeSrcToSlot(/*codec=*/nullptr, &source, /*visionForm=*/0, slot, &inst);
 }
 inline uint32_t _ztCG_GetSourceType(const TZC_MC_INST& inst, uint32_t slot) {
     return mcGet(inst, kMcSlots[slot].type);

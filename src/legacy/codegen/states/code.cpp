@@ -173,7 +173,7 @@ void runFromMemory(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
         (failed(ztoSHADER_AllocateVidMem(nullptr, HEP_VIDEO_MEMORY_INSTRUCTIONS,
                                          "instruction memory for old linker", code.size_bytes(),
                                          kAlignment, &stage.hints.instMemNode[slot], nullptr,
-                                         &address, code.data(), false)) ||
+                                         &address, code.data(), /*zeroFill=*/false)) ||
          !stage.hints.instMemNode[slot]))
         return stage.fail(ztSTATUS_OUT_OF_MEMORY);
     stage.set(STATE_CODE_SOURCE, kCodeFromMemory | (isV2 ? 0 : pipe.flush));

@@ -49,7 +49,7 @@ void sayAttributes(const StageStates& stage) {
     for (const ztATTRIBUTE* attribute : attributesOf(stage.shader)) {
         const char* name = nullptr;
         if (!stage.verbose || !stage.tree->attributeArray[attribute->index].inUse ||
-            failed(ztATTRIBUTE_GetName(stage.shader, attribute, true, nullptr, &name)))
+            failed(ztATTRIBUTE_GetName(stage.shader, attribute, /*isInput=*/true, nullptr, &name)))
             continue;
         const int32_t first = attribute->inputIndex, rows = sl::registerCountOf(attribute);
         stage.say(rows == 1 ? "%s: Attribute(%d) %s ==> r%d" : "%s: Attribute(%d) %s ==> r%d - r%d",

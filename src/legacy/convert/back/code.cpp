@@ -164,7 +164,7 @@ ztSTATUS addArguments(BackWriter& writer, ztFUNCTION* function, NUR_Function* fr
         const uint32_t enable = isBuiltinType(typeId) && builtinType(typeId).channels
                                     ? sl::firstComponents(builtinType(typeId).channels)
                                     : ztSL_ENABLE_XYZW + 0u;
-        const uint32_t temp = writer._tzcConvBack_GetRegister(parameter, nullptr);
+        const uint32_t temp = writer._tzcConvBack_GetRegister(parameter, /*operand=*/nullptr);
         const uint32_t count = parameter->endVirReg > first ? parameter->endVirReg - first : 1;
         for (uint32_t i = 0; i < count; ++i)
             TZC_TRY(ztFUNCTION_AddArgument(function, -1, temp + i, enable, qualifier,
@@ -222,7 +222,8 @@ ztSTATUS addArrayVariables(BackWriter& writer) {
     for (const ztVARIABLE* variable : variablesOf(shader)) {
         uint32_t first, end;
         if (sl::hasTemps(variable) && !(variable->flags & ztVARIABLE_FLAG_UNUSED) &&
-            !failed(ztSHADER_GetVariableIndexingRange(shader, variable, false, &first, &end)))
+            !failed(
+                ztSHADER_GetVariableIndexingRange(shader, variable, /*whole=*/false, &first, &end)))
             cover(first, end);
     }
     for (const NUR_Symbol* base : writer.indexedRegs) {

@@ -207,7 +207,7 @@ void Expansion::writeControl(uint32_t opcode) {
     // A plain jump looks at any channel too when it asks for a difference.
     if (opcode == ztSL_JMP_ANY && (holds.condition == ztSL_COND_NE || !holds.condition))
         opcode = ztSL_JMP;
-    const Target to = sl::target(0, ztSL_ENABLE_NONE, holds.a.format, ztPRECISION_DEFAULT);
+    const Target to = sl::target(/*temp=*/0, ztSL_ENABLE_NONE, holds.a.format, ztPRECISION_DEFAULT);
     emit(opcode, to.when(holds.condition), holds.a, holds.b);
 }
 
@@ -326,7 +326,7 @@ void Expansion::writeStore(uint32_t opcode) {
         emit(ztSL_STORE, inPlace(value, target.enable).as(target.format), base, offset);
         return;
     }
-    const Target sum = sl::target(0, ztSL_ENABLE_X, ztSL_UINT);
+    const Target sum = sl::target(/*temp=*/0, ztSL_ENABLE_X, ztSL_UINT);
     emit(opcode, target, isZero(offset) ? base : emit(ztSL_ADD, temp(sum), base, offset), value);
 }
 
@@ -335,7 +335,7 @@ void Expansion::writeAtomic() {
     const auto [base, offset, value] = sources<3>();
     const Target target = dest();
     const Source place =
-        emit(ztSL_LOAD, temp(target, true), base, offset.kind ? offset : zero(ztSL_UINT));
+        emit(ztSL_LOAD, temp(target, /*isOwn=*/true), base, offset.kind ? offset : zero(ztSL_UINT));
     emit(kAtomics[inst_->opcode - NUR_OP_ATOMADD], target, place, value);
 }
 
@@ -410,7 +410,7 @@ void Expansion::write() {
         case NUR_OP_LABEL:
             return;
         case NUR_OP_MOV:
-            return writeMove(nullptr);
+            return writeMove(/*element=*/nullptr);
         case NUR_OP_LDARR:
         case NUR_OP_GET_SAMPLER_IDX:
             return writeMove(inst_->src[1]);

@@ -5,9 +5,9 @@
 #include "config/gates.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/convert/convert.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/views.h"
 #include "nur/shader/stage_layout.h"
-#include "tzc/legacy/dump.h"
 #include "tzc/legacy/link.h"
 
 namespace tzc::convert {
@@ -123,6 +123,6 @@ ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_
     }
     TZC_TRY(ztSHADER_Pack(shader));
     if (ztSHADER_DumpCodeGenVerbose(shader))
-        ztDump_Shader(nullptr, "Converted ztSL shader IR (from NUR).", nullptr, shader, true);
+        sl::dumpShader("Converted ztSL shader IR (from NUR).", shader);
     return ztSTATUS_OK;
 }

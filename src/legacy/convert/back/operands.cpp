@@ -51,7 +51,7 @@ sl::Source countIn(uint32_t format, int32_t count) {
 }
 
 sl::Target scalar(uint32_t format) {
-    return sl::target(0, ztSL_ENABLE_X, format);
+    return sl::target(/*temp=*/0, ztSL_ENABLE_X, format);
 }
 
 uint64_t modified(uint64_t bits, uint32_t format, const sl::Source& modifiers) {
@@ -340,8 +340,8 @@ sl::Source BackWriter::inNewUniform(const NUR_Operand* operand, const NUR_Const*
     } else {
         const uint32_t count = std::bit_width(sl::componentsRead(operand->swizzle));
         const uint32_t type = ztTYPE_GetTypeFromFormat(
-            format, std::max(typeInfo(constant->typeId).componentCount, count), 1);
-        check(ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
+            format, std::max(typeInfo(constant->typeId).componentCount, count), /*rows=*/1);
+        check(ztSHADER_AddConstVectorUniform(shader, type, /*value=*/nullptr, &uniform));
         if (!uniform) return {};
         std::copy_n(constant->value.u32, 4, uniform->initializer);
         uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
@@ -357,7 +357,8 @@ sl::Source BackWriter::inMovedVector(const uint64_t (&values)[4], uint32_t compo
     for (uint32_t left = components; left;) {
         const uint32_t alike = alikeIn(values, left);
         const sl::Source value = immediate(values[std::countr_zero(left)], format);
-        if (!vector.enable) vector = _tzcConvBack_NewTemp(sl::target(0, components, format));
+        if (!vector.enable)
+            vector = _tzcConvBack_NewTemp(sl::target(/*temp=*/0, components, format));
         _tzcConvBack_AddOpcode(ztSL_MOV, vector.only(alike), value);
         left &= ~alike;
     }

@@ -89,12 +89,12 @@ void BackWriter::addInput(const NUR_Symbol* input) {
     if (sl::findByName(variablesOf(shader), nullptr, id))
         return checkErr(attributes_.set(input, -1));
     if (id == ztBUILTIN_VERTEX_ID || id == ztBUILTIN_INSTANCE_ID) {
-        check(
-            ztSHADER_AddVariable(shader, name, type, 1, _tzcConvBack_GetRegister(input, nullptr)));
+        check(ztSHADER_AddVariable(shader, name, type, /*arrayLength=*/1,
+                                   _tzcConvBack_GetRegister(input, /*operand=*/nullptr)));
         return checkErr(attributes_.set(input, -1));
     }
     ztATTRIBUTE* attribute;
-    check(ztSHADER_AddAttribute(shader, name, type, 1, false, 0,
+    check(ztSHADER_AddAttribute(shader, name, type, /*arrayLength=*/1, /*texture=*/false, 0,
                                 translatePrecision(input->precision), &attribute));
     if (failed(status)) return;
     if (nur->isRegsAllocated) attribute->inputIndex = input->hwRegister;

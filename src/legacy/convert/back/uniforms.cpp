@@ -70,8 +70,8 @@ ztSTATUS addDefaultBlock(ztSHADER* shader, NUR_Shader* nur) {
     ztUNIFORM* previous = counterpartOf(shader, address);
     while ((address = symbolAt(nur, address->uniform->plain.nextAddressId))) {
         ztUNIFORM* next;
-        TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, address->nameId), ztTYPE_UINT, 1,
-                                    ztPRECISION_HIGH, &next));
+        TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, address->nameId), ztTYPE_UINT,
+                                    /*arrayLength=*/1, ztPRECISION_HIGH, &next));
         next->category = ztUNIFORM_BLOCK_ADDRESS;
         next->addressChainOffset = address->uniform->offset;
         next->blockIndex = block->index;
@@ -161,7 +161,7 @@ ztSTATUS addImageVariant(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* sy
     const ztUNIFORM* image = counterpartOf(shader, symbolAt(nur, record->image.firstImageId));
     if (!image) return ztSTATUS_INVALID_DATA;
     ztUNIFORM* variant;
-    TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, symbol->nameId), image->type, 1,
+    TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, symbol->nameId), image->type, /*arrayLength=*/1,
                                 image->precision, &variant));
     variant->category = ztUNIFORM_IMAGE_FOR_CL_IMAGE;
     variant->parent = image->index;  // its number, where other parents are positions
@@ -232,7 +232,7 @@ ztSTATUS addConstantCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Sym
     ztUNIFORM* uniform;
     const NUR_Type* array = constArrayType(nur, *symbol, *record);
     TZC_TRY(array ? addTable(shader, nur, symbol, type, &uniform)
-                  : ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
+                  : ztSHADER_AddConstVectorUniform(shader, type, /*value=*/nullptr, &uniform));
     record->physicalIndex = sl::uniformPosition(shader, uniform->index);
     return ztSTATUS_OK;
 }

@@ -87,7 +87,8 @@ bool _tzcConv_AddressCoversSwizzle(PatternContext* context, NUR_Inst* load) {
 }
 // An offset of 0 is not packed: it stays a plain 0.
 void _tzcConv_PackOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    if (!NUR_Operand_Pack5BitOffset(context->shader, nullptr, operand, false))
+    if (!NUR_Operand_Pack5BitOffset(context->shader, /*ignored=*/nullptr, operand,
+                                    /*alreadyPacked=*/false))
         becomeNumber(operand, NUR_TYPE_INT, 0);
 }
 

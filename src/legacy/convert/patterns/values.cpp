@@ -132,11 +132,13 @@ void _tzcConv_SetConvertType(PatternContext* context, NUR_Inst* inst, NUR_Operan
     if (isImmediate(operand)) {
         if (!isInt64(operand))  // it may become one
             operand->immediateHigh = isSigned(operand) && operand->immediate >> 31 ? UINT32_MAX : 0;
-        operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate, 1, false, true);
+        operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate, /*components=*/1,
+                                                     /*packed=*/false, /*halfAsFloat=*/true);
         return;
     }
-    operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate,
-                                                 typeInfo(inst->dest).componentCount, false, false);
+    operand->typeId =
+        _tzcConv_GetTypeFromFormat(format->immediate, typeInfo(inst->dest).componentCount,
+                                   /*packed=*/false, /*halfAsFloat=*/false);
 }
 
 // clang-format off

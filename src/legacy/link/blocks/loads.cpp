@@ -13,9 +13,9 @@
 #include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/link/blocks/blocks.h"
+#include "legacy/shader/dump/dump.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/temps.h"
-#include "tzc/legacy/dump.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -197,7 +197,6 @@ ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
     if (!address || sl::kindOf(address) != ztUNIFORM_KIND_CONSTANT_ADDRESS)
         return ztSTATUS_INVALID_DATA;
     TZC_TRY(constantLoadsToUniforms(kernel, address));
-    if (ztSHADER_DumpOptimizerVerbose(kernel))
-        ztOpt_Dump(nullptr, "After UBO Transformation", nullptr, kernel);
+    if (ztSHADER_DumpOptimizerVerbose(kernel)) sl::dumpTitled("After UBO Transformation", kernel);
     return ztSTATUS_OK;
 }

@@ -137,7 +137,9 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
         if (!table) return ztSTATUS_INVALID_ARGUMENT;
         const Record& index = table[source.indexReg];
         const uint32_t bits = index.value[(source.indexMode - ztSL_INDEXED_X) % 4].bits;
-        *indexValue = index.format == ztSL_FLOAT ? truncateToInteger(floatOf(bits), false) : bits;
+        *indexValue = index.format == ztSL_FLOAT
+                          ? truncateToInteger(floatOf(bits), /*isUnsigned=*/false)
+                          : bits;
     }
     *constantOffset = source.offset();
     *elementOffset = *indexValue + source.offset();

@@ -36,8 +36,9 @@ ztSTATUS addUniform(ztSHADER* shader, const ztSL_TARGET& target, uint32_t index,
     (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "#sh%d_ltc_uniform_%d", shader->type,
                              shader->ltcUniformNameCount);
     const uint32_t type =
-        ztTYPE_GetTypeFromFormat(target.format, std::popcount(target.enable + 0u), 1);
-    TZC_TRY(ztSHADER_AddUniformEx(shader, name, type, precisionOf(target), 1, uniform));
+        ztTYPE_GetTypeFromFormat(target.format, std::popcount(target.enable + 0u), /*rows=*/1);
+    TZC_TRY(
+        ztSHADER_AddUniformEx(shader, name, type, precisionOf(target), /*arrayLength=*/1, uniform));
     // This does not call ztSHADER_InsertList, whose search would make it quadratic.
     ztINDEX_LIST* node;
     TZC_TRY(allocate(1, &node));

@@ -177,9 +177,10 @@ class Propagation {
         const Known known =
             ztOpt_AllDefinitionsSameConstant(readAt(optimizer_, code, placeOfIndex(which)));
         if (!known.isKnown || known.format > ztSL_UINT16) return false;
-        const int32_t index = known.format == ztSL_FLOAT
-                                  ? truncateToInteger(std::bit_cast<float>(known.bits), false)
-                                  : known.bits;
+        const int32_t index =
+            known.format == ztSL_FLOAT
+                ? truncateToInteger(std::bit_cast<float>(known.bits), /*isUnsigned=*/false)
+                : known.bits;
         const int64_t offset = int64_t{index} + source.offset();
         // The field of the index register will hold it.
         if (offset < 0 || offset > kLastIndexRegister) return false;

@@ -179,7 +179,7 @@ ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RebuildDataFlow(optimizer));
     // This also deletes the jumps that now skip nothing.
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) ztOpt_RemoveUnreachableCode(function);
-    return finish(optimizer, true, "Removed redundant checkings from the shader");
+    return finish(optimizer, /*hasChanged=*/true, "Removed redundant checkings from the shader");
 }
 
 // Makes one jump of up to four, as mergeRun() shows.

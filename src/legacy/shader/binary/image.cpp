@@ -58,7 +58,7 @@ void Image::transfer() {
         code();
         loadTimeConstants();
         io_.u32(shader_->typeNameBufferSize);
-        io_.array(shader_->typeNameBuffer, shader_->typeNameBufferSize, 1);
+        io_.array(shader_->typeNameBuffer, shader_->typeNameBufferSize, /*spare=*/1);
         io_.zeros(shader_->typeNameBufferSize % 2);
         source();
         debugInfo();
@@ -71,7 +71,7 @@ void Image::transfer() {
         code();
         loadTimeConstants();
         source();
-        for (ztINDEX_LIST*& head : shader_->codeIndexLists) list(head, false);
+        for (ztINDEX_LIST*& head : shader_->codeIndexLists) list(head, /*namesUniforms=*/false);
         io_.u32(shader_->shaderId);
     }
 }
@@ -205,7 +205,7 @@ void Image::feedback() {
         uint32_t length = io_.isWriting() ? std::strlen(v.name) : 0;
         io_.count16(output).length16(v.elementCount).s16(v.isWholeOutput).s16(v.isArray);
         io_.s16(v.isIndexed).s16(v.element).s16(v.endOfBuffer).count16(length);
-        io_.array(v.name, length, 1).zeros(length % 2);
+        io_.array(v.name, length, /*spare=*/1).zeros(length % 2);
         if (io_.isReading()) v.output = outputsOf(shader_).at(output);
         if (io_.isGood() && v.name) io_.require(std::strlen(v.name) == length);
     }
@@ -219,7 +219,7 @@ void Image::code() {
     if (io_.isWriting() && isKernel_ && stored.empty()) stored = {&nop, 1};
     uint32_t count = stored.size();
     io_.u32(count);
-    if (io_.isWriting()) return writeInstructions(stored, true);
+    if (io_.isWriting()) return writeInstructions(stored, /*mayNameLabels=*/true);
     if (io_.require(count || !isKernel_) && io_.array(shader_->code, count).isGood())
         shader_->codeCount = shader_->lastInstruction = count;
 }
@@ -242,8 +242,9 @@ void Image::loadTimeConstants() {
     ztSHADER& s = *shader_;
     uint32_t count = s.ltcInstructionCount;
     io_.u32(s.ltcUniformCount).u32(s.ltcUniformBegin).u32(count);
-    list(s.ltcCodeUniformIndex, true);
-    if (io_.isWriting()) return writeInstructions(ltcExpressionsOf(shader_), false);
+    list(s.ltcCodeUniformIndex, /*namesUniforms=*/true);
+    if (io_.isWriting())
+        return writeInstructions(ltcExpressionsOf(shader_), /*mayNameLabels=*/false);
     if (io_.array(s.ltcExpressions, count).isGood()) s.ltcInstructionCount = count;
 }
 
@@ -266,7 +267,7 @@ void Image::list(ztINDEX_LIST*& head, bool namesUniforms) {
 void Image::source() {
     io_.u32(shader_->sourceSize);
     char* stored = reinterpret_cast<char*>(io_.cursor());
-    if (!io_.array(shader_->source, shader_->sourceSize, 1).isGood() || !stored) return;
+    if (!io_.array(shader_->source, shader_->sourceSize, /*spare=*/1).isGood() || !stored) return;
     for (char& letter : std::span(io_.isReading() ? shader_->source : stored, shader_->sourceSize))
         letter ^= kSourceMask;
 }

@@ -264,11 +264,11 @@ void Image::attributes() {
 
 void Image::uniforms() {
     ztSHADER& s = *shader_;
-    const uint32_t count = section(s.uniforms, s.uniformArraySize, s.uniformCount, kUniformSize,
-                                   [&](ztUNIFORM& uniform) {
-                                       isKernel_ ? kernelUniformFields(io_, uniform, false)
-                                                 : graphicsUniformFields(io_, uniform);
-                                   });
+    const uint32_t count = section(
+        s.uniforms, s.uniformArraySize, s.uniformCount, kUniformSize, [&](ztUNIFORM& uniform) {
+            isKernel_ ? kernelUniformFields(io_, uniform, /*isArgument=*/false)
+                      : graphicsUniformFields(io_, uniform);
+        });
     if (io_.isReading() && io_.isGood() && !isKernel_) numberByPosition(s.uniforms, s.uniformCount);
     if (!count) return;  // each block has a uniform for its address
     section(s.uniformBlocks, s.uniformBlockArraySize, s.uniformBlockCount, kBlockSize,
@@ -348,7 +348,7 @@ void Image::locations() {
 uint32_t Image::variables() {
     ztSHADER& s = *shader_;
     const auto fields = [&](ztVARIABLE& variable) {
-        variableFields(io_, variable, isKernel_, false);
+        variableFields(io_, variable, isKernel_, /*isLocal=*/false);
     };
     if (io_.isWriting() && !isKernel_ && !variablesOf(shader_).count() &&
         (s.storageBlockCount || s.ioBlockCount)) {
@@ -386,23 +386,26 @@ void Image::localVariables(ztFUNCTION* routine, uint32_t count) {
     uint32_t size;
     records(routine->localVariables, size, routine->localVariableCount, count, kVariableSize,
             [&](ztVARIABLE*& slot) {
-                record(slot,
-                       [&](ztVARIABLE& local) { variableFields(io_, local, isKernel_, true); });
+                record(slot, [&](ztVARIABLE& local) {
+                    variableFields(io_, local, isKernel_, /*isLocal=*/true);
+                });
             });
 }
 
 // Once a kernel is loaded the arguments are among the shader's uniforms, and only named here.
 void Image::uniformArguments(ztKERNEL_FUNCTION* kernel, uint32_t count) {
     const bool isLoaded = shader_->flags & ztSHADER_FLAG_LOADED_KERNEL;
-    records(
-        kernel->uniformArguments, kernel->uniformArgumentArraySize, kernel->uniformArgumentCount,
-        count, isLoaded ? sizeof(uint16_t) : kUniformSize, [&](ztUNIFORM*& slot) {
-            if (!isLoaded)
-                return record(slot, [&](ztUNIFORM& one) { kernelUniformFields(io_, one, true); });
-            uint16_t number = slot ? slot->index : 0;
-            io_.u16(number);
-            if (io_.isReading()) slot = uniformByNumber(shader_, number);
-        });
+    records(kernel->uniformArguments, kernel->uniformArgumentArraySize,
+            kernel->uniformArgumentCount, count, isLoaded ? sizeof(uint16_t) : kUniformSize,
+            [&](ztUNIFORM*& slot) {
+                if (!isLoaded)
+                    return record(slot, [&](ztUNIFORM& one) {
+                        kernelUniformFields(io_, one, /*isArgument=*/true);
+                    });
+                uint16_t number = slot ? slot->index : 0;
+                io_.u16(number);
+                if (io_.isReading()) slot = uniformByNumber(shader_, number);
+            });
 }
 
 }  // namespace tzc::sl

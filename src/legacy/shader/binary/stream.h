@@ -14,9 +14,9 @@ namespace tzc::sl {
 class Stream {
   public:
     // Without data it only counts.
-    static Stream toWrite(void* data, uint32_t size) { return {data, size, false}; }
+    static Stream toWrite(void* data, uint32_t size) { return {data, size, /*isReading=*/false}; }
     static Stream toRead(const void* data, uint32_t size) {
-        return {const_cast<void*>(data), size, true};
+        return {const_cast<void*>(data), size, /*isReading=*/true};
     }
 
     bool isReading() const { return isReading_; }

@@ -380,7 +380,8 @@ ztSTATUS ztSHADER_AddOpcode2(ztSHADER* shader, uint32_t opcode, uint32_t conditi
                              uint32_t enable, uint32_t format, uint32_t precision,
                              uint32_t srcLoc) {
     return ztSHADER_AddOpcodeConditionIndexed(shader, opcode, condition, temp, enable,
-                                              ztSL_NOT_INDEXED, 0, format, precision, srcLoc);
+                                              ztSL_NOT_INDEXED, /*indexReg=*/0, format, precision,
+                                              srcLoc);
 }
 ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp, uint32_t enable,
                             uint32_t format, uint32_t precision, uint32_t srcLoc) {
@@ -461,8 +462,8 @@ ztSTATUS ztSHADER_AddSourceIndexedWithPrecision(ztSHADER* shader, uint32_t kind,
 }
 ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uint32_t swizzle,
                             uint32_t format, uint32_t precision) {
-    return ztSHADER_AddSourceIndexed(shader, kind, index, swizzle, ztSL_NOT_INDEXED, 0, format,
-                                     precision);
+    return ztSHADER_AddSourceIndexed(shader, kind, index, swizzle, ztSL_NOT_INDEXED, /*indexReg=*/0,
+                                     format, precision);
 }
 
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
@@ -495,7 +496,7 @@ ztSTATUS ztSHADER_AddSourceAttributeIndexed(ztSHADER* shader, const ztATTRIBUTE*
 ztSTATUS ztSHADER_AddSourceAttributeFormatted(ztSHADER* shader, const ztATTRIBUTE* attribute,
                                               uint32_t swizzle, uint32_t offset, uint32_t format) {
     return ztSHADER_AddSourceAttributeIndexedFormatted(shader, attribute, swizzle, offset,
-                                                       ztSL_NOT_INDEXED, 0, format);
+                                                       ztSL_NOT_INDEXED, /*indexReg=*/0, format);
 }
 ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute,
                                      uint32_t swizzle, uint32_t offset) {
@@ -535,7 +536,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* 
                                                    uint32_t format) {
     TZC_TRY(checkAlive(shader));
     return ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
-        shader, uniform, swizzle, offset, indexMode, 0, indexReg, format,
+        shader, uniform, swizzle, offset, indexMode, /*frontEndBits=*/0, indexReg, format,
         uniform ? uniform->precision : uint32_t{ztPRECISION_DEFAULT});
 }
 ztSTATUS ztSHADER_AddSourceUniformIndexed(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
@@ -546,7 +547,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexed(ztSHADER* shader, ztUNIFORM* uniform, 
 ztSTATUS ztSHADER_AddSourceUniformFormatted(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
                                             uint32_t offset, uint32_t format) {
     return ztSHADER_AddSourceUniformIndexedFormatted(shader, uniform, swizzle, offset,
-                                                     ztSL_NOT_INDEXED, 0, format);
+                                                     ztSL_NOT_INDEXED, /*indexReg=*/0, format);
 }
 ztSTATUS ztSHADER_AddSourceUniform(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
                                    uint32_t offset) {

@@ -140,7 +140,7 @@ ztFUNCTION* CodeOwners::calleeOf(const ztSL_INSTRUCTION& call) const {
 }
 
 ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target) {
-    return findByHead(routinesOf(shader), target, true);
+    return findByHead(routinesOf(shader), target, /*mayBeLabel=*/true);
 }
 
 }  // namespace tzc::sl
@@ -148,7 +148,7 @@ ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target) {
 ztSTATUS ztSHADER_GetFunctionByHeadIndex(const ztSHADER* shader, uint32_t head, ztFUNCTION** out) {
     TZC_TRY(checkAlive(shader));
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
-    *out = findByHead(functionsOf(shader), head, true);
+    *out = findByHead(functionsOf(shader), head, /*mayBeLabel=*/true);
     return *out ? ztSTATUS_OK : ztSTATUS_NAME_NOT_FOUND;
 }
 
@@ -158,14 +158,14 @@ ztSTATUS ztSHADER_GetKernelFunctionByHeadIndex(const ztSHADER* shader, uint32_t 
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
     const Members<ztFUNCTION, ztKERNEL_FUNCTION> kernels(
         nullptr, 0, {shader->kernelFunctions, shader->kernelFunctionCount});
-    const ztFUNCTION* found = findByHead(kernels, head, false);
+    const ztFUNCTION* found = findByHead(kernels, head, /*mayBeLabel=*/false);
     *out = found ? sl::asKernel(found) : nullptr;
     return found ? ztSTATUS_OK : ztSTATUS_NAME_NOT_FOUND;
 }
 
 uint32_t _ztSHADER_FindFunctionByHeadIndex(const ztSHADER* shader, uint32_t index,
                                            ztFUNCTION** out) {
-    *out = findByHead(functionsOf(shader), index, false);
+    *out = findByHead(functionsOf(shader), index, /*mayBeLabel=*/false);
     return *out != nullptr;
 }
 

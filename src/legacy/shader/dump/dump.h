@@ -77,6 +77,13 @@ void dumpBody(void* file, const ztSHADER* shader);
 // title alone.
 void dumpShader(void* file, const char* title, const ztSHADER* shader);
 void dumpTitled(void* file, const char* title, const ztSHADER* shader);
+// To the console.
+inline void dumpShader(const char* title, const ztSHADER* shader) {
+    dumpShader(nullptr, title, shader);
+}
+inline void dumpTitled(const char* title, const ztSHADER* shader) {
+    dumpTitled(nullptr, title, shader);
+}
 
 // The entry of a table of names, or "?".
 inline const char* nameIn(std::span<const char* const> names, uint32_t value) {

@@ -86,7 +86,8 @@ void visitMembers(Members<ztVARIABLE> all, int32_t first, Visit& visit, bool isT
         const ztVARIABLE* child = all.at(variable->firstChild);
         const bool takesFirstElement = !isTopLevel && child && sl::isStruct(child) &&
                                        variable->category == ztVARIABLE_TOP_LEVEL_STRUCT;
-        visitMembers(all, (takesFirstElement ? child : variable)->firstChild, visit, false);
+        visitMembers(all, (takesFirstElement ? child : variable)->firstChild, visit,
+                     /*isTopLevel=*/false);
     }
 }
 
@@ -261,7 +262,8 @@ ztSTATUS ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(ztSHADER* shader, int16
         member->topLevelArrayStride = stride;
         if (sl::isStruct(member))
             TZC_TRY(ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(shader, member->firstChild,
-                                                                    false, size, stride));
+                                                                    /*isTopLevel=*/false, size,
+                                                                    stride));
     }
     return ztSTATUS_OK;
 }

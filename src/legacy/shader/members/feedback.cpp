@@ -145,9 +145,10 @@ class Resolver {
                                    ++skipCounts_[components - 1]));
         ztOUTPUT* gap = sl::findByName(outputsOf(shader_), name, length);
         if (!gap) {
-            const uint32_t type = ztTYPE_GetTypeFromFormat(ztSL_FLOAT, components, 1);
+            const uint32_t type = ztTYPE_GetTypeFromFormat(ztSL_FLOAT, components, /*rows=*/1);
             const uint32_t temp = ztSHADER_NewTempRegs(shader_, 1, type);
-            TZC_TRY(ztSHADER_AddOutput(shader_, name, type, 1, temp, ztPRECISION_HIGH));
+            TZC_TRY(
+                ztSHADER_AddOutput(shader_, name, type, /*arrayLength=*/1, temp, ztPRECISION_HIGH));
             gap = shader_->outputs[shader_->outputCount - 1];
         }
         captureWhole(varying, gap);

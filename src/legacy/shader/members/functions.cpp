@@ -288,7 +288,7 @@ ztSTATUS ztKERNEL_FUNCTION_AddArgument(ztKERNEL_FUNCTION* kernel, int16_t variab
                                        uint32_t temp, uint8_t enable, uint8_t qualifier) {
     if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
     return ztFUNCTION_AddArgument(&kernel->function, variableIndex, temp, enable, qualifier,
-                                  ztPRECISION_DEFAULT, false);
+                                  ztPRECISION_DEFAULT, /*isPrecise=*/false);
 }
 ztSTATUS ztKERNEL_FUNCTION_ReallocateArguments(ztKERNEL_FUNCTION* kernel, uint32_t size) {
     if (!kernel) return ztSTATUS_INVALID_ARGUMENT;

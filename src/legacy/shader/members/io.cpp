@@ -71,7 +71,7 @@ void addBuiltinInputs(ztSHADER* shader) {
             return isIdVariable(variable, id) && !(variable->flags & ztVARIABLE_FLAG_COMPILER_MADE);
         });
         if (!variable) continue;
-        if (failed(newAttribute(shader, ztSHADER_GetBuiltinNameString(shader, id, true),
+        if (failed(newAttribute(shader, ztSHADER_GetBuiltinNameString(shader, id, /*isInput=*/true),
                                 variable->type, variable->arrayLength, ztINTERPOLATE_SMOOTH,
                                 variable->precision,
                                 &shader->builtinInputs[shader->builtinInputCount])))
@@ -267,7 +267,8 @@ uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER
     // A library does not know the stage, on which the name of the position depends.
     *found = attributesOf(shader).find([&](const ztATTRIBUTE* other) {
         return (sl::isBuiltin(other) && sl::builtinIdOf(other) == sl::builtinIdOf(attribute)) ||
-               sl::fullNameOf(shader, other, true) == sl::fullNameOf(owner, attribute, true);
+               sl::fullNameOf(shader, other, /*isInput=*/true) ==
+                   sl::fullNameOf(owner, attribute, /*isInput=*/true);
     });
     return *found != nullptr;
 }
@@ -370,7 +371,7 @@ ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE* attrib
                                uint32_t* length, char** name) {
     TZC_TRY(checkAlive(shader));
     if (!attribute) return ztSTATUS_INVALID_ARGUMENT;
-    return giveNameInBlock(shader, attribute, true, length, name);
+    return giveNameInBlock(shader, attribute, /*isInput=*/true, length, name);
 }
 
 ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t arrayLength,
@@ -502,7 +503,7 @@ ztSTATUS ztOUTPUT_GetNameEx(const ztSHADER* shader, const ztOUTPUT* output, uint
                             char** name) {
     TZC_TRY(checkAlive(shader));
     if (!output) return ztSTATUS_INVALID_ARGUMENT;
-    return giveNameInBlock(shader, output, false, length, name);
+    return giveNameInBlock(shader, output, /*isInput=*/false, length, name);
 }
 
 ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order) {

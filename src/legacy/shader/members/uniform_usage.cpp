@@ -94,8 +94,8 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
         if (source.isUniform()) markUniformSource(shader, source, marks);
         // With an index the number comes from a GET_SAMPLER_IDX, which names the uniform.
         if (source.kind != ztSL_KIND_SAMPLER || source.isIndexed()) continue;
-        if (ztUNIFORM* sampler =
-                ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(), nullptr))
+        if (ztUNIFORM* sampler = ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(),
+                                                                    /*element=*/nullptr))
             mark(shader, sampler, marks);
     }
 }
@@ -123,10 +123,11 @@ ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
 
     bool followsGather = false;
     for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader)) {
-        ztSHADER_MarkInstructionUniformUsage(shader, &inst, false, followsGather);
+        ztSHADER_MarkInstructionUniformUsage(shader, &inst, /*isLoadTime=*/false, followsGather);
         followsGather = inst.opcode == ztSL_TEXGATHER;
     }
     for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader))
-        ztSHADER_MarkInstructionUniformUsage(shader, &inst, true, false);
+        ztSHADER_MarkInstructionUniformUsage(shader, &inst, /*isLoadTime=*/true,
+                                             /*followsGather=*/false);
     return ztSTATUS_OK;
 }

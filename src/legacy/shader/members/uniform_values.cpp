@@ -19,9 +19,9 @@ uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count, uint32_t limit) {
 // Uploads the values as one array element, neither transposed nor converted.
 ztSTATUS bind(const ztUNIFORM* uniform, uint32_t address, uint32_t rows, const void* values) {
     const uint32_t columns = sl::typeInfoOf(uniform).components;
-    return ztoSHADER_BindUniform(address, uniform->physical, columns, rows, 1, false,
-                                 columns * kComponentBytes, kComponentBytes, values, false,
-                                 uniform->stageBits.shaderType);
+    return ztoSHADER_BindUniform(address, uniform->physical, columns, rows, /*arrays=*/1,
+                                 /*isRowMajor=*/false, columns * kComponentBytes, kComponentBytes,
+                                 values, /*convert=*/false, uniform->stageBits.shaderType);
 }
 
 ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const void* values) {
@@ -50,7 +50,7 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
     if (sharesBoth && ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING))
         return bind(uniform, address, rows, values);
     return ztoSHADER_ProgramUniform(address, sl::typeInfoOf(uniform).components, rows, values,
-                                    false, uniform->stageBits.shaderType);
+                                    /*convert=*/false, uniform->stageBits.shaderType);
 }
 
 bool hasRegister(const ztUNIFORM* uniform) {

@@ -261,7 +261,7 @@ ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, 
                                             ztUNIFORM** out) {
     TZC_TRY(checkAlive(shader));
     ztUNIFORM* uniform;
-    TZC_TRY(ztSHADER_AddUniform(shader, name, type, 1, precision, &uniform));
+    TZC_TRY(ztSHADER_AddUniform(shader, name, type, /*arrayLength=*/1, precision, &uniform));
     uniform->flags |= ztUNIFORM_CONSTANT_VECTOR;
     if (value) std::memcpy(uniform->initializer, value, sizeof uniform->initializer);
     return give(out, uniform);

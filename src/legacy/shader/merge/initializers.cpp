@@ -53,5 +53,5 @@ ztSTATUS sl::copyInitializers(ztSHADER* shader, ztSHADER* object,
     Gap gap = {start == -1 ? shader->lastInstruction : start, kNobodyEnters, code.size()};
     TZC_TRY(openGaps(shader, {&gap, 1}));
     *copied = {shader->code + gap.position, code.size()};
-    return copyCode(context, code, 0, gap.position, callees);
+    return copyCode(context, code, /*from=*/0, gap.position, callees);
 }

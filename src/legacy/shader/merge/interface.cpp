@@ -216,7 +216,7 @@ class Joiner {
         const Members<ztATTRIBUTE> theirs = attributesOf(from_);
         TZC_TRY(attributes_.grow(from_->attributeCount));
         TZC_TRY(allocate(from_->attributeCount, &map_->attributes));
-        pairMembers(theirs, attributesOf(to_), false, attributes_);
+        pairMembers(theirs, attributesOf(to_), /*isOutput=*/false, attributes_);
         for (const ztATTRIBUTE* attribute : theirs) TZC_TRY(joinAttribute(attribute));
         for (const ztATTRIBUTE* attribute : theirs)
             if (attributes_.isCopied(attribute->index))
@@ -259,7 +259,7 @@ class Joiner {
         const Members<ztOUTPUT> theirs = outputsOf(from_);
         TZC_TRY(outputs_.grow(from_->outputCount));
         TZC_TRY(allocate(from_->outputCount, &map_->outputs));
-        pairMembers(theirs, outputsOf(to_), true, outputs_);
+        pairMembers(theirs, outputsOf(to_), /*isOutput=*/true, outputs_);
         int32_t shift = 0;
         for (const ztOUTPUT* output : theirs) {
             ztOUTPUT* own = findTwin(output);

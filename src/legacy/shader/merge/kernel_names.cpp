@@ -42,7 +42,7 @@ bool isSound(const KernelNames::Entry<Record>& entry, const char* what) {
 
 ztSTATUS KernelNames::add(uint32_t input, const ztSHADER* shader) {
     const auto addRoutine = [&](const ztFUNCTION* routine) {
-        if (isBuiltin(routine)) return enter(builtins_, input, routine, true);
+        if (isBuiltin(routine)) return enter(builtins_, input, routine, /*defines=*/true);
         // Several inputs may have a static function of one name. A driver finds kernels by theirs.
         if (!asKernel(routine) && routine->flags & ztFUNCTION_FLAG_STATIC) return ztSTATUS_OK;
         return enter(routines_, input, routine, !(routine->flags & ztFUNCTION_FLAG_EXTERN));

@@ -130,7 +130,8 @@ class Uniforms {
 ztSTATUS KernelUniforms::addBuiltin(const char* name, uint32_t kind, uint32_t type,
                                     Source* source) {
     ztUNIFORM*& uniform = builtins_[kind];
-    TZC_TRY(ztSHADER_AddUniform(merged_, name, type, 1, ztPRECISION_HIGH, &uniform));
+    TZC_TRY(
+        ztSHADER_AddUniform(merged_, name, type, /*arrayLength=*/1, ztPRECISION_HIGH, &uniform));
     TZC_TRY(ztUNIFORM_SetFlags(uniform, kind));
     *source = read(uniform);
     const bool isAddress = type == ztTYPE_UINT;  // of bytes

@@ -78,7 +78,7 @@ class Merger {
   private:
     // No front end has seen all calls, and temps are static.
     ztSTATUS refuseRecursion() {
-        TZC_TRY(ztSHADER_AnalyzeFunctions(merged_, false));
+        TZC_TRY(ztSHADER_AnalyzeFunctions(merged_, /*checkMain=*/false));
         const ztFUNCTION* recursive =
             routinesOf(merged_).find([](const ztFUNCTION* routine) { return routine->recursive; });
         if (!recursive) return ztSTATUS_OK;
@@ -144,8 +144,9 @@ class Merger {
         TZC_TRY(uniforms_.addBuiltin("#global_offset", ztUNIFORM_KIND_GLOBAL_OFFSET, ztTYPE_UINT_X3,
                                      &offset));
         ztATTRIBUTE* globalId;
-        TZC_TRY(ztSHADER_AddAttribute(merged_, "#global_id", ztTYPE_UINT_X3, 1, false,
-                                      ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH, &globalId));
+        TZC_TRY(ztSHADER_AddAttribute(merged_, "#global_id", ztTYPE_UINT_X3, /*arrayLength=*/1,
+                                      /*texture=*/false, ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH,
+                                      &globalId));
         const auto scalar = [&](uint32_t opcode, const sl::Source& a, const sl::Source& b) {
             return code.compute(opcode, ztSL_ENABLE_X, a, b);
         };

@@ -167,7 +167,7 @@ class Resolver {
         }
         TZC_TRY(ztSHADER_Pack(shader));
         shader->flags &= ~uint32_t{ztSHADER_FLAG_EXTERN_FUNCTIONS};
-        return ztSHADER_AnalyzeFunctions(shader, true);
+        return ztSHADER_AnalyzeFunctions(shader, /*checkMain=*/true);
     }
 
   private:
