@@ -269,7 +269,7 @@ typedef struct TZC_RESOURCE_MAPPING_TABLE {
 typedef enum TZC_UAV_KIND {
     TZC_UAV_IMAGE = 0, /* or the local memory */
     TZC_UAV_BLOCK = 1, /* of uavSize bytes: spilled registers or constants, a storage block */
-    TZC_UAV_STORAGE_BUFFER = 2,
+    TZC_UAV_STORAGE_BUFFER = 2,       /* of vk.descriptorSets, with what the driver binds */
     TZC_UAV_SIZED_STORAGE_BUFFER = 3, /* with an unsized member at uavSize, of stride uavKindWord */
 } TZC_UAV_KIND;
 

@@ -113,6 +113,16 @@ static ztSTATUS checkSymbols(const NUR_Shader* shader, TZC_BLOCK_TABLE table, ui
     return ztSTATUS_OK;
 }
 
+// The number of an API is two capital letters, and that of a client none.
+static void warnOfApi(const NUR_Shader* shader) {
+    const auto isLetter = [](uint32_t byte) { return byte >= 'A' && byte <= 'Z'; };
+    const uint32_t api = shader->clientApi;
+    if (!api || (isLetter(api & 0xff) && isLetter(api >> 8))) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "the %s stage has the API %u, which is no NUR_API_CL or its like",
+                         stageName(shader), api);
+}
+
 ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
     if (!shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
     TZC_TRY(checkNotDestroyed(shader));
@@ -122,6 +132,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
             "the request has something else for a shader, which tzcCreateShader makes");
     }
     if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;  // the library has brought it there
+    warnOfApi(shader);
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));
     return checkSymbols(shader, shader->symbalTable, /*localFlag=*/0);

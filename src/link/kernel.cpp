@@ -66,9 +66,8 @@ ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
         if (kep) (void)tzcInitializeKEP(kep);
         return status;
     }
-    // Its arguments may point into one buffer, also where nobody has named the API.
-    if (request->clientApi == NUR_CLIENT_CL && !request->shader->clientApi)
-        request->shader->clientApi = NUR_API_CL;
+    // Its arguments may point into one buffer, whatever API the shader names.
+    if (request->clientApi == NUR_CLIENT_CL) request->shader->clientApi = NUR_API_CL;
     CompileSession session(request);
     if (const TZC_ERR err = session.begin()) {
         if (kep) (void)tzcInitializeKEP(kep);

@@ -1155,17 +1155,27 @@ TEST(Mistakes, GiveWarnings) {
 }
 
 TEST(Mistakes, WarnOfMembersThatOverlap) {
-    for (const auto& [offset, isNoticed] : {std::pair{64, false}, {48, true}, {16, true}}) {
-        const ShaderPtr shader = readShader(R"(VK:fragment
-            struct S { mat4 m; vec4 a; }
+    const struct {
+        const char* type;
+        int32_t offset;
+        bool isNoticed;
+    } rows[] = {
+        {"mat4", 64, false},    {"mat4", 48, true},      {"mat4", 16, true},
+        {"vec4[4]", 64, false}, {"vec4[4]", 48, true},   {"vec4[4]", 16, true},
+        {"float[4]", 48, true}, {"float[4]", 52, false},  // behind the last float
+    };
+    for (const auto& [type, offset, isNoticed] : rows) {
+        SCOPED_TRACE(testing::Message() << type << " " << offset);
+        const ShaderPtr shader = readShader("VK:fragment\nstruct S { " + std::string(type) +
+                                            R"( m; float a; }
             struct S uniform layout(std140 set=0 binding=3) b;
             vec4 out layout(location=0) color;
             function @main(void)() {
                 MOV color, 1.0
                 RET
             })");
-        const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
-        tzc::symbolAt(shader.get(), tzc::fieldsOf(type).back())->fieldInfo->offset = offset;
+        const NUR_Type* block = tzc::typeAt(shader.get(), findSymbol(shader.get(), "b")->typeId);
+        tzc::symbolAt(shader.get(), tzc::fieldsOf(block).back())->fieldInfo->offset = offset;
         Request request;
         request.param.shader = shader.get();
         const std::string console = request.compile();

@@ -219,11 +219,14 @@ TEST(Kernel, SharesMemoryInEachGroup) {
     }
 }
 
-// As OpenCL says, also of a kernel whose front end has named no API.
+// As OpenCL says, also of a kernel whose front end has named no API, or another.
 TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
     constexpr uint32_t kResults = 0x7000000;
     const std::vector<uint32_t> arguments[] = {{kResults}, {}, {kResults}};
-    Kernel kernel("full", R"(VK:compute
+    const std::pair<uint16_t, const char*> apis[] = {
+        {0, "^$"}, {NUR_API_ES, "^$"}, {NUR_CLIENT_CL, "has the API 9, which is no"}};
+    for (const auto& [api, warning] : apis) {
+        Kernel kernel("full", R"(VK:compute
         group_size 4 1 1
         uint uniform results;
         float uniform unread;
@@ -240,13 +243,18 @@ TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
             STORE   none, results, at, behind
             RET
         })");
-    NUR_Symbol* second = findSymbol(kernel.shader.get(), "scale");
-    second->addressSpace = NUR_ADDRSPACE_GLOBAL;
-    second->uniform->isPointer = 1;
-    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
-    const std::vector<uint32_t> results =
-        resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 16);
-    EXPECT_THAT(std::span(results).last(8), testing::Each(7u));
+        NUR_Symbol* second = findSymbol(kernel.shader.get(), "scale");
+        second->addressSpace = NUR_ADDRSPACE_GLOBAL;
+        second->uniform->isPointer = 1;
+        nurShaderSetApi(kernel.shader.get(), api, 0x01020000);
+        hepTestCaptureConsole();
+        const ztSTATUS status = kernel.create();
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+        ASSERT_EQ(status, ztSTATUS_OK);
+        const std::vector<uint32_t> results =
+            resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 16);
+        EXPECT_THAT(std::span(results).last(8), testing::Each(7u)) << api;
+    }
 }
 
 TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {

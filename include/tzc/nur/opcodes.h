@@ -54,9 +54,9 @@ typedef enum NUR_Opcode {
     NUR_OP_RSQ = 36,      /* 1 / sqrt(a) */
     NUR_OP_SQRT = 37,     /* sqrt(a) */
     NUR_OP_NORM = 38,     /* a / |a|, where a is what the written channels read */
-    NUR_OP_DSX = 39,      /* how a changes to the right */
-    NUR_OP_DSY = 40,      /* how a changes downwards */
-    NUR_OP_FWIDTH = 41,   /* |DSX a| + |DSY a| */
+    NUR_OP_DSX = 39,      /* how a changes to the right; only fragments and compute have it */
+    NUR_OP_DSY = 40,      /* how a changes downwards; the same */
+    NUR_OP_FWIDTH = 41,   /* |DSX a| + |DSY a|; the same */
     NUR_OP_LONGLO = 42,   /* the low half of a */
     NUR_OP_LONGHI = 43,   /* the high half of a */
     NUR_OP_ANY = 44,      /* whether a component of a is true */
@@ -167,9 +167,9 @@ typedef enum NUR_Opcode {
     NUR_OP_IMG_TYPE = 149,       /* which NUR_TYPE_IMAGE* image a has, counted from the first */
     NUR_OP_CLAMP0MAX = 150,      /* a between 0 and b; c is 0 */
     NUR_OP_CLAMPCOORD = 151,     /* of legacy shaders alone; no chip has it */
-    NUR_OP_LDARR = 152,   /* element b of the array a; b is one integer, or a float that is whole */
+    NUR_OP_LDARR = 152,   /* element b of array a, no block; b is one integer, or a whole float */
     NUR_OP_STARR = 153,   /* writes b to element a of the array in the destination */
-    NUR_OP_KILL = 154,    /* ends the fragment, always or if the condition holds in any channel */
+    NUR_OP_KILL = 154,    /* ends the fragment, or only if a condition of a, b holds in a channel */
     NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
     NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b; a level in c is an int or a float */
     NUR_OP_TEXLD_U_F_L = 157,

@@ -12,11 +12,12 @@ static inline void nurShaderSetLevel(NUR_Shader* shader, uint32_t level) {
     shader->level = level;
 }
 
+/* A NUR_ClientKind, such as NUR_CLIENT_VK. */
 static inline void nurShaderSetClient(NUR_Shader* shader, uint32_t clientKind) {
     shader->clientKind = clientKind;
 }
 
-/* NUR_API_ES and its like; the version 3.1 is 0x03010000. */
+/* NUR_API_ES, NUR_API_CL or NUR_API_VG, and no NUR_CLIENT_*; the version 3.1 is 0x03010000. */
 static inline void nurShaderSetApi(NUR_Shader* shader, uint16_t api, uint32_t version) {
     shader->clientApi = api;
     shader->apiVersion = version;

@@ -68,10 +68,12 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         if (!err && !library) return TZC_OK;
         if (!err) err = importer.getFunction(library, name, &function);
         if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
-            return TZC_REFUSE(err,
-                              "no library has '%s'; the built-in one needs ztInitGLSLCaps and the "
-                              "driver's own compiler",
-                              name);
+            return TZC_REFUSE(
+                err,
+                "no library has '%s', which this chip needs here, as for some formats of "
+                "images; the built-in one needs ztInitGLSLCaps and the driver's own "
+                "compiler",
+                name);
         TZC_TRY(err);
         isChanged = true;
         TZC_TRY(rules.patch(context, request, function));

@@ -57,26 +57,6 @@ int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     return lastPart + 1;
 }
 
-// Returns whether it has warned.
-bool warnOfSharedBytes(const NUR_Symbol* first, const NUR_Symbol* second, const NUR_Symbol* block) {
-    const NUR_Shader* shader = shaderOf(block);
-    if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
-    if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-            "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
-            nameOf(first), nameOf(block), stageName(shader), nameOf(second));
-        return true;
-    }
-    if (second->fieldInfo->offset >= endOf(first, block)) return false;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the members '%s' and '%s' of '%s' in the %s stage overlap", nameOf(first),
-                         nameOf(second), nameOf(block), stageName(shader));
-    return true;
-}
-
-// ---- the elements of one member
-
 // How many bytes an element takes, or 0 if unknown. A struct ends with the last member that tells.
 int64_t sizeOfElement(const NUR_Type* element, const NUR_Symbol* block) {
     if (element->kind != NUR_TYPEKIND_STRUCT) {
@@ -88,6 +68,44 @@ int64_t sizeOfElement(const NUR_Type* element, const NUR_Symbol* block) {
         end = std::max(end, endOf(symbolAt(shaderOf(block), id), block));
     return end;
 }
+
+int64_t strideOf(const NUR_Type* array, const NUR_Symbol* member) {
+    return array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride;
+}
+
+// Whether an element of the array holds the first byte of another member. One may well lie between
+// two elements.
+bool holdsStart(const NUR_Symbol* member, const NUR_Symbol* other, const NUR_Symbol* block) {
+    const NUR_Type* array = typeAt(shaderOf(block), member->typeId);
+    const int64_t distance = int64_t{other->fieldInfo->offset} - member->fieldInfo->offset;
+    const int64_t stride = strideOf(array, member);
+    if (array->kind != NUR_TYPEKIND_ARRAY || member->fieldInfo->offset < 0 || stride <= 0)
+        return false;
+    const NUR_Type* element = typeAt(shaderOf(block), array->baseTypeId);
+    return distance < arrayLengthOf(array) * stride &&
+           distance % stride < std::max<int64_t>(sizeOfElement(element, block), 1);
+}
+
+// Returns whether it has warned.
+bool warnOfSharedBytes(const NUR_Symbol* first, const NUR_Symbol* second, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
+    if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
+        tzcERR_ReportWarning(
+            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+            "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
+            nameOf(first), nameOf(block), stageName(shader), nameOf(second));
+        return true;
+    }
+    if (second->fieldInfo->offset >= endOf(first, block) && !holdsStart(first, second, block))
+        return false;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the members '%s' and '%s' of '%s' in the %s stage overlap", nameOf(first),
+                         nameOf(second), nameOf(block), stageName(shader));
+    return true;
+}
+
+// ---- the elements of one member
 
 // Whether a part of the first matrix of an array shares bytes with the first part of a later one.
 // No other parts need comparing: where they share bytes, so do two that lie as far apart, and one
@@ -107,7 +125,7 @@ void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
     const NUR_Type* array = typeAt(shader, member->typeId);
     if (array->kind != NUR_TYPEKIND_ARRAY) return;
     const NUR_Type* element = typeAt(shader, array->baseTypeId);
-    const int64_t stride = array->arrayStride ? array->arrayStride : member->fieldInfo->arrayStride;
+    const int64_t stride = strideOf(array, member);
     if (stride <= 0) return;
     int64_t size;
     if (element->kind == NUR_TYPEKIND_MATRIX) {

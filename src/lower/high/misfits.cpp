@@ -83,11 +83,22 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
 
 // ---- elements of arrays
 
+// The address of a block in an array of them.
+bool readsAddress(const NUR_Inst* inst, const NUR_Symbol* block) {
+    const NUR_Shader* shader = shaderOf(block);
+    return inst->opcode == NUR_OP_LDARR && !holdsFloats(valueTypeOf(inst->dest)) &&
+           typeAt(shader, block->typeId)->kind == NUR_TYPEKIND_ARRAY &&
+           holdsStructs(shader, block->typeId);
+}
+
 // An index and a value may have changed places.
 TZC_ERR checkElement(const NUR_Inst* inst) {
     const bool isRead = inst->opcode == NUR_OP_LDARR;
     const NUR_Operand *array = isRead ? inst->src[0] : inst->dest,
                       *index = isRead ? inst->src[1] : inst->src[0];
+    const NUR_Symbol* block = blockIn(array);
+    if (block && !readsAddress(inst, block))
+        return refuseSymbol(inst, "is for arrays in registers, where LOAD must read", block);
     if (index->kind == NUR_OPND_SYMBOL && !isBuiltinType(index->typeId))
         return refuseSymbol(inst, "takes for an index", index->symbol);
     const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||

@@ -224,7 +224,9 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
     for (const NUR_Operand* operand : {address, offset}) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
-        if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
+        // Two integers may be an address and the size behind it.
+        const bool isLong = operand == address && type && type->componentCount > 2;
+        if (holdsFloats(type) || isLong) return refuseAddress(inst, operand, *type);
     }
     TZC_TRY(checkAlignment(inst));
     warnOfQualifier(inst);

@@ -65,6 +65,9 @@ TZC_ERR refuseWithoutRegister(const NUR_Symbol* variable) {
     if (variable->kind == NUR_SYM_VARIABLE && variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION &&
         firstRegOf(variable) == NUR_NONE) {
         reason = "its storage class is not that of a variable, such as NUR_STORAGE_GLOBAL";
+    } else if (variable->kind == NUR_SYM_VARIABLE && isOpenClKernel(shaderOf(variable)) &&
+               !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION)) {
+        reason = "it lacks NUR_SYMFLAG_NEEDS_EXPANSION, or is an argument, a NUR_SYM_UNIFORM";
     } else if (variable->kind == NUR_SYM_FIELD) {
         reason = "it is a member of a struct, to which the id of another shader's symbol may lead";
     } else if (type->kind == NUR_TYPEKIND_SAMPLER) {

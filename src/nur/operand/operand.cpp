@@ -49,9 +49,10 @@ NUR_Symbol* symbolOf(const NUR_Function* function, uint32_t id) {
                          "an operand in '%s' of the %s stage is to name a symbol with the id %u, "
                          "which %s",
                          nameOfFunction(function), stageName(function->shader), id,
-                         isLabel      ? "is a label there"
-                         : isFunction ? "is a function there"
-                                      : "neither has");
+                         isLabel             ? "is a label there"
+                         : isFunction        ? "is a function there"
+                         : id & NUR_ID_LOCAL ? "is local to another function"
+                                             : "neither has");
     return nullptr;
 }
 

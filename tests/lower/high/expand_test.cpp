@@ -486,6 +486,12 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MOV tex, w", "writes to 'tex'"},
         {"MOV u, w", "writes to 'u'"},
         {"STORE w, block, 0u, a", "writes to 'block'"},
+        {"LDARR w, block, 1", "LDARR .* LOAD must read 'block'"},
+        {"LDARR k.x, block, 1", "LDARR .* LOAD must read 'block'"},
+        {"STARR block, 1, w", "STARR .* writes to 'block'"},
+        {"LDARR k.x, blocks, 1"},
+        {"LOAD w, ivec3 k.xyzz, 0u", "takes 'k' for an address, .* ivec3 and must be uint"},
+        {"LOAD w, int k.y, 0u"},
         {"TEXLD w, u, v.xy", "TEXLD .* no texture to read, but values"},
         {"TEXLD w, tex, i.xy", "TEXLD .* and ivec2"},
         {"TEXLD w, tex, v.x", "TEXLD .* and float"},
@@ -546,6 +552,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             ivec4 in flat layout(location=1) i;
             struct Block { vec4 a; }
             struct Block uniform layout(std140 set=0 binding=0) block;
+            struct Block[2] uniform layout(std140 set=0 binding=6) blocks;
             sampler2D uniform layout(set=0 binding=1) tex;
             vec4 uniform u;
             mat3 global m;
