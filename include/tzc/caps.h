@@ -195,8 +195,8 @@ enum {
     ztGLSL_WORK_GROUP_SIZE = 107,  /* three dimensions */
     ztGLSL_WORK_GROUP_INVOCATIONS = 110,
     ztGLSL_SHARED_MEMORY_SIZE = 111,
-    ztGLSL_PATCH_VERTICES = 112,
-    ztGLSL_PRESETS = 118, /* ten words that the driver may fill beforehand */
+    ztGLSL_PATCH_VERTICES = 112, /* 0 without tessellation: then patches are not checked */
+    ztGLSL_PRESETS = 118,        /* ten words that the driver may fill beforehand */
     ztGLSL_EXTENSIONS = 130,
 
     ztGLSL_WORD_COUNT = 132,

@@ -188,7 +188,8 @@ TZC_API uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader);
 /* The first of so many new temps in a row; never temp 0. The type does not count: a matrix needs a
  * temp for each column. */
 TZC_API uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type);
-/* Trims the code and empties the label table. A jump needs its label; a call may do without. */
+/* Trims the code and empties the label table, as a link does where nobody has. A jump needs its
+ * label; a call may do without. */
 TZC_API ztSTATUS ztSHADER_Pack(ztSHADER* shader);
 /* Multiplies the first dimension of uniforms and variables by the others, as a link does too. */
 TZC_API ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader);

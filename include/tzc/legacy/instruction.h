@@ -12,7 +12,8 @@ typedef enum ztSL_KIND {
     ztSL_KIND_ATTRIBUTE = 2,
     ztSL_KIND_UNIFORM = 3,
     /* By the number that ztUNIFORM.physical holds, not by that of the uniform. ztSL_GET_SAMPLER_IDX
-     * puts it into an index register where a sampler is chosen while the code runs. */
+     * puts it into an index register where a sampler is chosen while the code runs; an indexed
+     * ztSL_KIND_UNIFORM chooses one too. */
     ztSL_KIND_SAMPLER = 4,
     ztSL_KIND_CONSTANT = 5,
     ztSL_KIND_OUTPUT = 6,

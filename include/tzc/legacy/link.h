@@ -15,7 +15,7 @@ TZC_BEGIN_DECLS
  * pipeline of stages that were linked alone it stays as it is. */
 #define ztLINK_DEPTH_RANGE 0x8u
 /* What the legacy generator does to inputs of the fragment stage before its code. The full linker
- * looks at none of them: it gives the position its w and turns the point coordinate unasked. */
+ * looks at none of them: its chips deliver gl_FragCoord.w, and it turns gl_PointCoord unasked. */
 #define ztLINK_POSITION_PROLOGUE 0x10u     /* gl_FragCoord.w, without TZC_HW_POSITION_W */
 #define ztLINK_FRONT_FACING_PROLOGUE 0x20u /* gl_FrontFacing is true for the back */
 #define ztLINK_POINT_COORD_PROLOGUE 0x40u  /* gl_PointCoord.y becomes 1 - y */

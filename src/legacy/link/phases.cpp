@@ -14,6 +14,7 @@
 #include "legacy/link/varyings.h"
 #include "legacy/link/work_groups.h"
 #include "legacy/opt/optimizer.h"
+#include "legacy/shader/code/builder.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/refusal.h"
@@ -120,7 +121,10 @@ void Link::dump(Slot slot, std::string_view title) const {
 // ---------------------------------------------------------------- the shaders
 
 ztSTATUS Link::prepare() {
-    for (ztSHADER* shader : present(stages_)) sl::flattenArraysInRegisters(shader);
+    for (ztSHADER* shader : present(stages_)) {  // the checks follow jumps by their instructions
+        sl::flattenArraysInRegisters(shader);
+        if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
+    }
     TZC_TRY(checkHandedOver(stages_));
     if (stages_[kCompute] && !isKernel())
         TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute], has(ztLINK_VALIDATED)));

@@ -204,6 +204,11 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
         {"uniform sampler_t k\n TEXLD t1, k, pair", ztSTATUS_NOT_A_SAMPLER, "of type sampler_t"},
         {"MOV t1, a\n JMP in\n function f() {\n MUL t2, a, a\n in:\n RET\n }", kInvalid,
          "JMP .* goes to a label within the function 'f'"},
+        {"JMP.L in, a.x, 0.5\n TEXLOD s, 1.0\n in:\n TEXLD t1, s, pair", kInvalid,
+         "JMP .* leads into a group: its label stands between TEXLOD and the TEXLD"},
+        {"F2I i2, a\n BITRANGE i3.x, 0, 4\n in:\n BITEXTRACT i3.x, i2.x\n I2F t1, i3.x\n"
+         "JMP.L in, t1.x, 0.5",
+         kInvalid, "JMP .* leads into a group: its label stands between BITRANGE and"},
         {"TEXLOD s, 1.0\n TEXBIAS s, 1.0\n TEXLD t1, s, pair.xyyy", kInvalid,
          "TEXBIAS .* stands behind TEXLOD: only one can modify"},
         {"uniform atomic_uint c\n ATOMADD u2.x, c, 1u\n MOV t1, a", kInvalid,
@@ -250,6 +255,13 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     hepTestCaptureConsole();
     EXPECT_EQ(program.link(kFlags), kInvalid);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "the function 'f' .* has no end"), "");
+
+    LegacyProgram endless(
+        {"vertex\n uniform float4 k\n output float4 gl_Position = t1\n MOV t1, k"});
+    endless.shaders[0]->uniforms[0]->arrayLength = -1;
+    hepTestCaptureConsole();
+    EXPECT_EQ(endless.link(kFlags), kInvalid);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kInvalid, "'k', whose arrayLength is -1"), "");
 
     LegacyProgram tested({kVertexHead + "CALL f\n MOV t1, a\n function f() {\n RET\n }"});
     tested.shaders[0]->code[0].target.condition = ztSL_COND_NZ;
@@ -410,6 +422,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniformblock B size(32) { float4 m offset(0)  float n offset(4) }\n LOAD t1, B, 0",
          "'B' .* has members that overlap"},
         {"uniformblock B size(32) { float3 m offset(0)  float n offset(12) }\n LOAD t1, B, 0", ""},
+        {"uniformblock B size(32) { float4 m offset(0)  float4 m offset(16) }\n LOAD t1, B, 0",
+         "the uniform block 'B' .* has two members of one name"},
+        {"storageblock S size(32) { float4 m offset(0)  float4 m offset(16) }\n LOAD t1, S, 0",
+         "the storage block 'S' .* has two members of one name"},
         {"MOV i2, a\n AND_BITWISE i2, a, i2\n ADD t3, a, 0u\n MOV t1, t3", ""},
         {"MOV t1, pair.xyyy\n MUL t2.xy, pair, u\n ADD t1.xy, t1, t2\n DP2 t1.x, pair, u", ""},
         {"variable float4 all[2] = t7\n F2I i2.x, a.x\n MOV all[i2.x], a\n MOV t1, t8", ""},
@@ -546,6 +562,16 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, t5",
          "reads temp 5, a result of 'f', which never writes it"},
         {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, a", ""},
+        {"MUL t1, a, t5\n CALL f\n ADD t1, t1, t5\n function f(out t5) {\n MOV t5, a\n RET\n }",
+         "reads temp 5 before it is written"},
+        {"CALL f\n MUL t1, a, t5\n CALL f\n function f(out t5) {\n MOV t5, a\n RET\n }", ""},
+        {"MOV t1, a\n MOV t3.x, 0.0\n again:\n JMP.Z first, t3.x\n ADD t1, t1, t5\n first:\n"
+         "CALL f\n ADD t3.x, t3.x, 1.0\n JMP.L again, t3.x, 4.0\n"
+         "function f(out t5) {\n MOV t5, a\n RET\n }",
+         ""},
+        {"variable float4 one = t7\n F2I i2.x, a.x\n MOV t7, a\n MOV t8, a\n MOV t1, t7[i2.x]",
+         "index behind temp 7, and its variable 'one' has one element"},
+        {"variable float4 one[1] = t7\n F2I i2.x, a.x\n MOV t7, a\n MOV t1, t7[i2.x]", ""},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
          "end:\n function f() {\n ADD t1, t1, a\n RET\n }",
          "closes a loop whose test always finds the same"},
@@ -626,6 +652,23 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         hepTestCaptureConsole();
         EXPECT_EQ(spoilt.link(kFlags), ztSTATUS_OK) << reason;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+    }
+}
+
+TEST(LegacyLink, ChecksCodeThatNobodyHasPacked) {
+    useChip("full");
+    for (const bool isPacked : {false, true}) {
+        LegacyProgram program({kVertexHead + "MOV t1, a"});
+        ztSHADER* shader = program.shaders[0].get();
+        EXPECT_EQ(ztSHADER_AddLabel(shader, 0), ztSTATUS_OK);
+        EXPECT_EQ(ztSHADER_AddOpcode(shader, ztSL_BARRIER, 0, 0, 0, 0, 0), ztSTATUS_OK);
+        EXPECT_EQ(ztSHADER_AddOpcodeConditional(shader, ztSL_JMP, 0, 0, 0), ztSTATUS_OK);
+        if (isPacked) {
+            EXPECT_EQ(ztSHADER_Pack(shader), ztSTATUS_OK);
+        }
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("closes a loop that nothing leaves"));
     }
 }
 
@@ -982,6 +1025,8 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
         {"output float4 colors[2] = t1\n MOV t2, 1.0", ""},
         {"output float4 colors[2] = t1\n MOV t3, 1.0", "never writes its output 'colors'"},
         {"output float4 color = t1\n output float gl_Depth = t2\n MOV t1, 1.0\n MOV t2.z, 0.5",
+         "never writes its output 'gl_Depth'"},
+        {"output float4 color = t1\n output float gl_Depth = t2\n MOV t1, 1.0",
          "never writes its output 'gl_Depth'"},
         {"output float4 gl_Position = t1\n MOV t1, 1.0",
          "output 'gl_Position', which comes too late"},

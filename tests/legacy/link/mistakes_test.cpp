@@ -1161,6 +1161,8 @@ TEST(LegacyMistakes, AnInputBlockListsItsMembers) {
          ztSTATUS_INVALID_DATA, "'B.b' of the fragment .* no input block lists it"},
         {[](ztSHADER* fragment) { fragment->ioBlocks[0]->description.firstMember = -1; },
          ztSTATUS_INVALID_DATA, "'B.a' of the fragment .* no input block lists it"},
+        {[](ztSHADER* fragment) { fragment->attributes[0]->flags = 0; }, ztSTATUS_INVALID_DATA,
+         "'B.a' of the fragment .* an ioBlockIndex, and no ztATTRIBUTE_FLAG_BLOCK_MEMBER"},
     };
     const auto addBlock = [](ztSHADER* shader, const auto& members, bool isOutput) {
         ztDESCRIPTION description = {};

@@ -41,6 +41,14 @@ const char* faultOfMember(const Block* block, const Member* member) {
     return nullptr;
 }
 
+// Whoever asks for one of two by its name gets the first.
+template <class Member>
+bool hasOlderTwin(Members<Member> members, const Member* member) {
+    const Member* other = members.at(member->prevSibling);
+    while (other && !sl::haveOneName(other, member)) other = members.at(other->prevSibling);
+    return other;
+}
+
 template <class Block, class Member>
 const char* faultOfList(const Block* block, Members<Member> members) {
     const bool hasSize = block->byteSize || block->blockFlags & ztBLOCK_FLAG_UNSIZED;
@@ -50,6 +58,7 @@ const char* faultOfList(const Block* block, Members<Member> members) {
     const Member* last = nullptr;
     for (const Member* member : Siblings(members, block->description.firstMember)) {
         if (const char* fault = faultOfMember(block, member)) return fault;
+        if (hasOlderTwin(members, member)) return "has two members of one name";
         last = member;
     }
     if (!hasSize) return "has no byteSize";

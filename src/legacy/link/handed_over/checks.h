@@ -75,10 +75,6 @@ inline const char* nameOf(const Inst& inst) {
 inline uint32_t indexOf(const ztSHADER* shader, const Inst& inst) {
     return &inst - shader->code;
 }
-// Whether jumps name labels, and not instructions: nobody has packed the code yet.
-inline bool jumpsNameLabels(const ztSHADER* shader) {
-    return shader->labelLimit;
-}
 inline bool isOfWorkGroup(const ztSHADER* shader) {
     return shader->type == ztSHADER_TYPE_COMPUTE || shader->type == ztSHADER_TYPE_CL;
 }

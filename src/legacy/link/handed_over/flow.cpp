@@ -23,7 +23,6 @@ ztSTATUS checkFunctionEnds(const ztSHADER* shader) {
 // Main steps over functions, but what leaves one without a RET comes back to nowhere. A label at
 // the very end of a function has the index right behind it, so that one is within.
 ztSTATUS checkJumps(const ztSHADER* shader) {
-    if (jumpsNameLabels(shader)) return ztSTATUS_OK;
     for (const ztFUNCTION* routine : routinesOf(shader))
         for (const Inst& inst : codeOf(shader, routine))
             if (sl::isJump(inst) && inst.target.index - routine->codeStart > routine->codeLength)
@@ -42,16 +41,14 @@ const ztFUNCTION* calleeOf(const ztSHADER* shader, const Inst& call) {
 
 // What a CALL may name, and what must be true of it:
 //
-//     an instruction               a function begins there; or the code is not packed, and the
-//                                  number is a label, which ztSHADER_Pack() checks
+//     an instruction               a function begins there
 //     a function with code         nothing more
 //     one of the built-in library  the shader asks for that library
-//     any other without code       its label has a place in the code
 ztSTATUS checkCallee(const ztSHADER* shader, const Inst& call) {
     const uint32_t target = call.target.index;
     const ztFUNCTION* callee = calleeOf(shader, call);
     if (!sl::isFunctionLabel(target)) {
-        if (callee || sl::hasLabels(shader)) return ztSTATUS_OK;
+        if (callee) return ztSTATUS_OK;
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "CALL in the %s shader goes to instruction %u, where no function begins",
                           sl::stageName(shader), target);
@@ -70,9 +67,6 @@ ztSTATUS checkCallee(const ztSHADER* shader, const Inst& call) {
                           "ztSHADER_FLAG_NEEDS_BUILTINS",
                           sl::stageName(shader), callee->name);
     }
-    ztLABEL* label;
-    if (ztSHADER_FindLabel(shader, callee->label, &label) && label->defined != ztLABEL_UNDEFINED)
-        return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the %s shader calls the function '%s', which has no code",
                       sl::stageName(shader), callee->name);
@@ -88,7 +82,6 @@ bool isCalled(const ztSHADER* shader, const ztFUNCTION* routine) {
 // ---------------------------------------------------------------- what never runs
 
 ztSTATUS Reach::goOnTo(const Inst& inst) {
-    if (jumpsNameLabels(shader_)) return ztSTATUS_OK;
     const uint32_t index = indexOf(shader_, inst);
     if (sl::isJump(inst)) {
         TZC_TRY(checkTarget(inst, index));
@@ -143,9 +136,21 @@ const ztFUNCTION* Reach::findFunction(uint32_t index) {
 
 // ---------------------------------------------------------------- jumps
 
-// Refuses a jump from outside into a function. Its first instruction is no such target: main steps
-// over functions, so the label is meant for what follows. Jumps out of a function have been refused
-// by checkJumps().
+namespace {
+
+// Whether the instruction counts only together with the one before it. checkGroups() has seen that
+// no BITEXTRACT or BITINSERT stands alone.
+bool isWithinGroup(std::span<const Inst> code, uint32_t index) {
+    if (!index || index >= code.size()) return false;
+    return sl::hasFlag(code[index - 1], sl::kTextureModifier) ||
+           code[index].opcode == ztSL_BITEXTRACT || code[index].opcode == ztSL_BITINSERT;
+}
+
+}  // namespace
+
+// Refuses a jump between instructions that mean something only side by side, and one from outside
+// into a function. Its first instruction is no such target: main steps over functions, so the label
+// is meant for what follows. Jumps out of a function have been refused by checkJumps().
 ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
     const uint32_t target = jump.target.index;
     if (target > codeOf(shader_).size())
@@ -153,6 +158,12 @@ ztSTATUS Reach::checkTarget(const Inst& jump, uint32_t index) {
                           "%s in the %s shader goes to instruction %u, and there are %u",
                           nameOf(jump), sl::stageName(shader_), target,
                           static_cast<uint32_t>(codeOf(shader_).size()));
+    if (isWithinGroup(codeOf(shader_), target))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader leads into a group: its label stands between %s and "
+                          "the %s that needs it",
+                          nameOf(jump), sl::stageName(shader_), nameOf(codeOf(shader_)[target - 1]),
+                          nameOf(codeOf(shader_)[target]));
     // Most jumps pass no border of a function, and need no search for the one that they enter.
     if (!isInStretch(index)) {
         stretchStart_ = 0, stretchEnd_ = UINT32_MAX;

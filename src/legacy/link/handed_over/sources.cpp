@@ -162,6 +162,10 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     TZC_TRY(checkType(shader, inst, uniform));
     if (!which && takesTexture(inst) && givesNoTexture(shader, inst, uniform))
         return refuseTexture(shader, uniform);
+    if (uniform->arrayLength < 0 && uniform->category == ztUNIFORM_NORMAL)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads the uniform '%s', whose arrayLength is %d",
+                          nameOf(inst), sl::stageName(shader), uniform->name, uniform->arrayLength);
     TZC_TRY(checkRegister(shader, inst, source, uniform));
     const bool isSampler = sl::isSampler(uniform);
     if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
@@ -197,8 +201,14 @@ void warnOfUnknownInput(HandedOver& handed, const ztATTRIBUTE* input) {
 
 // A road through NUR finds the members of input blocks by the lists of these.
 ztSTATUS checkIsListed(const ztSHADER* shader, const ztATTRIBUTE* input) {
-    if (!(input->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER) || linkLevel() == ztNURCG_LEGACY)
-        return ztSTATUS_OK;
+    if (linkLevel() == ztNURCG_LEGACY) return ztSTATUS_OK;
+    if (!(input->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER)) {
+        if (input->ioBlockIndex == -1 || sl::isBuiltin(input)) return ztSTATUS_OK;
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "'%s' of the %s shader has an ioBlockIndex, and no "
+                          "ztATTRIBUTE_FLAG_BLOCK_MEMBER",
+                          input->name, sl::stageName(shader));
+    }
     const Members<ztATTRIBUTE> inputs = attributesOf(shader);
     const bool isListed = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
         if (block->description.isOutput) return false;

@@ -11,7 +11,7 @@ namespace {
 // What must be written depends on the output:
 //
 //     a fragment's colour  any component, since the others of its target may be left as they are
-//     its depth            the same, but only if the code writes to its temp at all
+//     its depth            its component
 //     a point size         its component
 //     a position           all four, if it has some. Of one that has none the link tells
 //
@@ -19,9 +19,9 @@ namespace {
 bool isMissing(const ztSHADER* shader, const ztOUTPUT* output, uint32_t writtenToTemp) {
     const uint32_t written = writtenToTemp & componentsOf(output);
     if (shader->type == ztSHADER_TYPE_FRAGMENT) {
-        if (sl::isBuiltin(output, ztBUILTIN_DEPTH)) return writtenToTemp && !written;
-        const bool isColour = !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
-        return isColour && !written;
+        const bool isTaken = !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR) ||
+                             sl::isBuiltin(output, ztBUILTIN_DEPTH);
+        return isTaken && !written;
     }
     if (shader->type != ztSHADER_TYPE_VERTEX) return false;
     if (sl::isBuiltin(output, ztBUILTIN_POINT_SIZE)) return !(written & ztSL_ENABLE_X);

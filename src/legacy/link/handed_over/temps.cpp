@@ -59,10 +59,24 @@ void Temps::note(const Inst& inst) {
     }
 }
 
+// The temps behind it are none of the variable's, whatever the index says.
+void Temps::warnOfSingleElement(const Inst& inst, uint32_t temp) {
+    const ztVARIABLE* variable = variablesOf(shader_).find(
+        [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
+    if (variable && variable->arrayDimCount <= 0)
+        TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                      "%s in the %s shader has an index behind temp %u, and its variable '%s' has "
+                      "one element: ztSHADER_AddVariableEx makes arrays of one",
+                      nameOf(inst), sl::stageName(shader_), temp, sl::shownName(variable));
+}
+
 // The temps that an index behind this one can reach. Without an array it would reach whatever lies
 // behind, and there are none.
 sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
-    if (!lastArray_.holds(temp)) lastArray_ = sl::indexingRangeAt(shader_, temp);
+    if (!lastArray_.holds(temp)) {
+        lastArray_ = sl::indexingRangeAt(shader_, temp);
+        if (lastArray_.size() == 1) warnOfSingleElement(inst, temp);
+    }
     if (!lastArray_.size())
         TZC_WARN_ONCE(handed_, Doubt::kIndex,
                       "%s in the %s shader has an index behind temp %u, which is in no variable "
@@ -88,7 +102,11 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
 }
 
 void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
-    notes.early.noteWriter(indexOf(shader_, inst), use.components);
+    const uint32_t index = indexOf(shader_, inst);
+    uint32_t written = use.components;
+    if (notes.isResult && notes.early.components)
+        written &= ~resultsIn(static_cast<uint32_t>(&notes - notes_.begin()), index);
+    notes.early.noteWriter(index, written);
     // Packed values are read as others are, too.
     notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
     numbers_.noteWrite(use, notes.numbers);
@@ -98,7 +116,7 @@ void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes
 
 // Only the first such read counts.
 void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const {
-    const uint8_t unwritten = components & ~notes.written;
+    const uint8_t unwritten = components & ~(notes.written | notes.returned);
     if (!unwritten || notes.early.components) return;
     notes.early.components = unwritten;
     notes.early.end = endOfStretch(indexOf(shader_, inst));
@@ -137,7 +155,6 @@ Body bodyAround(const ztSHADER* shader, uint32_t index) {
 //
 // 0 when nobody can say. Then no writer counts as too late.
 uint32_t Temps::endOfStretch(uint32_t index) const {
-    if (jumpsNameLabels(shader_)) return 0;
     const std::span<const Inst> code = codeOf(shader_);
     const auto [start, end] = bodyAround(shader_, index);
     if (end <= index) return 0;  // in the entry part of a kernel, behind its body
@@ -151,6 +168,19 @@ uint32_t Temps::endOfStretch(uint32_t index) const {
     return end;
 }
 
+// The components of a temp that the function around the instruction gives its callers. They have
+// them when the CALL is over, wherever the function stands.
+uint32_t Temps::resultsIn(uint32_t temp, uint32_t index) const {
+    uint32_t results = 0;
+    for (const ztFUNCTION* routine : routinesOf(shader_)) {
+        if (!sl::holds(routine, index)) continue;
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
+            if (argument.temp == temp && argument.qualifier != ztARGUMENT_IN)
+                results |= argument.enable;
+    }
+    return results;
+}
+
 // A function reads what its caller gives it. An inout argument may be there for its result alone,
 // so it counts as no read.
 void Temps::noteCall(const Inst& call) {
@@ -159,8 +189,12 @@ void Temps::noteCall(const Inst& call) {
     for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(callee)) {
         if (argument.temp >= notes_.size()) continue;
         TempNotes& notes = notes_[argument.temp];
-        notes.isResult |= argument.qualifier != ztARGUMENT_IN;
-        if (argument.qualifier != ztARGUMENT_IN) continue;
+        if (argument.qualifier != ztARGUMENT_IN) {
+            notes.isResult = true;
+            notes.returned |= argument.enable;
+            notes.early.noteWriter(indexOf(shader_, call), argument.enable);
+            continue;
+        }
         if (argument.enable & ~notes.written) notes.early.giveWayTo(indexOf(shader_, call));
         noteEarlyRead(call, argument.enable, notes);
     }
@@ -182,11 +216,12 @@ void Temps::noteOtherWriters() {
 }
 
 // The caller may be missing, or the code of the function. So what an argument declares counts as
-// written, and in time but for one case:
+// written, and in time but for two cases:
 //
 //     argument                    who writes it        afterwards
 //     in, of a called function    only late writers    too late: warnOfUnwrittenTemp() tells
 //     in, of a called function    nobody               written; warnOfUnwrittenArgument() has told
+//     out, of a called function   read before calls    too late
 //     any other                   anybody or nobody    written in time
 void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument) {
     TempNotes& notes = notes_[argument.temp];
@@ -194,7 +229,7 @@ void Temps::noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& a
     // Asks what the code has written, so it comes before `written` changes.
     const uint8_t late = notes.writtenTooLate();
     const bool staysLate =
-        late && argument.qualifier == ztARGUMENT_IN && isCalled(shader_, routine);
+        late && argument.qualifier != ztARGUMENT_INOUT && isCalled(shader_, routine);
     notes.early.elsewhere |= staysLate ? declared & ~late : declared;
     notes.written |= declared;
     // A function may well take the bits of a float, as one that makes a hash.

@@ -47,6 +47,7 @@ struct EarlyRead {
 struct TempNotes {
     uint8_t written, read;
     uint8_t inKernel;  // that the body of the chosen kernel cannot do without
+    uint8_t returned;  // by calls so far
     bool isResult;     // of a call
     EarlyRead early;
     NumberNotes numbers;
@@ -80,12 +81,14 @@ class Temps {
 
   private:
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
+    void warnOfSingleElement(const Inst& inst, uint32_t temp);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
     void noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
 
     void noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const;
     uint32_t endOfStretch(uint32_t index) const;
     void noteCall(const Inst& call);
+    uint32_t resultsIn(uint32_t temp, uint32_t index) const;
     void noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument);
 
     HandedOver& handed_;

@@ -30,7 +30,7 @@ bool Vertices::isInFunction(const Inst& inst) const {
 // Whether a geometry shader writes the output, but only where no vertex is emitted any more.
 // Functions may run in any order.
 static bool isWrittenTooLate(const ztSHADER* shader, const ztOUTPUT* output) {
-    if (jumpsNameLabels(shader) || shader->functionCount) return false;
+    if (shader->functionCount) return false;
     const std::span<const Inst> code = codeOf(shader);
     size_t end = code.size();  // behind the last EMIT_VERTEX
     while (end && code[end - 1].opcode != ztSL_EMIT_VERTEX) --end;
