@@ -31,8 +31,8 @@ inline ztSTATUS integerTypeOfTarget(Row& row) {
 inline ztSTATUS integerTypeOfSource(Row& row) {
     return setIntegerType(row, row.sourceFormat());
 }
-// The type of a conversion that is only a move. It saturates in the type of the instruction, which
-// the rows leave at float.
+// The type of a conversion that is only a MOV. That saturates in its own type, which is float
+// unless a fix-up sets it.
 inline ztSTATUS typeOfHalf(Row& row) {
     return row.format() == ztSL_FLOAT16 ? typeOfTarget(row) : ztSTATUS_OK;
 }
@@ -89,7 +89,14 @@ inline ztSTATUS shiftOfWidth(Row& row) {
 }
 
 // ---- Floats and halves by their bits. The patterns of rows/conversions.inc for chips without a
-// conversion put the parts of the number together. support/numeric.h has their names.
+// conversion put the parts of the number together. support/numeric.h has their names. Two rows each
+// take care of a special case. Here A is a float without its sign, and B the half made so far:
+//
+//     emit(MC_OP_CMP, {C, A, K, K}, infiniteHalf),
+//     emit(MC_OP_SELECT, {B, C, C, B}, all<condition<MC_COND_NZ>, type<ztSL_UINT>>),
+//
+//     C = A >= 65536 ? infinity : 0
+//     B = C != 0 ? C : B
 
 // Of a CMP with K in slots 1 and 2: gives kBits where slot 0 compares so with the bound, else 0.
 template <uint32_t kCondition, uint32_t kBound, uint32_t kBits>

@@ -4,6 +4,9 @@
 //     emit(MC_OP_CMP, {A, 2, K, 2}, all<condition<MC_COND_GT>, constant<1, 0>, type<ztSL_INT>>),
 //
 // compares operand 2, an integer, with 0. Slots count from 0, so K stands in slot 1.
+//
+// When its fix-up runs, a row already has its operands and the condition of the first instruction
+// that the pattern matched. Its type is mostly float: setType() in engine/rows.cpp has the rest.
 #pragma once
 
 #include "legacy/codegen/patterns/predicates/shapes.h"

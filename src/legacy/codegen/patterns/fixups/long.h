@@ -7,6 +7,15 @@
 //     at the address      x.lo  x.hi  y.lo  y.hi      pair 0
 //     16 bytes further    z.lo  z.hi  w.lo  w.hi      pair 1
 //
+// So these rows of rows/memory.inc load x and y, and those below store them:
+//
+//     emit(MC_OP_LOAD, {A4, 2, 3, _}, loadsPair<0>),                        A = x.lo x.hi y.lo y.hi
+//     emit(MC_OP_MOV, {1, _, _, A4}, movesLoaded<0, kLowWord>),             r.xy = A.xz
+//     emit(MC_OP_MOV, {1, _, _, A4}, movesLoaded<0, kHighWord>),            (r + 1).xy = A.yw
+//
+//     emit(MC_OP_STORE, {1, 2, K, 3}, storesWordsAtOffset<0, kLowWord>),    to bytes 0 and 8
+//     emit(MC_OP_STORE, {1, 2, K, 3}, storesWordsAtOffset<0, kHighWord>),   to bytes 4 and 12
+//
 // Pairs count from the lowest enabled channel, which is x here. A load begins where its pair does,
 // a store at the first channel of the pair that is enabled.
 #pragma once
