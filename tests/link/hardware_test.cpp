@@ -382,18 +382,17 @@ TEST(HardwareLink, NoStageTakesMoreInputsThanTheChipHas) {
 }
 
 TEST(VertexBuffer, SizesGroups) {
-    VertexDemand demand = {.primitives = 1,
-                           .verticesPerPrimitive = 1,
+    VertexDemand demand = {.vertices = 1,
                            .bytesPerVertex = 32,
                            .held = 3,
                            .maxWindow = 16,
                            .budget = 64,
-                           .isTight = true,
+                           .allowsSmallGroups = true,
                            .capUnits = 31};
     const VertexBufferNeed need = tzcLNK_SizeVtxBuffer(demand);
     EXPECT_THAT((std::vector{need.bytes, need.threads, need.window}), ElementsAre(1024, 4, 3));
-    demand.verticesPerPrimitive = 3;
-    demand.isTight = false;
+    demand.vertices = 3;
+    demand.allowsSmallGroups = false;
     demand.capUnits = 1;
     EXPECT_TRUE(tzcLNK_SizeVtxBuffer(demand).isCapped);
 

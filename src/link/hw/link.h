@@ -108,14 +108,13 @@ TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool are
 
 // What a vertex or evaluation stage is to have in the vertex buffer at a time.
 struct VertexDemand {
-    uint32_t primitives;
-    uint32_t verticesPerPrimitive;
+    uint64_t vertices;  // that it makes
     uint32_t bytesPerVertex;
-    uint32_t held;       // vertices that the next stage keeps while it works
-    uint32_t maxWindow;  // of vertices that are kept to be used again
-    uint32_t budget;     // threads of a whole group
-    bool isTight;        // a group may have fewer
-    uint32_t capUnits;   // the KB that the stage may have
+    uint32_t held;           // finished vertices that the next stage still reads
+    uint32_t maxWindow;      // finished vertices that are kept to be used again, at most
+    uint32_t budget;         // threads of a whole group
+    bool allowsSmallGroups;  // with fewer threads
+    uint32_t capUnits;       // the KB that the stage may have
 };
 // What it needs for that.
 struct VertexBufferNeed {
