@@ -112,7 +112,7 @@ typedef struct ztATTRIBUTE {
     uint32_t shaderMode;        /* ztINTERPOLATION */
     uint32_t componentModes[4]; /* the same for each component, since packing joins attributes */
     int32_t location;
-    int32_t fieldIndex; /* the front end's; it must agree between stages */
+    int32_t fieldIndex; /* the front end's, or -1 for none; it must agree between stages */
     int32_t ioBlockIndex;
     uint32_t linkWord; /* not read: it only travels with the shader */
     ztMEMBER_LINKS memberLinks;
@@ -199,6 +199,7 @@ TZC_API const char* ztSHADER_GetCanonicalBuiltinName(int32_t id);
 TZC_API ztSTATUS ztSHADER_AddAttribute(ztSHADER* shader, const char* name, uint32_t type,
                                        uint32_t arrayLength, uint32_t texture, uint32_t shaderMode,
                                        uint32_t precision, ztATTRIBUTE** attribute);
+/* The location and the fieldIndex are -1 where there is none. */
 TZC_API ztSTATUS ztSHADER_AddAttributeWithLocation(
     ztSHADER* shader, const char* name, uint32_t type, uint32_t precision, uint32_t arrayLength,
     uint32_t isArray, uint32_t texture, uint32_t shaderMode, int32_t location, int32_t fieldIndex,
@@ -240,6 +241,7 @@ TZC_API ztSTATUS ztATTRIBUTE_GetNameEx(const ztSHADER* shader, const ztATTRIBUTE
 /* Elements take temps in a row; ztSHADER_AddOutputIndexed moves them. What is no array has 1. */
 TZC_API ztSTATUS ztSHADER_AddOutput(ztSHADER* shader, const char* name, uint32_t type,
                                     uint32_t arrayLength, uint32_t temp, uint32_t precision);
+/* The location and the fieldIndex are -1 where there is none. */
 TZC_API ztSTATUS ztSHADER_AddOutputWithLocation(ztSHADER* shader, const char* name, uint32_t type,
                                                 uint32_t precision, uint32_t isArray,
                                                 uint32_t arrayLength, uint32_t temp,

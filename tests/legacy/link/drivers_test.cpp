@@ -465,6 +465,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          ""},
         {"MOV t1, a\n F2I i2, a\n AND_BITWISE t3, i2, 3",
          "AND_BITWISE .* has the format of floats, and computes integers"},
+        {"uniformblock B size(16) { float4 m offset(0) }\n MOV t1, B.x",
+         "MOV .* takes the address of 'B' for a vector"},
+        {"uniformblock B size(16) { float4 m offset(0) }\n MOV u2.x, B.x\n LOAD t1, u2.x, 0", ""},
         {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B.y, 0",
          "LOAD .* reads component y of 'B', which has 1"},
         {"output float gl_Depth = t5\n MOV t5.x, a.x\n MOV t1, a",
@@ -541,6 +544,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "writes integers to its output 'gl_PointSize', which takes floats"},
         {"F2I i2, a\n TEXLD t1, s, i2.xyyy", "TEXLD .* has a coordinate of integers"},
         {"F2I i2, a\n TEXLD_U t1, s, i2.xyyy", ""},
+        {"TEXLD t1, s.x, pair.xyyy", "TEXLD .* takes 's' with the swizzle XXXX"},
+        {"TEXLD t2.x, s.x, pair.xyyy\n MUL t1, a, t2.x", ""},
         {"TEXLOD s, 3\n TEXLD t1, s, pair.xyyy", "TEXLOD .* gives an integer, and the coordinate"},
         {"TEXLOD s, 0\n TEXLD t1, s, pair.xyyy", ""},
         {"uniformblock u size(16) { float4 m offset(0) }\n MOV t1, a",
@@ -568,6 +573,14 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n MOV t3.x, 0.0\n again:\n JMP.Z first, t3.x\n ADD t1, t1, t5\n first:\n"
          "CALL f\n ADD t3.x, t3.x, 1.0\n JMP.L again, t3.x, 4.0\n"
          "function f(out t5) {\n MOV t5, a\n RET\n }",
+         ""},
+        {"MOV t5.xyz, 0.0\n MOV t3.x, 0.0\n again:\n JMP.GE end, t3.x, a.x\n ADD t5, t5, a\n"
+         "ADD t3.x, t3.x, 1.0\n JMP again\n end:\n CALL f\n MOV t1, t5\n"
+         "function f() {\n MUL t5, t5, 0.5\n RET\n }",
+         "reads temp 5 before it is written"},
+        {"MOV t3.x, 0.0\n again:\n CALL f\n JMP.GE end, t3.x, a.x\n ADD t5, t5, a\n"
+         "ADD t3.x, t3.x, 1.0\n JMP again\n end:\n CALL f\n MOV t1, t5\n"
+         "function f() {\n MOV t5, a\n RET\n }",
          ""},
         {"variable float4 one = t7\n F2I i2.x, a.x\n MOV t7, a\n MOV t8, a\n MOV t1, t7[i2.x]",
          "index behind temp 7, and its variable 'one' has one element"},

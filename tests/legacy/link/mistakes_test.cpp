@@ -300,6 +300,9 @@ TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
         {"MOV t1, k\n IMAGE_WR_3D t1, flat, #global_id", kInvalid, "three coord.* type image2D"},
         {"IMAGE_RD t1, k, #global_id\n STORE t1, S, 0u", kInvalid, "'k' for an image.* float4"},
         {"LOAD t1, flat.x, 0u\n STORE t1, S, 0u", kInvalid, "the image 'flat' for an address"},
+        {"IMAGE_RD t1, flat.x, #global_id\n STORE t1, S, 0u", kInvalid, "'flat' with .* 0x00"},
+        {"MOV t1, k\n IMAGE_WR t1, flat.x, #global_id", kInvalid, "'flat' with .* 0x00"},
+        {"IMAGE_RD t1, row.x, #global_id\n STORE t1, S, 0u", kInvalid, "'row' with .* 0x00"},
         {"IMAGE_RD t1, whole, #global_id\n STORE t1, S, 0u", ztSTATUS_OK,
          "a target of floats, and the texels of 'whole' are integers"},
         {"MOV i1, 1\n IMAGE_WR i1, flat, #global_id", ztSTATUS_OK,
@@ -383,6 +386,17 @@ TEST(LegacyMistakes, ThePlaceOfATexelIsAnIntegerWhateverItsFormat) {
                                  {.level = level}),
                 "")
                 << type << level;
+}
+
+TEST(LegacyMistakes, AColourIsNoMatrix) {
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({kVertex,
+                               "fragment\n output matrix4x4 color location(0) = t1\n MOV t1, 1.0\n"
+                               "MOV t2, 1.0\n MOV t3, 1.0\n MOV t4, 1.0"});
+        EXPECT_EQ(faultOf(program, flags, ztSTATUS_INVALID_DATA, "'color' .* has one register"), "")
+            << level;
+    }
 }
 
 TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {

@@ -66,6 +66,16 @@ void warnOfStoredAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* 
                       nameOf(inst), sl::stageName(handed.shader), uniform->name);
 }
 
+// An address has one component, and what a block tells of itself two.
+void warnOfMovedAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
+    if (inst.opcode == ztSL_MOV && inst.target.enable & (ztSL_ENABLE_Z | ztSL_ENABLE_W) &&
+        sl::isFloat(inst.target.format))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "MOV in the %s shader takes the address of '%s' for a vector, which a LOAD "
+                      "reads from there",
+                      sl::stageName(handed.shader), uniform->name);
+}
+
 // One member may be read-only beside others, and which one is written is not always known.
 void warnOfReadOnly(HandedOver& handed, const Inst& store, const ztSTORAGE_BLOCK* block) {
     bool isReadOnly = block->description.firstMember != -1;
@@ -249,6 +259,7 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                           "%s in the %s shader takes the atomic counter '%s' for an address, as "
                           "only ATOMADD and its like do",
                           nameOf(inst), sl::stageName(handed.shader), uniform->name);
+    if (isOfBlock) warnOfMovedAddress(handed, inst, uniform);
     if (isOfBlock && sl::standsForStorageBlock(uniform))
         warnOfStorageBlock(handed, inst, uniform);
     else if (isOfBlock)

@@ -106,6 +106,7 @@ ztSTATUS checkTempCount(const ztSHADER* shader);
 ztSTATUS checkClient(const ztSHADER* shader);
 void warnOfMergedObject(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
+ztSTATUS checkColors(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
 ztSTATUS checkStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);

@@ -240,6 +240,18 @@ ztSTATUS checkPosition(const ztSHADER* shader) {
                       sl::typeInfoOf(position).components);
 }
 
+// Each target takes one register.
+ztSTATUS checkColors(const ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_FRAGMENT) return ztSTATUS_OK;
+    const ztOUTPUT* matrix = outputsOf(shader).find(
+        [](const ztOUTPUT* output) { return sl::typeInfoOf(output).rows > 1; });
+    if (!matrix) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the output '%s' of the fragment shader is of type %s, and a colour has one "
+                      "register",
+                      sl::shownName(matrix), sl::typeInfoOf(matrix).name);
+}
+
 void warnOfComputedOutput(const ztSHADER* shader) {
     if (!isOfWorkGroup(shader)) return;
     const ztOUTPUT* output = outputsOf(shader).find([](const ztOUTPUT*) { return true; });

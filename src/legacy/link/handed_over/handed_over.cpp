@@ -46,6 +46,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkKernel(shader));
     TZC_TRY(checkFunctionEnds(shader));
     TZC_TRY(checkPosition(shader));
+    TZC_TRY(checkColors(shader));
     TZC_TRY(checkLayout(shader));
     // These two go over the code already, so that nothing is told of code that they refuse.
     TZC_TRY(checkJumps(shader));

@@ -105,6 +105,16 @@ ztSTATUS checkAccessedImage(HandedOver& handed, const Inst& access, const ztUNIF
     return ztSTATUS_OK;
 }
 
+// All components of its register describe the image. In any other order the chip would take the
+// address for the size, or the like.
+ztSTATUS checkDescription(const ztSHADER* shader, const Inst& access, const ztUNIFORM* image) {
+    if (access.source[0].swizzle == ztSL_SWIZZLE_XYZW) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader takes '%s' with the swizzle 0x%02x: that of an image is "
+                      "ztSL_SWIZZLE_XYZW",
+                      nameOf(access), sl::stageName(shader), image->name, access.source[0].swizzle);
+}
+
 ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
     if (!sl::hasFlag(inst, sl::kImageAccess) ||
         sl::typeInfoOf(uniform).category != ztCATEGORY_CL_SAMPLER)
@@ -143,8 +153,8 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                           "%s in the %s shader: there the chip has no instructions for images, and "
                           "only functions of the library reach '%s'",
                           nameOf(inst), sl::stageName(shader), uniform->name);
-    if (isImage) return checkAccessedImage(handed, inst, uniform);
-    if (sl::isBufferSampler(uniform)) return ztSTATUS_OK;
+    if (isImage) TZC_TRY(checkAccessedImage(handed, inst, uniform));
+    if (isImage || sl::isBufferSampler(uniform)) return checkDescription(shader, inst, uniform);
     return TZC_REFUSE(
         ztSTATUS_INVALID_DATA, "%s in the %s shader takes '%s' for an image, which is of type %s",
         nameOf(inst), sl::stageName(shader), uniform->name, sl::typeInfoOf(uniform).name);

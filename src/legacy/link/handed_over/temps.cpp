@@ -106,7 +106,7 @@ void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes
     uint32_t written = use.components;
     if (notes.isResult && notes.early.components)
         written &= ~resultsIn(static_cast<uint32_t>(&notes - notes_.begin()), index);
-    notes.early.noteWriter(index, written);
+    if (!isCalledTooLate(index, notes.early)) notes.early.noteWriter(index, written);
     // Packed values are read as others are, too.
     notes.written |= inst.target.packedCount ? +ztSL_ENABLE_XYZW : use.components;
     numbers_.noteWrite(use, notes.numbers);
@@ -119,7 +119,8 @@ void Temps::noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& note
     const uint8_t unwritten = components & ~(notes.written | notes.returned);
     if (!unwritten || notes.early.components) return;
     notes.early.components = unwritten;
-    notes.early.end = endOfStretch(indexOf(shader_, inst));
+    notes.early.start = indexOf(shader_, inst);
+    notes.early.end = endOfStretch(notes.early.start);
 }
 
 namespace {
@@ -166,6 +167,24 @@ uint32_t Temps::endOfStretch(uint32_t index) const {
     for (const Inst& inst : code.subspan(entry, end - entry))
         if (sl::isJump(inst) && inst.target.index <= index) return entry;
     return end;
+}
+
+// Whether the writer stands in a function behind the stretch, and all calls of that are within:
+// then it cannot run before the read has, either.
+bool Temps::isCalledTooLate(uint32_t index, const EarlyRead& early) {
+    constexpr uint32_t kMostSearches = 16;
+    if (!early.components || index < early.end || !early.end) return false;
+    const ztFUNCTION* writer = functionsOf(shader_).find(
+        [&](const ztFUNCTION* function) { return sl::holds(function, index); });
+    if (!writer || sl::holds(writer, early.start) || ++searches_ > kMostSearches) return false;
+    bool isCalled = false;
+    for (const Inst& inst : codeOf(shader_)) {
+        if (inst.opcode != ztSL_CALL || calleeOf(shader_, inst) != writer) continue;
+        const uint32_t call = indexOf(shader_, inst);
+        if (call < early.start || call >= early.end) return false;
+        isCalled = true;
+    }
+    return isCalled;
 }
 
 // The components of a temp that the function around the instruction gives its callers. They have

@@ -32,6 +32,7 @@ namespace tzc::tree {
 struct EarlyRead {
     uint8_t components;  // that it reads, and nothing has written yet; 0 for no such read
     uint8_t elsewhere;   // components that have a writer outside of its stretch
+    uint32_t start;      // the reader
     uint32_t end;        // of the stretch; 0 when nobody can say, and so no writer is in it
 
     void noteWriter(uint32_t index, uint32_t written) {
@@ -87,6 +88,7 @@ class Temps {
 
     void noteEarlyRead(const Inst& inst, uint32_t components, TempNotes& notes) const;
     uint32_t endOfStretch(uint32_t index) const;
+    bool isCalledTooLate(uint32_t index, const EarlyRead& early);
     void noteCall(const Inst& call);
     uint32_t resultsIn(uint32_t temp, uint32_t index) const;
     void noteArgument(const ztFUNCTION* routine, const ztFUNCTION_ARGUMENT& argument);
@@ -98,6 +100,7 @@ class Temps {
     sl::TempRange lastArray_;  // the next index likely leads to the same
     bool isInKernel_ = false;  // the instruction lies in the body of the chosen kernel
     bool mayAllBeWritten_ = false;
+    uint32_t searches_ = 0;  // for the calls of functions, each of which goes over all code
     // The last ones of the temps beyond those that the shader has; 0 for none.
     uint32_t readBehind_ = 0, writtenBehind_ = 0;
 };
