@@ -206,7 +206,7 @@ TEST_F(Libraries, NeedAFrontEndOrAFile) {
     const std::string said =
         hepTestPrintedBy([&] { status = CompiledStage(shader.get(), {.chip = chip_}).status; });
     EXPECT_EQ(status, ztSTATUS_LIBRARY_UNAVAILABLE);
-    EXPECT_EQ(faultOfReport(said, status, "'_kex_roundEven_vec4'; .* ztInitGLSLCaps"), "");
+    EXPECT_EQ(faultOfReport(said, status, "'_kex_roundEven_vec4',.* ztInitGLSLCaps"), "");
     ztSetGLSLCompiler(compileLittle);
     answer = static_cast<ztSTATUS>(7);  // no failure, but no library either
     EXPECT_NE(CompiledStage(shader.get(), {.chip = chip_}).status, ztSTATUS_OK);
