@@ -163,7 +163,8 @@ static inline NUR_Inst* load(NUR_Function* function, const NUR_Symbol* symbol,
     return inst;
 }
 
-/* `kind` is a variable of the value's type that nobody reads or writes. */
+/* `kind` is a variable of the value's type that nobody reads or writes. Unlike load(), this returns
+ * nothing. */
 static inline void store(NUR_Function* function, const NUR_Symbol* kind, const NUR_Symbol* block,
                          const NUR_Symbol* offset, const NUR_Symbol* value) {
     NUR_Inst* inst = assign(function, NUR_OP_STORE, kind);

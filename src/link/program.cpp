@@ -201,14 +201,23 @@ TZC_ERR ProgramLinker::prepareStages() {
     return TZC_OK;
 }
 
-// Either tessellation stage may say how patches are cut up.
+// Either tessellation stage may say how patches are cut up. Where both do, the later one counts.
 void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
     uint16_t& code = evaluation->layout.tess.code;
+    bool areAtOdds = false;
     for (const TessField field : {kTessDomain, kTessSpacing, kTessOrder, kTessPointMode}) {
-        if (tessField(code, field) != field.unset) continue;
-        const uint32_t bits = field.mask << field.shift;
-        code = (code & ~bits) | (control->layout.tess.code & bits);
+        const uint32_t own = tessField(code, field),
+                       other = tessField(control->layout.tess.code, field);
+        if (own == field.unset) {
+            code = (code & ~(field.mask << field.shift)) | inTessField(other, field);
+        } else if (other != field.unset && other != own) {
+            areAtOdds = true;
+        }
     }
+    if (!areAtOdds || evaluation->clientKind != NUR_CLIENT_VK) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "nurShaderSetTessellation says one thing of the tessellation control "
+                         "stage and another of the evaluation stage, which counts");
 }
 
 // Settles how many vertices the patches have that the control stage takes.

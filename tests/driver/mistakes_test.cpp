@@ -465,6 +465,8 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "LOAD must get it, from 's'"},
         {"group_size 1 1 1  uvec3 in get_global_id;  function @main(void)() { RET }",
          ztSTATUS_INVALID_DATA, "no built-in one is called so"},
+        {"group_size 1 1 1  uvec3 in #global_id;  function @main(void)() { RET }",
+         ztSTATUS_INVALID_DATA, "no built-in one is called so"},
         {"group_size 1 1 1  uvec4 in gl_GlobalInvocationID; uint global c; "
          "function @main(void)() { MOV c, gl_GlobalInvocationID.z\n RET }",
          ztSTATUS_OK, ""},
@@ -753,6 +755,9 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"MUL v, turn, 2.0", "MUL .* types vec4 and mat4"},
         {"BREAK", "BREAK .* ends nothing, as a JMP"},
         {"TRAP", "TRAP .* ends nothing, as a KILL"},
+        {"PRAGMA v, v", "PRAGMA .* nothing translates it"},
+        {"STORE i.y, b, 0u, i", "STORE .* behind the last one of 'i'"},
+        {"STORE v.y, b, 0u, v", ""},
     };
     for (const auto& [code, reason] : cases) {
         const ShaderPtr shader = readShader(std::string(R"(VK:compute

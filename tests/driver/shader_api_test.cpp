@@ -295,6 +295,7 @@ TEST_F(ShaderApi, RefusesWhatWasDestroyed) {
     uint32_t size;
     EXPECT_EQ(tzcQueryShaderBinarySize(&next, &size), ztSTATUS_OK);
     EXPECT_EQ(NUR_Shader_Destroy(&next), TZC_OK);
+    EXPECT_EQ(tzcQueryShaderBinarySize(&next, &size), ztSTATUS_INVALID_ARGUMENT);
 }
 
 TEST_F(ShaderApi, FindsTheTemporaryDirectory) {

@@ -6,6 +6,7 @@
 #include "hep_test.h"
 #include "nur/code/labels.h"
 #include "test_shader.h"
+#include "tzc/nur/setters.h"
 
 using testing::IsEmpty;
 using tzc::fieldsOf;
@@ -219,13 +220,56 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     NUR_Symbol* sampler = shader.add(NUR_SYM_SAMPLER, "s", NUR_TYPE_SAMPLER_2D);
     NUR_Operand_SetSamplerIndexing(none, shader, sampler);
     EXPECT_FALSE(shader->flags & NUR_SHADERFLAG_SAMPLER_INDEXING);
+    nurOperandSetIndexMode(none, NUR_INDEX_X);
+    nurOperandSetRounding(none, NUR_ROUND_RTZ);
+    nurOperandSetMatrixLayout(none, 16, 0);
+    nurInstSetCondition(nullptr, NUR_COND_LT);
+    nurInstSetSourceLocation(nullptr, 1, 1, 1);
+    nurLabelSetDefinition(nullptr, jump);
+    nurTypeSetUnsized(nullptr);
     const std::string warnings = hepTestTakeConsole();
-    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 14) << warnings;
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 21) << warnings;
 
     const uint32_t count = shader->globals.count;
     ASSERT_GT(count, 0u);
     NUR_IdList_DeleteByIndex(&shader->globals, count);
     EXPECT_EQ(shader->globals.count, count);
+}
+
+TEST(BuildErrors, APhiHasRoomForItsValues) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    NUR_Inst* phi;
+    NUR_Operand* value;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_SPV_PHI, NUR_TYPE_FLOAT, &phi), 0u);
+    ASSERT_EQ(NUR_Function_NewOperand(function, &value), 0u);
+    hepTestCaptureConsole();
+    nurPhiSetValue(phi, 0, value, nullptr);
+    ASSERT_EQ(NUR_Function_AddPhiOperandArrayForInst(function, phi, 1), 0u);
+    nurPhiSetValue(phi, 1, value, nullptr);
+    const std::string warnings = hepTestTakeConsole();
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 2) << warnings;
+    EXPECT_EQ(phi->src[0]->phi->operands[0].value, nullptr);
+}
+
+// A block has its own record where a member has its strides.
+TEST(BuildErrors, OnlyMembersHaveStrides) {
+    TestShader shader;
+    NUR_Symbol* block = shader.add(NUR_SYM_BUFFER, "b", NUR_TYPE_UINT);
+    const NUR_StorageBlock record = *block->storageBlock;
+    hepTestCaptureConsole();
+    nurFieldSetStrides(block, 16, 16);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("'b'"));
+    EXPECT_EQ(std::memcmp(&record, block->storageBlock, sizeof record), 0);
+}
+
+TEST(BuildErrors, AConstantIsAsLongAsItsType) {
+    TestShader shader;
+    const float whole[32] = {1, 2}, longer[32] = {1, 2, 3};
+    uint32_t id, sameId;
+    ASSERT_EQ(NUR_Shader_AddConstant(shader, NUR_TYPE_FLOAT_X2, whole, &id), 0u);
+    ASSERT_EQ(NUR_Shader_AddConstant(shader, NUR_TYPE_FLOAT_X2, longer, &sameId), 0u);
+    EXPECT_EQ(id, sameId);
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ TEST(Shader, ConstantsAreEqualOnlyInAllComponents) {
                  {NUR_TYPE_INT64_X32, 31}, {NUR_TYPE_UCHAR_P16, 3}, {NUR_TYPE_INT64, 1}};
     for (auto [typeId, lastWord] : cases) {
         SCOPED_TRACE(tzc::builtinType(typeId).name);
-        uint32_t value[32] = {1, 2, 3};
+        uint32_t value[32] = {1, 2};
         uint32_t a, b, c;
         EXPECT_EQ(NUR_Shader_AddConstant(shader, typeId, value, &a), 0u);
         EXPECT_EQ(NUR_Shader_AddConstant(shader, typeId, value, &b), 0u);

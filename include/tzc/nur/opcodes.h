@@ -25,7 +25,7 @@ typedef enum NUR_Opcode {
     NUR_OP_SHUFFLE = 7,
     NUR_OP_SHUFFLE2 = 8,
     NUR_OP_SETP = 9,
-    NUR_OP_COMPARE = 10, /* all ones where the condition holds of a and b, else 0 */
+    NUR_OP_COMPARE = 10, /* all ones (float: 1.0) where the condition holds of a and b, else 0 */
     NUR_OP_CMP = 11,     /* c where the condition holds of a and b, else 0 */
     NUR_OP_SET = 12,     /* 1 where the condition holds of a and b, else 0 */
     NUR_OP_PACK = 13,

@@ -7,7 +7,8 @@
 TZC_BEGIN_DECLS
 
 /* ---- what an operand is. Where an opcode has no destination or source, its place in the
- * instruction is null: to set that does nothing, and says so on the console. */
+ * instruction is null: to set that does nothing, and says so on the console. The setters of
+ * tzc/nur/setters.h do the same. */
 
 /* Takes the symbol's type and precision. An id that names no symbol changes nothing,
  * and is said on the console. Where the symbol leaves the precision open, this makes it any, and

@@ -3,7 +3,17 @@
 #ifndef TZC_NUR_SETTERS_H
 #define TZC_NUR_SETTERS_H
 
+#include "tzc/dumper.h"
 #include "tzc/nur/symbol.h"
+
+/* What was not found, or could not be made, is null. Then the setters of symbols, types, code and
+ * operands warn, and set nothing. */
+static inline uint32_t nurIsThere(const void* object, const char* what) {
+    if (object) return 1;
+    tzcERR_ReportWarning("setters.h", __LINE__, (uint32_t)ztSTATUS_INVALID_ARGUMENT,
+                         "%s is set that is not there", what);
+    return 0;
+}
 
 /* ---------------------------------------------------------------- the shader */
 
@@ -68,7 +78,8 @@ typedef enum NUR_TessOrder {
     NUR_TESS_COUNTER_CLOCKWISE = 2, /* so is 0 */
 } NUR_TessOrder;
 
-/* Of tessellation evaluation. */
+/* Of tessellation evaluation. A control stage needs none. `domain` is a NUR_TessDomain, `spacing` a
+ * NUR_TessSpacing and `order` a NUR_TessOrder. */
 static inline void nurShaderSetTessellation(NUR_Shader* shader, uint32_t domain, uint32_t spacing,
                                             uint32_t order, uint32_t isPointMode) {
     shader->layout.tess.code =
@@ -96,7 +107,6 @@ static inline void nurShaderSetGeometry(NUR_Shader* shader, uint32_t invocations
 
 /* ---------------------------------------------------------------- symbols */
 
-/* A symbol that was not found is null. Then these setters warn, and set nothing. */
 static inline uint32_t nurSymbolIsThere(NUR_Symbol* symbol) {
     if (symbol) return 1;
     NUR_Symbol_SetFlag(symbol, 0); /* warns */
@@ -204,7 +214,7 @@ static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* bloc
  * struct already: NUR_Type_AddField makes room. */
 static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
                                       int32_t matrixStride) {
-    if (!field || !field->fieldInfo) {
+    if (!field || field->kind != NUR_SYM_FIELD || !field->fieldInfo) {
         (void)NUR_Symbol_SetFieldOffsets(field, 0, 0); /* says what is wrong */
         return;
     }
@@ -216,6 +226,7 @@ static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
  * storage block. Code that reads the block itself as a NUR_TYPE_UINT_X2 gets in y how many bytes
  * are bound. The length of the array is (y - its offset) / its stride. */
 static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
+    if (!nurIsThere(arrayType, "a type")) return;
     arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
 }
 
@@ -223,11 +234,13 @@ static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
 
 /* What is no NUR_ConditionOp leaves the instruction without one. */
 static inline void nurInstSetCondition(NUR_Inst* inst, uint32_t condition) {
+    if (!nurIsThere(inst, "an instruction")) return;
     inst->condition = condition < NUR_COND_COUNT ? condition : 0;
 }
 
 static inline void nurInstSetSourceLocation(NUR_Inst* inst, uint32_t file, uint32_t line,
                                             uint32_t column) {
+    if (!nurIsThere(inst, "an instruction")) return;
     inst->sourceFile = file;
     inst->sourceLine = line;
     inst->sourceColumn = column;
@@ -235,30 +248,43 @@ static inline void nurInstSetSourceLocation(NUR_Inst* inst, uint32_t file, uint3
 
 /* `inst` is the LABEL instruction, where jumps to the label go on. */
 static inline void nurLabelSetDefinition(NUR_Label* label, NUR_Inst* inst) {
+    if (!nurIsThere(label, "a label")) return;
     label->definition = inst;
 }
 
-/* The value that a phi takes when the function comes from the block of `predecessor`. */
+/* The value that a phi takes when the function comes from the block of `predecessor`.
+ * NUR_Function_AddPhiOperandArrayForInst makes room for the values before. */
 static inline void nurPhiSetValue(NUR_Inst* phi, uint32_t index, NUR_Operand* value,
                                   NUR_Label* predecessor) {
-    phi->src[0]->phi->operands[index].value = value;
-    phi->src[0]->phi->operands[index].label = predecessor;
+    NUR_Operand* values = phi ? phi->src[0] : 0;
+    if (!values || values->kind != NUR_OPND_PHI || index >= values->phi->count) {
+        tzcERR_ReportWarning("setters.h", __LINE__, (uint32_t)ztSTATUS_INVALID_ARGUMENT,
+                             "a phi has no room for a value %u, which "
+                             "NUR_Function_AddPhiOperandArrayForInst makes",
+                             index);
+        return;
+    }
+    values->phi->operands[index].value = value;
+    values->phi->operands[index].label = predecessor;
 }
 
 /* ---------------------------------------------------------------- operands */
 
 /* With NUR_Operand_SetRelIndexing: which channel of the register holds the index. */
 static inline void nurOperandSetIndexMode(NUR_Operand* operand, uint32_t indexMode) {
+    if (!nurIsThere(operand, "an operand")) return;
     operand->indexMode = indexMode;
 }
 
 static inline void nurOperandSetRounding(NUR_Operand* operand, uint32_t rounding) {
+    if (!nurIsThere(operand, "an operand")) return;
     operand->rounding = rounding;
 }
 
 /* How a loaded or stored matrix lies in its block. */
 static inline void nurOperandSetMatrixLayout(NUR_Operand* operand, int32_t stride,
                                              uint32_t layoutFlags) {
+    if (!nurIsThere(operand, "an operand")) return;
     operand->matrixStride = stride;
     operand->matrixLayout = layoutFlags;
 }

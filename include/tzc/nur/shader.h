@@ -32,8 +32,9 @@ TZC_API uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* b
                                            uint32_t length);
 TZC_API uint32_t NUR_Shader_IsNameBuiltIn(const NUR_Shader* shader, uint32_t nameId);
 
-/* `value` has 128 bytes, those behind the type's components cleared. Equal constants share one
- * id. */
+/* `value` has a word for each component of a scalar or vector, or two when they have 64 bits. For
+ * any other type it has 128 bytes, those behind what the type needs cleared. Equal constants share
+ * one id. */
 TZC_API TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                        uint32_t* outId);
 

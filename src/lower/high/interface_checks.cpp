@@ -20,7 +20,9 @@ bool isFromOutside(const NUR_Symbol* io) {
     const bool isOutside =
         (isFirst && io->storageClass == NUR_STORAGE_IN) ||
         (shader->kind == NUR_SHADER_FRAGMENT && io->storageClass == NUR_STORAGE_OUT);
-    const bool isAdded = io->flags & NUR_SYMFLAG_COMPILER_GEN || *textAt(shader, io->nameId) == '#';
+    // In a compute stage, the names with a # are those of attributes of the legacy interface.
+    const bool isAdded = io->flags & NUR_SYMFLAG_COMPILER_GEN ||
+                         (*textAt(shader, io->nameId) == '#' && shader->kind != NUR_SHADER_COMPUTE);
     return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
 }
 

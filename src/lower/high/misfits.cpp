@@ -139,6 +139,21 @@ TZC_ERR refuseLostJump(const NUR_Inst* inst) {
                       inst->opcode == NUR_OP_BREAK ? "JMP behind the loop" : "KILL or a RET");
 }
 
+// Nor these, which would vanish with what they should compute. Without a result they do no harm.
+bool isLost(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_BLOCK:
+        case NUR_OP_ENTRY:
+        case NUR_OP_ASSERT:
+        case NUR_OP_COMMENT:
+        case NUR_OP_PRAGMA:
+        case NUR_OP_IMG_QUERY:
+            return inst->dest && inst->dest->kind != NUR_OPND_UNDEF;
+        default:
+            return false;
+    }
+}
+
 // CONV and I2I say by the chip's number which type they convert from, or to.
 TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
     const auto numberOf = [](const NUR_Operand* operand) {
@@ -235,7 +250,10 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
             warnOfLoneBarrier(inst);
             return TZC_OK;
         default:
-            return TZC_OK;
+            if (!isLost(inst)) return TZC_OK;
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage has a result, and nothing translates it",
+                              nameOf(inst), stageName(functionOf(inst)->shader));
     }
 }
 

@@ -235,6 +235,8 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         warnOfAccessBehind(inst);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
     if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
+    if (inst->dest->kind == NUR_OPND_SYMBOL && inst->dest->swizzle >> componentsOf(inst->dest))
+        return refuseSymbol(inst, "writes a component behind the last one of", inst->dest->symbol);
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
     if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);

@@ -1,5 +1,6 @@
 // Loads and stores of what other vertices or the patch have.
 #include "lower/high/misfits.h"
+#include "nur/symbol/builtin_names.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -28,6 +29,12 @@ TZC_ERR checkElementChoice(const NUR_Inst* inst, const NUR_Operand* io,
     return refuseSymbol(inst, "has a register for the element of what is no array,", io->symbol);
 }
 
+// The chip gives the invocation these in registers, and has no such attribute.
+bool isInRegister(const NUR_Symbol* input) {
+    return input->nameId == NUR_NAME_GL_TESS_COORD || input->nameId == NUR_NAME_GL_PRIMITIVE_IDIN ||
+           input->nameId == NUR_NAME_GL_INVOCATION_ID;
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
@@ -40,7 +47,10 @@ TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
 
 TZC_ERR misfits::checkAttributeLoad(const NUR_Inst* inst) {
     TZC_TRY(checkAttributeAccess(inst));
-    TZC_TRY(checkVertexValue(inst, inst->src[1], inst->src[0], inst->dest));
+    const NUR_Operand* input = inst->src[0];
+    if (input->kind == NUR_OPND_SYMBOL && isInRegister(input->symbol))
+        return refuseSymbol(inst, "loads what a MOV and its like read,", input->symbol);
+    TZC_TRY(checkVertexValue(inst, inst->src[1], input, inst->dest));
     TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
     if (type) warnOfShortVector(inst, inst->src[0], *type);

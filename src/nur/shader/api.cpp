@@ -86,7 +86,6 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
                           "it is ztSHADER_Destroy that takes a ztSHADER");
     for (const NUR_Function* function : tzc::functionsOf(shader)) tzc::rememberDestroyed(function);
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
-    tzc::rememberDestroyed(shader);
     return ztoOS_Free(nullptr, shader);
 }
 

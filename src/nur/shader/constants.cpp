@@ -39,13 +39,23 @@ uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
     return !count || (*words == *others && std::equal(words, words + count, others));
 }
 
+// How many bytes of a constant its type has: one word for each component, or two.
+static size_t constantSize(uint32_t typeId) {
+    const NUR_BuiltinTypeInfo* type = isBuiltinType(typeId) ? &builtinType(typeId) : nullptr;
+    const bool isPlain =
+        type && (type->kind == NUR_TYPEKIND_SCALAR || type->kind == NUR_TYPEKIND_VECTOR);
+    if (!isPlain || !type->componentCount) return sizeof(NUR_Const::value);
+    const size_t componentSize = builtinType(type->componentTypeId).byteSize > 4 ? 8 : 4;
+    return std::min(type->componentCount * componentSize, sizeof(NUR_Const::value));
+}
+
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                uint32_t* outId) {
     TZC_TRY(checkOwner(shader, "a constant"));
     if (!typeAt(shader, typeId)) return refuseType(typeId);
     if (!value) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a constant has no value");
     NUR_Const constant = {.typeId = typeId};
-    std::memcpy(&constant.value, value, sizeof(constant.value));
+    std::memcpy(&constant.value, value, constantSize(typeId));
     const BlockTableView<NUR_Const> constants(&shader->constTable);
     const uint32_t id = constants.addUnique(constant);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;

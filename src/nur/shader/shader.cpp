@@ -133,6 +133,7 @@ TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
 TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {
     const tzc::ChunkStore chunks;  // so that its memory waits for the next shader
     (void)tzcPMP_Finalize(&shader->pool);
+    rememberDestroyed(shader);
     return TZC_OK;
 }
 

@@ -174,7 +174,7 @@ void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits) {
 
 NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
                                           uint32_t regOffset) {
-    NUR_FieldInfo* info = field ? field->fieldInfo : nullptr;
+    NUR_FieldInfo* info = field && field->kind == NUR_SYM_FIELD ? field->fieldInfo : nullptr;
     if (!info) {
         (void)TZC_REFUSE(
             TZC_ERR_INVALID_ARGUMENT,
