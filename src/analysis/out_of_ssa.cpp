@@ -152,8 +152,8 @@ class PhiReplacer {
     }
 
     void warn(const char* what) const {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "SPV_PHI in the %s stage %s", stageName(function_->shader), what);
+        TZC_WARN(TZC_ERR_INVALID_DATA, "SPV_PHI in the %s stage %s", stageName(function_->shader),
+                 what);
     }
 
     // The copies keep the bits, and only a zero has the same as a float and as an integer.

@@ -51,10 +51,10 @@ static void warnOfIdleLibraries(std::span<const TZC_LIB_LINK_ENTRY> links,
     if (links.empty() || (std::ranges::any_of(links, linksSomething) &&
                           std::ranges::any_of(links, &TZC_LIB_LINK_ENTRY::linkLevel)))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "the request has libraries for the %s stage, and links none: an entry "
-                         "needs a linkLevel, the pointCount 1 and a library",
-                         stageName(shader));
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+             "the request has libraries for the %s stage, and links none: an entry "
+             "needs a linkLevel, the pointCount 1 and a library",
+             stageName(shader));
 }
 
 TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
@@ -94,8 +94,8 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
 
 void tzc::warnOfClient(uint32_t clientApi) {
     if (clientApi < NUR_CLIENT_KIND_COUNT) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the request's clientApi is %u, which is no NUR_ClientKind", clientApi);
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT, "the request's clientApi is %u, which is no NUR_ClientKind",
+             clientApi);
 }
 
 // A front end writes into its symbols, but what they are and whose must stay known: the type is one
@@ -118,9 +118,9 @@ static void warnOfApi(const NUR_Shader* shader) {
     const auto isLetter = [](uint32_t byte) { return byte >= 'A' && byte <= 'Z'; };
     const uint32_t api = shader->clientApi;
     if (!api || (isLetter(api & 0xff) && isLetter(api >> 8))) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the %s stage has the API %u, which is no NUR_API_CL or its like",
-                         stageName(shader), api);
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the %s stage has the API %u, which is no NUR_API_CL or its like", stageName(shader),
+             api);
 }
 
 ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
@@ -219,10 +219,10 @@ void tzc::warnOfTwins(std::span<const TZC_PROG_VK_BINDING> bindings, const NUR_S
             known[binding.set] |= bit;
             continue;
         }
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                                    "the resource layout has two descriptors at set %u, binding %u "
-                                    "for the %s stage",
-                                    binding.set, binding.binding, stageName(shader));
+        return TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                        "the resource layout has two descriptors at set %u, binding %u "
+                        "for the %s stage",
+                        binding.set, binding.binding, stageName(shader));
     }
 }
 

@@ -40,11 +40,10 @@ TZC_ERR tzc::checkFeedbackLists(Stages stages, const TZC_HW_CONFIG* hw) {
         TZC_TRY(checkList(shader, ids));
         const bool isCapable = tzcHW_HasFeature(hw, TZC_HW_STREAM_OUT);
         if (shader == last && isCapable) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "transform feedback captures nothing of the %s stage%s",
-                             stageName(shader),
-                             isCapable ? ", which is not the last one before the fragment stage"
-                                       : ": the chip has no TZC_HW_STREAM_OUT");
+        TZC_WARN(TZC_ERR_INVALID_DATA, "transform feedback captures nothing of the %s stage%s",
+                 stageName(shader),
+                 isCapable ? ", which is not the last one before the fragment stage"
+                           : ": the chip has no TZC_HW_STREAM_OUT");
     }
     return TZC_OK;
 }

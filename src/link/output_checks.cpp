@@ -45,9 +45,8 @@ void tzc::warnOfUnwritten(const NUR_Shader* shader) {
                        missing = unwrittenOf(shader, output, count);
         const bool isPart = channelCount(missing) < count;
         if (!missing || isPart != isPosition) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the %s stage never writes %sits output '%s'", stageName(shader),
-                             isPart ? "some components of " : "", nameOf(output));
+        TZC_WARN(TZC_ERR_INVALID_DATA, "the %s stage never writes %sits output '%s'",
+                 stageName(shader), isPart ? "some components of " : "", nameOf(output));
     }
 }
 
@@ -60,6 +59,6 @@ void tzc::warnWithoutPosition(const Pep& pep) {
         clientOf(*last) != TZC_SEP_CLIENT_VK ||
         hasUsage(last->outputMapping.perVertex, TZC_IO_USAGE_POSITION))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                         "no stage before the fragment stage has an output gl_Position");
+    TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,
+             "no stage before the fragment stage has an output gl_Position");
 }

@@ -60,10 +60,10 @@ void warnOfPartialVertex(const NUR_Shader* geometry) {
     });
     if (!forgotten) return;
     const uint32_t id = idsOf(geometry->outputs)[std::countr_zero(forgotten)];
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the geometry stage writes '%s' for one vertex and not for another, where "
-                         "it is undefined",
-                         nameOf(symbolAt(geometry, id)));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the geometry stage writes '%s' for one vertex and not for another, where "
+             "it is undefined",
+             nameOf(symbolAt(geometry, id)));
 }
 
 // Now that loops are unrolled, a legacy stage may name a vertex that its primitives do not have.
@@ -79,10 +79,10 @@ void warnOfVerticesRead(const NUR_Shader* legacyGeometry) {
     const uint32_t given = verticesPerPrimitive(legacyGeometry->layout.geometry.inputPrimitive);
     const bool isRefused = legacyGeometry->state->inputVerticesRead > given;
     if (count <= given || isRefused) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "the geometry stage reads vertex %u in a loop, and its primitives "
-                         "have %u vertices",
-                         count - 1, given);
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "the geometry stage reads vertex %u in a loop, and its primitives "
+             "have %u vertices",
+             count - 1, given);
 }
 
 // How many vertices a strip ends with that has too few for a line or a triangle, or 0. Strips
@@ -137,10 +137,10 @@ void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
             for (const NUR_Inst* inst : instsOf(function))
                 missing &= ~levelsWrittenBy(inst, nameId);
         if (!missing) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the tessellation control stage never writes %s[%u], which the chip "
-                             "reads",
-                             name, static_cast<uint32_t>(std::countr_zero(missing)));
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the tessellation control stage never writes %s[%u], which the chip "
+                 "reads",
+                 name, static_cast<uint32_t>(std::countr_zero(missing)));
     }
 }
 
@@ -154,10 +154,10 @@ void warnOfEarlyRead(const NUR_Shader* control) {
     });
     if (!early) return;
     const uint32_t id = idsOf(control->outputs)[std::countr_zero(early)];
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the tessellation control stage reads its output '%s' before anything is "
-                         "written to it",
-                         nameOf(symbolAt(control, id)));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the tessellation control stage reads its output '%s' before anything is "
+             "written to it",
+             nameOf(symbolAt(control, id)));
 }
 
 }  // namespace
@@ -205,22 +205,21 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     const uint32_t most = geometry->layout.geometry.maxVertices;
     const char* layout = wasLegacy ? "layout.geometry" : "nurShaderSetGeometry";
     if (!anyInst(geometry, emits)) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the geometry stage emits no vertex");
+        TZC_WARN(TZC_ERR_INVALID_DATA, "the geometry stage emits no vertex");
     } else if (!most) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the geometry stage may emit no vertex, which the maxVertices of %s "
-                             "says",
-                             layout);
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the geometry stage may emit no vertex, which the maxVertices of %s "
+                 "says",
+                 layout);
     } else if (count > most) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the geometry stage emits %u vertices, and may emit %u by the "
-                             "maxVertices of %s",
-                             count, most, layout);
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the geometry stage emits %u vertices, and may emit %u by the "
+                 "maxVertices of %s",
+                 count, most, layout);
     } else if (const uint32_t lost = verticesOfShortStrip(geometry)) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the geometry stage ends a strip of %u vertices, which gives no %s",
-                             lost, verticesPerStrip(geometry) == 2 ? "line" : "triangle");
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the geometry stage ends a strip of %u vertices, which gives no %s", lost,
+                 verticesPerStrip(geometry) == 2 ? "line" : "triangle");
     }
 }
 
@@ -298,7 +297,6 @@ void tzc::warnOfLackingStage(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) 
     if ((!isGeometry && shader->kind != NUR_SHADER_TC) ||
         tzcHW_HasFeature(hw, isGeometry ? TZC_HW_GEOMETRY : TZC_HW_TESSELLATION))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the program has a %s stage, and the chip no %s", stageName(shader),
-                         isGeometry ? "TZC_HW_GEOMETRY" : "TZC_HW_TESSELLATION");
+    TZC_WARN(TZC_ERR_INVALID_DATA, "the program has a %s stage, and the chip no %s",
+             stageName(shader), isGeometry ? "TZC_HW_GEOMETRY" : "TZC_HW_TESSELLATION");
 }

@@ -215,9 +215,9 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
         }
     }
     if (!areAtOdds || evaluation->clientKind != NUR_CLIENT_VK) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "nurShaderSetTessellation says one thing of the tessellation control "
-                         "stage and another of the evaluation stage, which counts");
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "nurShaderSetTessellation says one thing of the tessellation control "
+             "stage and another of the evaluation stage, which counts");
 }
 
 // Settles how many vertices the patches have that the control stage takes.
@@ -293,9 +293,9 @@ TZC_ERR ProgramLinker::compileTo(uint32_t level) {
 void ProgramLinker::warnOfSharedMemory(uint32_t most) const {
     const NUR_Shader* compute = request_->shaders[TZC_PEP_STAGE_COMPUTE];
     if (!compute || !most || compute->localMemorySize <= most) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "a work group of the compute stage shares %u bytes, of at most %u",
-                         compute->localMemorySize, most);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "a work group of the compute stage shares %u bytes, of at most %u",
+             compute->localMemorySize, most);
 }
 
 TZC_ERR ProgramLinker::checkInterfaces() {

@@ -59,8 +59,8 @@ void warnOfUnusedLibraries(const TZC_PROGRAM_LINK_PARAM* request) {
     if (!table || !table->entries) return;
     for (const TZC_PROGRAM_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count))
         if (!entry.stageMask)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                                 "the request has a library for no stage: its stageMask is 0");
+            TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                     "the request has a library for no stage: its stageMask is 0");
 }
 
 uint32_t libraryLevelOf(const TZC_PROGRAM_LINK_PARAM* request) {

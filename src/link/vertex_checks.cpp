@@ -28,10 +28,10 @@ TZC_ERR checkPatchVertices(NUR_Shader* shader) {
 void warnOfVerticesRead(const NUR_Shader* evaluation) {
     const uint32_t count = evaluation->layout.tess.inputVertexCount;
     if (evaluation->state->inputVerticesRead > count)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                             "the tessellation evaluation stage reads vertex %u, and its patches "
-                             "have %u vertices",
-                             evaluation->state->inputVerticesRead - 1, count);
+        TZC_WARN(TZC_ERR_INVALID_INDEX,
+                 "the tessellation evaluation stage reads vertex %u, and its patches "
+                 "have %u vertices",
+                 evaluation->state->inputVerticesRead - 1, count);
 }
 
 // The control stage is for patches of one size. If the driver has not said which, the code needs so
@@ -45,10 +45,10 @@ TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most) {
                           "%u vertices",
                           taken - 1, most);
     }
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "nurShaderSetInputVertexCount has not said how many vertices the patches "
-                         "of the pipeline have: the program is for patches of %u",
-                         taken);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "nurShaderSetInputVertexCount has not said how many vertices the patches "
+             "of the pipeline have: the program is for patches of %u",
+             taken);
     return TZC_OK;
 }
 
@@ -73,8 +73,8 @@ TZC_ERR tzc::checkVerticesRead(NUR_Shader* const* shaders, uint32_t mostPatchVer
 
 void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {
     if (evaluation->clientKind != NUR_CLIENT_VK || evaluation->layout.tess.inputVertexCount) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the tessellation evaluation stage does not know how many vertices a "
-                         "patch has: its control stage belongs into the same request, or "
-                         "nurShaderSetInputVertexCount says it");
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the tessellation evaluation stage does not know how many vertices a "
+             "patch has: its control stage belongs into the same request, or "
+             "nurShaderSetInputVertexCount says it");
 }

@@ -27,3 +27,7 @@ inline constexpr char kNoLimits[] =
 
 #define TZC_REFUSE(code, ...) \
     (tzcERR_ReportError(__FILE_NAME__, __LINE__, tzc::shownStatus(code), __VA_ARGS__), code)
+
+// Of what may be meant so: a line on the console, with no other effect.
+#define TZC_WARN(code, ...) \
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, tzc::shownStatus(code), __VA_ARGS__)

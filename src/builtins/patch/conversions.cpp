@@ -345,9 +345,9 @@ ztSTATUS compareInCode(ztSHADER* shader, ztDEPTH_COMPARISON& comparison, const L
 
 ztSTATUS _ztPATCH_InputConversion(ztSHADER* shader, ztINPUT_CONVERSION* conversion) {
     if (!conversion->shaderType)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "a ztPATCH_INPUT_CONVERSION is for the stage 0, which is no "
-                             "ztSHADER_TYPE");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "a ztPATCH_INPUT_CONVERSION is for the stage 0, which is no "
+                 "ztSHADER_TYPE");
     if (conversion->shaderType != shader->type || !(conversion->flagA || conversion->swizzled))
         return ztSTATUS_OK;
     if (conversion->layers > ztPATCH_MAX_LAYERS) return ztSTATUS_FAILED;

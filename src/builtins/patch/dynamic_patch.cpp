@@ -98,9 +98,8 @@ ztSTATUS applyAll(ztSHADER* shader, const ztPATCH_DIRECTIVE* list) {
         if (directive->kind == ztPATCH_CL_LONG_ULONG) shader->flags |= ztSHADER_FLAG_LONG_DIRECTIVE;
         if (hasHandler(directive->kind)) TZC_TRY(steps.push({directive, steps.size()}));
         if (!directive->kind || directive->kind > ztPATCH_ALPHA_BLEND)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                                 "a directive has the kind %u, which is no ztPATCH_KIND",
-                                 directive->kind);
+            TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                     "a directive has the kind %u, which is no ztPATCH_KIND", directive->kind);
     }
     // Before any step links a function of the library: the kernel's own may have the same names.
     if (shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE && ztGetCLCompiler() &&

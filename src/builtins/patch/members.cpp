@@ -40,9 +40,9 @@ ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNI
                sl::haveOneName(uniform, named);
     });
     if (!*own) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_NOT_A_SAMPLER),
-                             "the %s shader has no sampler '%s', which a directive names",
-                             sl::stageName(shader), named->name);
+        TZC_WARN(ztSTATUS_NOT_A_SAMPLER,
+                 "the %s shader has no sampler '%s', which a directive names",
+                 sl::stageName(shader), named->name);
     }
     return ztSTATUS_OK;
 }
@@ -80,9 +80,9 @@ ztOUTPUT* findColor(const ztSHADER* shader, int32_t location) {
 ztOUTPUT* namedColor(const ztSHADER* shader, int32_t location) {
     ztOUTPUT* color = findColor(shader, location);
     if (!color)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                             "the %s shader has no colour at location %d, which a directive names",
-                             sl::stageName(shader), location);
+        TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,
+                 "the %s shader has no colour at location %d, which a directive names",
+                 sl::stageName(shader), location);
     return color;
 }
 

@@ -173,8 +173,8 @@ static bool isEndless(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* start, cons
 }
 
 static void warnOfEndless(const NUR_Shader* shader) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the %s stage has a loop that nothing leaves", stageName(shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "the %s stage has a loop that nothing leaves",
+             stageName(shader));
 }
 
 void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {

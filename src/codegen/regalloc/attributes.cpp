@@ -323,9 +323,9 @@ static void warnOfVertexBehind(TZC_RA_CONTEXT* ctx, uint32_t vertex, uint32_t co
     if (shader->clientKind != NUR_CLIENT_VK || std::exchange(ctx->hasMissedVertex, true) ||
         NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "the %s stage reads vertex %u, of which there are %u, and gets 0",
-                         stageName(shader), vertex, count);
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "the %s stage reads vertex %u, of which there are %u, and gets 0", stageName(shader),
+             vertex, count);
 }
 
 TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
@@ -364,10 +364,10 @@ static void warnOfPrimitiveId(TZC_RA_CONTEXT* ctx, const NUR_Operand* vertex) {
     if (!input || !isNamed(input, NUR_NAME_GL_PRIMITIVE_ID) ||
         std::exchange(ctx->hasMissedVertex, true))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "the %s stage stores to the vertex gl_PrimitiveID, and writes that of its "
-                         "gl_InvocationID",
-                         stageName(ctx->shader));
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "the %s stage stores to the vertex gl_PrimitiveID, and writes that of its "
+             "gl_InvocationID",
+             stageName(ctx->shader));
 }
 
 // An invocation writes no vertex but its own, whatever source 0 says.

@@ -81,10 +81,8 @@ void tzc::warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
         // What a work group shares is declared as a uint.
         const bool mayBeShared = shaderOf(block)->kind == NUR_SHADER_COMPUTE &&
                                  block->kind == NUR_SYM_BUFFER && isBuiltinType(block->typeId);
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-            "'%s' of the %s stage has no binding, and reads as 0%s", nameOf(block),
-            stageName(shaderOf(address)),
-            mayBeShared ? "; nurSymbolSetSharedMemory makes it that of a work group" : "");
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "'%s' of the %s stage has no binding, and reads as 0%s",
+                 nameOf(block), stageName(shaderOf(address)),
+                 mayBeShared ? "; nurSymbolSetSharedMemory makes it that of a work group" : "");
     }
 }

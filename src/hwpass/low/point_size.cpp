@@ -20,9 +20,9 @@ static bool isLastBeforeFragments(const NUR_Shader* shader) {
 }
 
 static void warnOfRange() {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "gl_PointSize is not clamped: the chip's minPointSize is more than its "
-                         "maxPointSize");
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+             "gl_PointSize is not clamped: the chip's minPointSize is more than its "
+             "maxPointSize");
 }
 
 void TZC_POINTSIZE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {

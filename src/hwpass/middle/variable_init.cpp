@@ -146,9 +146,9 @@ TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>&
         const NUR_Symbol* variable = variableOf(reg);
         if (!start.isNeverWritten || !variable || named.contains(variable)) continue;
         TZC_TRY(named.set(variable));
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the %s stage reads from '%s' what nothing has written before",
-                             stageName(shader), nameOf(variable));
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the %s stage reads from '%s' what nothing has written before", stageName(shader),
+                 nameOf(variable));
     }
     return TZC_OK;
 }

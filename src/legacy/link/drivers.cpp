@@ -175,13 +175,12 @@ void markLinked(const Stages& stages) {
 void warnOfFlags(const Stages& stages, uint32_t flags) {
     constexpr uint32_t kGenerators = ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN;
     if ((flags & kGenerators) == kGenerators)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the link flags 0x%x choose two levels: they should be ztLINK_*",
-                             flags);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the link flags 0x%x choose two levels: they should be ztLINK_*", flags);
     if (flags & ztLINK_SEPARATE_STAGES && present(stages).count() > 1)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "with ztLINK_SEPARATE_STAGES the stages do not meet: each is linked "
-                             "alone, and ztLinkProgramPipeline joins them");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "with ztLINK_SEPARATE_STAGES the stages do not meet: each is linked "
+                 "alone, and ztLinkProgramPipeline joins them");
 }
 
 // Down the road that the table above gives, to the states and what the driver reads beside them.
@@ -396,9 +395,9 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     if (!kernel) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no kernel to link");
     TZC_TRY(checkStage(kernel, kCompute));
     if (kernel->type == ztSHADER_TYPE_COMPUTE)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "ztLinkKernel takes a compute shader for a kernel, and gives its work "
-                             "groups no shared memory of their own, as ztLinkProgram does");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "ztLinkKernel takes a compute shader for a kernel, and gives its work "
+                 "groups no shared memory of their own, as ztLinkProgram does");
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");
     Stages stages{};
@@ -427,10 +426,10 @@ ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STAT
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
     for (const ztSHADER* shader : present(stages)) {
         if (!state || shader->flags & ztSHADER_FLAG_LINKED) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the %s stage of the pipeline was never linked by itself, which gives "
-                             "its inputs and uniforms their places",
-                             sl::stageName(shader));
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s stage of the pipeline was never linked by itself, which gives "
+                 "its inputs and uniforms their places",
+                 sl::stageName(shader));
     }
     if (stages[kCompute]) return ztSTATUS_OK;  // it is alone, and was linked whole
     return emptiedOnFailure(state, hasMiddleStages(stages) ? _ztLinkPipelineStages(stages, state)

@@ -99,10 +99,9 @@ void warnOfOtherLocation(const ztSHADER* producer, const ztSHADER* consumer,
         return hasOwnPlace(output) && ztLINKTREE_IsSameVarying(producer, output, consumer, input);
     });
     if (!output || output->location == input->location) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INTERFACE_MISMATCH),
-                         "'%s' has location %d in the %s stage, and %d in the %s stage",
-                         input->name, output->location, sl::stageName(producer), input->location,
-                         sl::stageName(consumer));
+    TZC_WARN(ztSTATUS_INTERFACE_MISMATCH,
+             "'%s' has location %d in the %s stage, and %d in the %s stage", input->name,
+             output->location, sl::stageName(producer), input->location, sl::stageName(consumer));
 }
 
 }  // namespace

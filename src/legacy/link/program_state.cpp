@@ -59,17 +59,16 @@ ztSTATUS checkHintsNotDestroyed(const ztHINTS* hints) {
 
 void ignoreGarbage(ztPROGRAM_STATE* state) {
     if (!state || isEmpty(*state) || holdsProgram(*state)) return;
-    tzcERR_ReportWarning(
-        __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-        "the ztPROGRAM_STATE was not zeroed before the link, and holds no program");
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the ztPROGRAM_STATE was not zeroed before the link, and holds no program");
     *state = {};
 }
 
 void warnOfHeldProgram(const ztPROGRAM_STATE& state) {
     if (!holdsProgram(state)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the ztPROGRAM_STATE still has a program, which is lost: "
-                         "ztFreeProgramState frees it");
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the ztPROGRAM_STATE still has a program, which is lost: "
+             "ztFreeProgramState frees it");
 }
 
 ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {

@@ -116,8 +116,8 @@ ztSTATUS checkSharedBlock(const ztSHADER* compute, const ztSTORAGE_BLOCK* shared
 
 // Code that adds to the address itself wants none, and else the flag may be forgotten.
 void warnOfNoParts(const ztSTORAGE_BLOCK* shared, const char* reason) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                         "all work groups share the memory of '%s', as %s", shared->name, reason);
+    TZC_WARN(ztSTATUS_INVALID_DATA, "all work groups share the memory of '%s', as %s", shared->name,
+             reason);
 }
 
 // It is enough to add the place of the group to one address, from which the code finds all

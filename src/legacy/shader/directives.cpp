@@ -126,9 +126,9 @@ ztSTATUS ztCreateDepthBiasDirective(List list) {
 ztSTATUS ztCreateNP2TextureDirective(int32_t count, const ztNP2_TEXTURE_ENTRY* entries, List list) {
     if (count > 0 && !entries) return refuseNull("entries");
     if (std::ranges::any_of(std::span(entries, std::max(count, 0)), wrapsLikeOpenGl))
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "a texture wraps by a number of OpenGL, which ztWRAP_REPEAT and "
-                             "ztWRAP_MIRRORED_REPEAT stand for");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "a texture wraps by a number of OpenGL, which ztWRAP_REPEAT and "
+                 "ztWRAP_MIRRORED_REPEAT stand for");
     ztNP2_TEXTURE texture = {static_cast<uint32_t>(std::max(count, 0))};
     TZC_TRY(sl::duplicate(entries, texture.count, &texture.entries));
     const ztSTATUS status = add(list, ztPATCH_NP2_TEXTURE, texture);
@@ -161,9 +161,8 @@ ztSTATUS ztCreateYFlippedTextureDirective(ztUNIFORM* sampler, List list) {
     for (const ztPATCH_DIRECTIVE* other : Chain(list ? *list : nullptr))
         if (sampler && other->kind == ztPATCH_Y_FLIPPED_TEXTURE &&
             other->yFlippedTexture->uniform == sampler)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                                 "two directives flip the texture '%s', which undoes it",
-                                 sampler->name);
+            TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                     "two directives flip the texture '%s', which undoes it", sampler->name);
     return add(list, ztPATCH_Y_FLIPPED_TEXTURE, ztPATCH_UNIFORM{sampler});
 }
 

@@ -27,9 +27,8 @@ void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
     if (!(shader->flags & ztSHADER_FLAG_LINKED) || shader->flags & ztSHADER_FLAG_LINKED_ALONE ||
         shader->type == ztSHADER_TYPE_CL)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_REQUEST),
-                         "the %s shader gets %s after its link, and so in vain",
-                         sl::stageName(shader), what);
+    TZC_WARN(ztSTATUS_INVALID_REQUEST, "the %s shader gets %s after its link, and so in vain",
+             sl::stageName(shader), what);
 }
 
 ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words) {

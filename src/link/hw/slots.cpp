@@ -175,10 +175,10 @@ void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
             !(read.flags & written.flags & TZC_IO_CHANNEL_USED) ||
             !((read.flags ^ written.flags) & TZC_IO_CHANNEL_INTEGER))
             continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INTERFACE_MISMATCH),
-                             "of the %s stage and the one behind it, one has integers at location "
-                             "%u and the other floats",
-                             stageName(passage.producer), index);
+        TZC_WARN(TZC_ERR_INTERFACE_MISMATCH,
+                 "of the %s stage and the one behind it, one has integers at location "
+                 "%u and the other floats",
+                 stageName(passage.producer), index);
         return;
     }
 }

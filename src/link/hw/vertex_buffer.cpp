@@ -399,10 +399,10 @@ class BufferDivision {
 void warnOfHugeBuffer(const ztHW_CAPS& caps) {
     constexpr uint32_t kMostKb = 1024;  // several times what all stages may have together
     if (caps.vtxBufferSizeKb < kMostKb) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the chip's description has a vertex buffer of %u KB: vtxBufferSizeKb "
-                         "does not count bytes",
-                         caps.vtxBufferSizeKb);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the chip's description has a vertex buffer of %u KB: vtxBufferSizeKb "
+             "does not count bytes",
+             caps.vtxBufferSizeKb);
 }
 
 }  // namespace

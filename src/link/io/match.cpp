@@ -129,16 +129,16 @@ class Matcher {
     }
     // It may be meant so, or forgotten.
     static void warnOfUnwritten(const NUR_Symbol* output) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_NO_MATCHING_OUTPUT),
-                             "the %s stage never writes its output '%s', which the next one needs",
-                             stageName(shaderOf(output)), nameOf(output));
+        TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
+                 "the %s stage never writes its output '%s', which the next one needs",
+                 stageName(shaderOf(output)), nameOf(output));
     }
 
     void warnOfLackingPointSize() const {
         if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK) return;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_NO_MATCHING_OUTPUT),
-                             "the %s stage reads gl_PointSize, which the %s stage never writes",
-                             stageName(io_.consumer), stageName(io_.producer));
+        TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
+                 "the %s stage reads gl_PointSize, which the %s stage never writes",
+                 stageName(io_.consumer), stageName(io_.producer));
     }
 
     TZC_ERR matchInput(NUR_Symbol* input) {

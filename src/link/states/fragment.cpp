@@ -190,10 +190,10 @@ void programTargets(StateContext& context, const TZC_IO_MAPPING_TABLE& outputs) 
         if (!carries(outputs, index, TZC_IO_USAGE_COLOR)) continue;
         if (target == kMaxTargets) return context.fail(TZC_ERR_INVALID_DATA);
         if (target == context.caps->renderTargetCount) {
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_TOO_MANY_OUTPUTS),
-                                 "the chip's description has a renderTargetCount of %u, and the "
-                                 "fragment stage writes more colours, which are lost",
-                                 target);
+            TZC_WARN(TZC_ERR_TOO_MANY_OUTPUTS,
+                     "the chip's description has a renderTargetCount of %u, and the "
+                     "fragment stage writes more colours, which are lost",
+                     target);
             break;
         }
         const TZC_IO_CHANNEL_MAPPING& color = firstChannelOf(outputs.ioRegMappings[index]);

@@ -39,8 +39,8 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
                                  "allocateVideoMemory returns %d, and no address for the %s",
                                  status, request.name);
     } else if (!address) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUT_OF_MEMORY),
-                             "allocateVideoMemory gives the %s the address 0", request.name);
+        TZC_WARN(ztSTATUS_OUT_OF_MEMORY, "allocateVideoMemory gives the %s the address 0",
+                 request.name);
     }
     return address;
 }
@@ -92,23 +92,23 @@ void checkConstantWindow(const StateContext& context, const StageRecord& record,
     const uint32_t* bases = context.caps->stageConstStateBase;
     if (unit.stage != TZC_PEP_STAGE_VERTEX && context.hints->vsConstAddress &&
         bases[unit.stage] == bases[TZC_PEP_STAGE_VERTEX] && !record.constBaseState) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has one stageConstStateBase for the vertex "
-                             "stage and for stage %u, whose constants overwrite each other",
-                             unit.stage);
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                 "the chip's description has one stageConstStateBase for the vertex "
+                 "stage and for stage %u, whose constants overwrite each other",
+                 unit.stage);
     }
     const uint32_t base = constantWindowOf(context, record, unit) - 4 * record.constRegBase;
     if (!base) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has no stageConstStateBase[%u], from which on "
-                             "the constants of a stage lie",
-                             unit.stage);
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                 "the chip's description has no stageConstStateBase[%u], from which on "
+                 "the constants of a stage lie",
+                 unit.stage);
     }
     if (base >= kStateCount) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "the chip's description has a stageConstStateBase for stage %u that "
-                             "is behind the last state, %#x",
-                             unit.stage, kStateCount - 1);
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                 "the chip's description has a stageConstStateBase for stage %u that "
+                 "is behind the last state, %#x",
+                 unit.stage, kStateCount - 1);
     }
 }
 

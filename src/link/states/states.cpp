@@ -45,11 +45,11 @@ void warnOfOtherChip(const TZC_HW_LINK_REQUEST& request) {
     for (const Sep* sep : request.stages) {
         if (!sep || (sep->chip == caps.chipModel && sep->chipRevision == caps.chipRevision))
             continue;
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                                    "the %s stage was compiled for revision 0x%x of the chip 0x%x, "
-                                    "and is linked for revision 0x%x of the chip 0x%x",
-                                    stageName(*sep), sep->chipRevision, sep->chip,
-                                    caps.chipRevision, caps.chipModel);
+        return TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                        "the %s stage was compiled for revision 0x%x of the chip 0x%x, "
+                        "and is linked for revision 0x%x of the chip 0x%x",
+                        stageName(*sep), sep->chipRevision, sep->chip, caps.chipRevision,
+                        caps.chipModel);
     }
 }
 
@@ -60,8 +60,8 @@ void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
     const bool isAlone =
         std::ranges::none_of(stages.first(TZC_PEP_STAGE_FRAGMENT), std::identity());
     if (isAlone && fragment && !isCompute(*fragment) && clientOf(*fragment) == TZC_SEP_CLIENT_VK)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the pipeline has a fragment stage, and no other before it");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the pipeline has a fragment stage, and no other before it");
 }
 
 // Of two stages whose constants have places of their own, but too close together. Of one that has
@@ -78,11 +78,10 @@ void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) 
     for (uint32_t stage = 1; stage < records.size(); ++stage)
         for (uint32_t other = 0; other < stage && !records[stage].constBaseState; ++other)
             if (reachesInto(stage, other) || reachesInto(other, stage))
-                tzcERR_ReportWarning(__FILE_NAME__, __LINE__,
-                                     shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                                     "the chip's description has stageConstStateBase[%u] and [%u] "
-                                     "so close together that the constants of the stages overlap",
-                                     other, stage);
+                TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                         "the chip's description has stageConstStateBase[%u] and [%u] "
+                         "so close together that the constants of the stages overlap",
+                         other, stage);
 }
 
 // Nothing but an evaluation stage takes what a control stage makes.

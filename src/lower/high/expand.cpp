@@ -31,12 +31,11 @@ bool isLost(const NUR_Inst* inst) {
 
 void warnOfLost(const NUR_Inst* inst) {
     const NUR_Function* function = functionOf(inst);
-    tzcERR_ReportWarning(
-        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-        "%s in '%s' of the %s stage never runs, nor what follows: it stands behind "
-        "a %s",
-        nameOf(inst), nameOfFunction(function), stageName(function->shader),
-        NUR_OpcodeNames[inst->prev->opcode]);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in '%s' of the %s stage never runs, nor what follows: it stands behind "
+             "a %s",
+             nameOf(inst), nameOfFunction(function), stageName(function->shader),
+             NUR_OpcodeNames[inst->prev->opcode]);
 }
 
 // A parameter that only takes a value keeps its own. Where nobody reads what the function has
@@ -57,12 +56,11 @@ bool losesResult(const NUR_Inst* inst) {
 
 void warnOfLostResult(const NUR_Inst* inst) {
     const NUR_Function* function = functionOf(inst);
-    tzcERR_ReportWarning(
-        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-        "%s in '%s' of the %s stage writes to '%s', which is no NUR_STORAGE_OUTPARM "
-        "and gives nothing back",
-        nameOf(inst), nameOfFunction(function), stageName(function->shader),
-        nameOf(inst->dest->symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in '%s' of the %s stage writes to '%s', which is no NUR_STORAGE_OUTPARM "
+             "and gives nothing back",
+             nameOf(inst), nameOfFunction(function), stageName(function->shader),
+             nameOf(inst->dest->symbol));
 }
 
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
@@ -101,9 +99,8 @@ void warnIfCalled(const NUR_Function* empty) {
                inst->dest->function == empty;
     });
     if (!isCalled) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the %s stage calls '%s', which has no code", stageName(shader),
-                         nameOfFunction(empty));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "the %s stage calls '%s', which has no code", stageName(shader),
+             nameOfFunction(empty));
 }
 
 // Puts the number in place of a built-in input, which the checks of inputs do not see then.

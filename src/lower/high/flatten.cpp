@@ -117,11 +117,11 @@ TZC_ERR _tzcHLEXPAND_AddFlatSymbol(Flattening& leaves, const FlatMember& member)
 // By this number code leads to the member. Where it is that of another one, the two are mixed up.
 void warnOfRegister(const Flattening& leaves, const FlatMember& parent, const NUR_Symbol* field,
                     uint32_t reg) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the member '%s' of '%s' in the %s stage begins at register %u, and "
-                         "NUR_Symbol_SetFieldOffsets has said %u",
-                         nameOf(field), textAt(leaves.shader, parent.nameId),
-                         stageName(leaves.shader), reg, uint32_t{field->fieldInfo->regOffset});
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the member '%s' of '%s' in the %s stage begins at register %u, and "
+             "NUR_Symbol_SetFieldOffsets has said %u",
+             nameOf(field), textAt(leaves.shader, parent.nameId), stageName(leaves.shader), reg,
+             uint32_t{field->fieldInfo->regOffset});
 }
 
 TZC_ERR _tzcHLEXPAND_FlattenStruct(Flattening& leaves, const FlatMember& parent) {
@@ -210,9 +210,9 @@ static void warnOfDouble(const NUR_Shader* shader, const NUR_Symbol* variable,
                           (id >= NUR_TYPE_DOUBLE_X2 && id <= NUR_TYPE_DOUBLE_X32) ||
                           (id >= NUR_TYPE_DMAT2 && id <= NUR_TYPE_DMAT4X3);
     if (!isDouble) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the %s stage has the type %s, and holds floats of 32 bits",
-                         nameOf(variable), stageName(shader), builtinType(id).name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the %s stage has the type %s, and holds floats of 32 bits", nameOf(variable),
+             stageName(shader), builtinType(id).name);
 }
 
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {

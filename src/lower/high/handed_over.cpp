@@ -62,10 +62,10 @@ void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, uint32_t 
         if (typeInfo(givenTypeId).componentTypeId == NUR_TYPE_FLOAT &&
             isOpenClKernel(functionOf(inst)->shader))
             return;
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "%s in the %s stage takes the bits of the integer %u for a "
-                                    "float",
-                                    nameOf(inst), stageName(functionOf(inst)->shader), word);
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage takes the bits of the integer %u for a "
+                        "float",
+                        nameOf(inst), stageName(functionOf(inst)->shader), word);
     }
 }
 
@@ -77,11 +77,10 @@ void warnOfForgottenSwizzle(const NUR_Inst* inst, const NUR_Operand* source,
                           opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
                           inst->dest->swizzle != NUR_ENABLE_X;
     if (!isWanted || std::ranges::count(words, words[0]) == std::ssize(words)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage gets the first component of a constant %s for all, as "
-                         "its swizzle is xxxx",
-                         nameOf(inst), stageName(functionOf(inst)->shader),
-                         typeInfo(source->typeId).name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage gets the first component of a constant %s for all, as "
+             "its swizzle is xxxx",
+             nameOf(inst), stageName(functionOf(inst)->shader), typeInfo(source->typeId).name);
 }
 
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {

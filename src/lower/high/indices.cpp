@@ -55,11 +55,11 @@ void warnOfPlaceInMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_
     if (type.kind != NUR_TYPEKIND_MATRIX ||
         typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId != elementTypeId)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "%s in the %s stage has the index %u for '%s', which counts registers, "
-                         "and a %s has %u",
-                         nameOf(inst), stageName(shaderOf(symbol)), index, nameOf(symbol),
-                         type.name, type.regCount);
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "%s in the %s stage has the index %u for '%s', which counts registers, "
+             "and a %s has %u",
+             nameOf(inst), stageName(shaderOf(symbol)), index, nameOf(symbol), type.name,
+             type.regCount);
 }
 
 // Code that never runs may reach behind an array, so the last element stands for what is not there.
@@ -79,10 +79,10 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
         if (size > 1 && place % size) warnOfPlaceInMatrix(inst, symbol, elementTypeId, place);
         return TZC_OK;
     }
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "%s in the %s stage has the index %d for '%s', and gets the last, which "
-                         "is %u",
-                         nameOf(inst), stageName(shaderOf(symbol)), *index, nameOf(symbol), last);
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "%s in the %s stage has the index %d for '%s', and gets the last, which "
+             "is %u",
+             nameOf(inst), stageName(shaderOf(symbol)), *index, nameOf(symbol), last);
     *index = static_cast<int32_t>(last);
     return TZC_OK;
 }

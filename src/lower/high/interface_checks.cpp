@@ -265,19 +265,18 @@ TZC_ERR checkFlags(const NUR_Symbol* io) {
 void warnOfTwoPlaces(const NUR_Symbol* io) {
     constexpr uint32_t kBoth = NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE;
     if ((io->flags & kBoth) != kBoth) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the %s stage is for the centroid, and for each sample",
-                         nameOf(io), stageName(shaderOf(io)));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "'%s' of the %s stage is for the centroid, and for each sample",
+             nameOf(io), stageName(shaderOf(io)));
 }
 
 }  // namespace
 
 void warnOfLocation(const NUR_Symbol* global) {
     if (!(global->layoutFlags & NUR_LAYOUT_HAS_LOCATION) || global->location == -1) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the %s stage has a location, and is no input or output, as its "
-                         "storage class says",
-                         nameOf(global), stageName(shaderOf(global)));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the %s stage has a location, and is no input or output, as its "
+             "storage class says",
+             nameOf(global), stageName(shaderOf(global)));
 }
 
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {

@@ -37,9 +37,8 @@ bool isPrimitive(const NUR_BuiltinTypeInfo& type) {
 }
 
 void warnOfMember(const NUR_Symbol* member, const NUR_Symbol* block, const char* what) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the member '%s' of '%s' in the %s stage has %s", nameOf(member),
-                         nameOf(block), stageName(shaderOf(block)), what);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "the member '%s' of '%s' in the %s stage has %s", nameOf(member),
+             nameOf(block), stageName(shaderOf(block)), what);
 }
 
 // ---- one member and the next
@@ -91,17 +90,15 @@ bool warnOfSharedBytes(const NUR_Symbol* first, const NUR_Symbol* second, const 
     const NUR_Shader* shader = shaderOf(block);
     if (first->fieldInfo->offset > second->fieldInfo->offset) std::swap(first, second);
     if (typeAt(shader, first->typeId)->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) {
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-            "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
-            nameOf(first), nameOf(block), stageName(shader), nameOf(second));
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the member '%s' of '%s' in the %s stage has no length, and '%s' lies behind it",
+                 nameOf(first), nameOf(block), stageName(shader), nameOf(second));
         return true;
     }
     if (second->fieldInfo->offset >= endOf(first, block) && !holdsStart(first, second, block))
         return false;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the members '%s' and '%s' of '%s' in the %s stage overlap", nameOf(first),
-                         nameOf(second), nameOf(block), stageName(shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "the members '%s' and '%s' of '%s' in the %s stage overlap",
+             nameOf(first), nameOf(second), nameOf(block), stageName(shader));
     return true;
 }
 
@@ -138,11 +135,11 @@ void warnOfShortStride(const NUR_Symbol* member, const NUR_Symbol* block) {
         size = sizeOfElement(element, block);
         if (stride >= size) return;
     }
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "
-                         "take %d",
-                         nameOf(member), nameOf(block), stageName(shader), static_cast<int>(stride),
-                         static_cast<int>(size));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the elements of '%s' of '%s' in the %s stage are %d bytes apart, and "
+             "take %d",
+             nameOf(member), nameOf(block), stageName(shader), static_cast<int>(stride),
+             static_cast<int>(size));
 }
 
 // The chip reads whole components. Those of a struct are as large as that of its first member.
@@ -207,10 +204,10 @@ void tzc::warnOfMemberLayout(const NUR_Symbol* block) {
     }
     if (hasLength && block->kind == NUR_SYM_BUFFER &&
         block->storageBlock->flags & NUR_BLOCK_UNSIZED) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "'%s' of the %s stage has the flag NUR_BLOCK_UNSIZED, and no member "
-                             "that lacks a length",
-                             nameOf(block), stageName(shader));
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "'%s' of the %s stage has the flag NUR_BLOCK_UNSIZED, and no member "
+                 "that lacks a length",
+                 nameOf(block), stageName(shader));
     }
     for (size_t i = 1; i < ids.size(); ++i) {
         if (warnOfSharedBytes(symbolAt(shader, ids[i - 1]), symbolAt(shader, ids[i]), block))

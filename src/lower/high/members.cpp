@@ -71,10 +71,9 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
 
 void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, const char* fault,
                  const NUR_Symbol* member) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage begins at byte %u of '%s', %s '%s'",
-                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                         inst->src[1]->immediate, nameOf(block), fault, nameOf(member));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage begins at byte %u of '%s', %s '%s'",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), inst->src[1]->immediate,
+             nameOf(block), fault, nameOf(member));
 }
 
 // A matrix that is accessed as one must lie there as the access says. An array of vectors may be
@@ -86,8 +85,8 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
     if (place.type->kind != NUR_TYPEKIND_MATRIX || !isLaidOut) return;
     const bool hasRows = place.hasRows, takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR;
     if (access->matrixStride != stride || takesRows != hasRows) {
-        return tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+        return TZC_WARN(
+            TZC_ERR_INVALID_DATA,
             "%s in the %s stage takes '%s' of '%s' for %s %d bytes apart, and it has %s %d apart",
             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
             nameOf(block), takesRows ? "rows" : "columns", access->matrixStride,
@@ -120,8 +119,8 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
     if (isBehind || isAcross)
         return warnOfPlace(inst, block, isBehind ? "behind" : "and goes on behind", place.member);
     if (!((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
-                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                         nameOf(place.member), nameOf(block), type.name, place.type->name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
+             nameOf(block), type.name, place.type->name);
 }

@@ -18,9 +18,8 @@ namespace {
 // Only some operations look at a condition. A KILL may have one or none, and so may a STEP.
 void warnOfCondition(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_STEP) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage has a condition, and does not look at it",
-                         nameOf(inst), stageName(functionOf(inst)->shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage has a condition, and does not look at it",
+             nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
 // Some conditions look at one value. With two, another one may be meant.
@@ -28,10 +27,10 @@ void warnOfUnreadSource(const NUR_Inst* inst) {
     const bool hasTwo = inst->srcCount > 1 && valueTypeOf(inst->src[1]) &&
                         (inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF);
     if (!hasTwo || !isOneOperandCondition(inst->condition)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage has a condition of one value, and does not read its "
-                         "second source",
-                         nameOf(inst), stageName(functionOf(inst)->shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has a condition of one value, and does not read its "
+             "second source",
+             nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
@@ -57,10 +56,9 @@ void warnOfWideEnable(const NUR_Inst* inst) {
     if (!isVector || type.flags & NUR_BUILTIN_PACKED || type.regCount != 1 ||
         inst->dest->symbol->kind != NUR_SYM_VARIABLE)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage writes %u components of '%s' with a %s", nameOf(inst),
-                         stageName(functionOf(inst)->shader), channelCount(inst->dest->swizzle),
-                         nameOf(inst->dest->symbol), type.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage writes %u components of '%s' with a %s",
+             nameOf(inst), stageName(functionOf(inst)->shader), channelCount(inst->dest->swizzle),
+             nameOf(inst->dest->symbol), type.name);
 }
 
 TZC_ERR checkWritten(const NUR_Inst* inst) {
@@ -126,8 +124,8 @@ TZC_ERR checkEmit(const NUR_Inst* inst) {
 void warnOfLoneBarrier(const NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (shader->kind == NUR_SHADER_COMPUTE || shader->kind == NUR_SHADER_TC) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "BARRIER in the %s stage has nobody to wait for", stageName(shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "BARRIER in the %s stage has nobody to wait for",
+             stageName(shader));
 }
 
 // ---- all others

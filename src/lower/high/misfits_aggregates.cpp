@@ -56,9 +56,9 @@ TZC_ERR misfits::checkAggregate(const NUR_Inst* inst) {
         return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
     if (haveSameRegisters(shader, inst->src[0]->typeId, result->typeId)) return TZC_OK;
     // The bits of each register are another number in another type.
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage copies the bits of '%s' to an array or a struct of "
-                         "another type or length",
-                         nameOf(inst), stageName(shader), nameOf(source));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage copies the bits of '%s' to an array or a struct of "
+             "another type or length",
+             nameOf(inst), stageName(shader), nameOf(source));
     return TZC_OK;
 }

@@ -29,8 +29,8 @@ TZC_ERR checkWholeArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
 
 void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
                      const NUR_BuiltinTypeInfo& type) {
-    tzcERR_ReportWarning(
-        __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA,
         "a call of '%s' in the %s stage gives one number for '%s', a %s, which has it everywhere",
         nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)), nameOf(parameter),
         type.name);
@@ -38,11 +38,11 @@ void warnOfOneNumber(const NUR_Inst* parm, const NUR_Symbol* parameter,
 
 void warnOfLongArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                         const NUR_Operand* argument) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "a call of '%s' in the %s stage gives '%s', a %s, for '%s', a %s",
-                         nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
-                         nameOf(argument->symbol), typeInfo(argument->typeId).name,
-                         nameOf(parameter), typeInfo(parameter->typeId).name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "a call of '%s' in the %s stage gives '%s', a %s, for '%s', a %s",
+             nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
+             nameOf(argument->symbol), typeInfo(argument->typeId).name, nameOf(parameter),
+             typeInfo(parameter->typeId).name);
 }
 
 }  // namespace

@@ -54,9 +54,9 @@ void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
     if (readsOneChannel(source) || source->kind != NUR_OPND_SYMBOL ||
         typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage reads '%s' as one number, and its swizzle names more",
-                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage reads '%s' as one number, and its swizzle names more",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
 }
 
 bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
@@ -68,10 +68,8 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                                 const NUR_BuiltinTypeInfo& type) {
     if (!isReadWhole(source, type) || !(channelsReadFor(inst, source) >> type.componentCount))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage makes more components than '%s' has, a %s",
-                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol),
-                         type.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than '%s' has, a %s",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol), type.name);
 }
 
 void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
@@ -86,8 +84,6 @@ void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
     const bool losesLast =
         inst->opcode != NUR_OP_LENGTH && channelsReadFor(inst, source) == written;
     if (!fillsVariable || !losesLast) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
-                         stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol),
-                         type.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes a %s of '%s', a %s", nameOf(inst),
+             stageName(functionOf(inst)->shader), result.name, nameOf(source->symbol), type.name);
 }

@@ -62,10 +62,9 @@ void warnOfOneNumber(const NUR_Inst* inst, const NUR_Symbol* image, const NUR_Op
     if (texel->kind != NUR_OPND_SYMBOL || !image->imageFormat ||
         isOneOf(kFormatsOfOneChannel, image->imageFormat))
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage writes one number of '%s' to all channels of '%s'",
-                         nameOf(inst), stageName(shaderOf(image)), nameOf(texel->symbol),
-                         nameOf(image));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage writes one number of '%s' to all channels of '%s'", nameOf(inst),
+             stageName(shaderOf(image)), nameOf(texel->symbol), nameOf(image));
 }
 
 TZC_ERR checkIsImage(const NUR_Inst* inst, const NUR_Operand* operand) {

@@ -64,20 +64,18 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
     if (offset < 0) {
-        return tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                    "%s in the %s stage has the offset %d, which lies before '%s'",
-                                    NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                                    offset, nameOf(block));
+        return TZC_WARN(
+            TZC_ERR_INVALID_DATA, "%s in the %s stage has the offset %d, which lies before '%s'",
+            NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset, nameOf(block));
     }
     const NUR_BuiltinTypeInfo& type = accessedType(inst);
     const uint64_t end = uint64_t{inst->src[1]->immediate} + type.byteSize;
     const uint32_t size = sizeOf(block);
     const bool isSizeKnown = size || isEmpty(block);
     if (end <= size || !isSizeKnown) return warnOfOtherMember(inst, type, block);
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage reaches to byte %u of '%s', which has %u",
-                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
-                         static_cast<uint32_t>(end), nameOf(block), size);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reaches to byte %u of '%s', which has %u",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), static_cast<uint32_t>(end),
+             nameOf(block), size);
 }
 
 // The chip reads whole components. Blocks begin aligned, but for push constants, which begin at the
@@ -106,10 +104,9 @@ void warnOfOtherSign(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
     const bool isOrdered = inst->opcode == NUR_OP_ATOMMIN || inst->opcode == NUR_OP_ATOMMAX,
                isSmall = value->kind == NUR_OPND_IMMEDIATE && !(value->immediate >> 31);
     if (!isOrdered || isSmall || !((type.flags ^ result.flags) & NUR_BUILTIN_UNSIGNED)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage compares as %s, and its value is of the type %s",
-                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                         result.name, type.name);
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA, "%s in the %s stage compares as %s, and its value is of the type %s",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), result.name, type.name);
 }
 
 // An atomic operation leaves in memory what it computes of its sources. Not every chip can compute
@@ -118,9 +115,9 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& result = accessedType(inst);
     if (!(result.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
     if (holdsFloats(&result) && inst->opcode != NUR_OP_ATOMXCHG) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
-                             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
+                 NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
     for (uint32_t i = 2; i < inst->srcCount; ++i) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
@@ -147,10 +144,10 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
         if (takesAddress(before->opcode) &&
             symbolOfKinds(before->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM) == argument)
             return;  // said before
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the kernel takes its argument '%s' for an address, and isPointer "
-                         "of its uniform is 0",
-                         NUR_OpcodeNames[inst->opcode], nameOf(argument));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the kernel takes its argument '%s' for an address, and isPointer "
+             "of its uniform is 0",
+             NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
 // The destination of a STORE says how much is written. One number for all may be meant, but hardly
@@ -161,11 +158,11 @@ void warnOfLoneNumber(const NUR_Inst* store, const NUR_Operand* value,
                         value->symbol->typeId == value->typeId;
     if (!isLone || stored.kind != NUR_TYPEKIND_VECTOR || store->dest->swizzle == NUR_ENABLE_X)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage writes a %s, by the type of its destination, and '%s' "
-                         "is a %s",
-                         nameOf(store), stageName(functionOf(store)->shader), stored.name,
-                         nameOf(value->symbol), type.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage writes a %s, by the type of its destination, and '%s' "
+             "is a %s",
+             nameOf(store), stageName(functionOf(store)->shader), stored.name,
+             nameOf(value->symbol), type.name);
 }
 
 // All that end in _S, for spilled registers, or in _L, for the chip's own memory. They know no
@@ -186,9 +183,8 @@ void warnOfQualifier(const NUR_Inst* inst) {
 }  // namespace
 
 void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage does what the qualifier of '%s' rules out",
-                         nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage does what the qualifier of '%s' rules out",
+             nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol));
 }
 
 void misfits::warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -197,10 +193,10 @@ void misfits::warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
     const bool isSize = block->kind == NUR_SYM_BUFFER && source->typeId == NUR_TYPE_UINT_X2 &&
                         source->swizzle == NUR_SWIZZLE_YYYY;
     if (!isSize || !holdsStructs(shader, block->typeId) || goesOnBehindMembers(block)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage asks how many bytes are bound to '%s', which has no "
-                         "array without a length: nurTypeSetUnsized marks one",
-                         nameOf(inst), stageName(shader), nameOf(block));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage asks how many bytes are bound to '%s', which has no "
+             "array without a length: nurTypeSetUnsized marks one",
+             nameOf(inst), stageName(shader), nameOf(block));
 }
 
 TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {

@@ -10,10 +10,8 @@ using namespace tzc::misfits;
 namespace {
 
 void warnOfUndefined(const NUR_Inst* inst, const char* what, uint32_t number) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage %s %d, of which the result is not defined",
-                         nameOf(inst), stageName(functionOf(inst)->shader), what,
-                         static_cast<int>(number));
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage %s %d, of which the result is not defined",
+             nameOf(inst), stageName(functionOf(inst)->shader), what, static_cast<int>(number));
 }
 
 void warnOfShift(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
@@ -43,10 +41,10 @@ void warnOfTwoMeanings(const NUR_Inst* inst) {
     const NUR_Operand *a = inst->src[0], *b = inst->src[1];
     const NUR_Operand* number = hasTwoMeanings(a, b) ? a : hasTwoMeanings(b, a) ? b : nullptr;
     if (!number) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes an int and a uint, and one of them is %d or %u",
-                         nameOf(inst), stageName(functionOf(inst)->shader),
-                         static_cast<int>(number->immediate), number->immediate);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes an int and a uint, and one of them is %d or %u",
+             nameOf(inst), stageName(functionOf(inst)->shader), static_cast<int>(number->immediate),
+             number->immediate);
 }
 
 // Where so many bits from the first one on reach behind the last one of a number.
@@ -56,11 +54,10 @@ void warnOfBitsBehind(const NUR_Inst* inst, const NUR_Operand* first, const NUR_
     if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE ||
         uint64_t{first->immediate} + count->immediate <= bits)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes %d bits from bit %d on, and a number has %u",
-                         nameOf(inst), stageName(functionOf(inst)->shader),
-                         static_cast<int>(count->immediate), static_cast<int>(first->immediate),
-                         bits);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes %d bits from bit %d on, and a number has %u", nameOf(inst),
+             stageName(functionOf(inst)->shader), static_cast<int>(count->immediate),
+             static_cast<int>(first->immediate), bits);
 }
 
 bool comparesWithOne(const NUR_Inst* inst) {
@@ -78,10 +75,10 @@ void misfits::warnOfMask(const NUR_Inst* inst) {
                            source->symbol == mask->symbol &&
                            typeFlagsOf(source->typeId) & NUR_BUILTIN_BOOL;
     if (!readsMask || (inst->opcode != NUR_OP_CONVERT && !comparesWithOne(inst))) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
-                         "-1: see SET",
-                         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
+             "-1: see SET",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
 }
 
 void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {

@@ -25,9 +25,9 @@ void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
     if (!isColumn && !isRow) return;
     const uint32_t count = isColumn ? a.componentCount : b.regCount;
     if (!(inst->dest->swizzle >> count)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage makes more components than the %u of a %s and a %s",
-                         nameOf(inst), stageName(functionOf(inst)->shader), count, a.name, b.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage makes more components than the %u of a %s and a %s", nameOf(inst),
+             stageName(functionOf(inst)->shader), count, a.name, b.name);
 }
 
 }  // namespace
@@ -65,10 +65,9 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
         if (type && type->kind == NUR_TYPEKIND_VECTOR && type->componentCount < count)
             return refuseTypes(inst, builtinType(vectorType(NUR_TYPE_FLOAT, count)), *type);
         if (!type || type->componentCount <= count || !isReadWhole(source, *type)) continue;
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "%s in the %s stage reads %u components of '%s', a %s", nameOf(inst),
-                             stageName(functionOf(inst)->shader), count, nameOf(source->symbol),
-                             type->name);
+        TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reads %u components of '%s', a %s",
+                 nameOf(inst), stageName(functionOf(inst)->shader), count, nameOf(source->symbol),
+                 type->name);
     }
     return checkProduct(inst);
 }

@@ -67,12 +67,10 @@ void warnOfOtherRead(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& sampler = ownTypeOf(texture);
     const bool isShadow = sampler.flags & NUR_BUILTIN_SAMPLER_SHADOW;
     if (!samples(inst->opcode) || compares(inst->opcode) == isShadow) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage %s what it reads from '%s', a %s",
-                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                         isShadow ? "does not compare, as TEXLDPCF does," : "compares",
-                         texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "",
-                         sampler.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage %s what it reads from '%s', a %s",
+             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+             isShadow ? "does not compare, as TEXLDPCF does," : "compares",
+             texture->kind == NUR_OPND_SYMBOL ? nameOf(texture->symbol) : "", sampler.name);
 }
 
 // A source that nobody gave a swizzle reads the first component for all.
@@ -82,11 +80,11 @@ void warnOfForgottenSwizzle(const NUR_Inst* inst) {
         texture->kind != NUR_OPND_SYMBOL ||
         typeInfo(texture->typeId).flags & NUR_BUILTIN_SAMPLER_SHADOW)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage gets the first component of '%s' for all, as its "
-                         "swizzle is xxxx",
-                         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                         nameOf(texture->symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage gets the first component of '%s' for all, as its "
+             "swizzle is xxxx",
+             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+             nameOf(texture->symbol));
 }
 
 // ---- modifiers

@@ -58,19 +58,19 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Built
                 const NUR_BuiltinTypeInfo& result) {
     const bool isZero = source->kind == NUR_OPND_IMMEDIATE && !source->immediate;
     if (isZero) return;  // the same in all types
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage copies the bits of a %s to a %s, where CONVERT makes "
-                         "one of the other",
-                         nameOf(inst), stageName(functionOf(inst)->shader), type.name, result.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage copies the bits of a %s to a %s, where CONVERT makes "
+             "one of the other",
+             nameOf(inst), stageName(functionOf(inst)->shader), type.name, result.name);
 }
 
 // The bits of a small integer are nearly 0 as a float.
 void warnOfTinyBits(const NUR_Inst* inst, const NUR_Operand* literal,
                     const NUR_BuiltinTypeInfo& type) {
     if (holdsFloats(&type) || !isNoUsualFloat(literal->immediate)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage takes the bits of the integer %u for a float",
-                         nameOf(inst), stageName(functionOf(inst)->shader), literal->immediate);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes the bits of the integer %u for a float", nameOf(inst),
+             stageName(functionOf(inst)->shader), literal->immediate);
 }
 
 // ---- the operations

@@ -77,10 +77,9 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
                           stageName(shader), vertex->immediate, nameOf(output->symbol), count);
     }
     if (count == 1) return TZC_OK;  // there is only that of the invocation
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "%s in the %s stage names vertex %u of '%s', and writes that of the "
-                         "invocation",
-                         nameOf(inst), stageName(shader), vertex->immediate,
-                         nameOf(output->symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage names vertex %u of '%s', and writes that of the "
+             "invocation",
+             nameOf(inst), stageName(shader), vertex->immediate, nameOf(output->symbol));
     return TZC_OK;
 }

@@ -54,8 +54,8 @@ void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& 
                            size = std::max(typeInfo(inst->dest->typeId).byteSize, 1u),
                            byte = rangeAt(layout, first) ? first + size - 1 : first;
             if (rangeAt(layout, byte)) continue;
-            return tzcERR_ReportWarning(
-                __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+            return TZC_WARN(
+                TZC_ERR_INVALID_ARGUMENT,
                 "the resource layout has no push constants at byte %u, which the %s stage reads "
                 "from '%s'",
                 byte, stageName(shader), nameOf(block));

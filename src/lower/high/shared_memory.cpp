@@ -28,10 +28,10 @@ void warnOfLostMemory(const NUR_Symbol* block) {
     if (!block || !isOpenClKernel(shaderOf(block)) || block->binding != -1 ||
         block->storageBlock->flags & NUR_BLOCK_SHARED || block->flags & NUR_SYMFLAG_COMPILER_GEN)
         return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the kernel has no memory; nurSymbolSetSharedMemory gives it that "
-                         "of a work group",
-                         nameOf(block));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the kernel has no memory; nurSymbolSetSharedMemory gives it that "
+             "of a work group",
+             nameOf(block));
 }
 
 TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
@@ -108,9 +108,8 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
 
 void dropBinding(NUR_Symbol* block, const char* what) {
     if (block->binding == -1) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "'%s' of the %s stage %s, which takes no binding", nameOf(block),
-                         stageName(shaderOf(block)), what);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "'%s' of the %s stage %s, which takes no binding", nameOf(block),
+             stageName(shaderOf(block)), what);
     nurSymbolSetBinding(block, -1, -1);
     block->layoutFlags &= ~NUR_LAYOUT_HAS_BINDING;
 }

@@ -164,9 +164,8 @@ struct Parts {
         if (!part) return 0;
         const NUR_BuiltinTypeInfo& type = typeInfo(part.typeId());
         if (part.symbol && (type.flags ^ vector.flags) & NUR_BUILTIN_FLOAT)
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                                 "a %s gets the bits of '%s', whose type is %s", vector.name,
-                                 nameOf(part.symbol), type.name);
+            TZC_WARN(TZC_ERR_INVALID_DATA, "a %s gets the bits of '%s', whose type is %s",
+                     vector.name, nameOf(part.symbol), type.name);
         return type.channels;
     }
     TZC_ERR moveTo(PartIndex index, uint32_t i, uint32_t typeId) const {

@@ -17,8 +17,7 @@ namespace {
 // An instruction has null where its operation takes no operand. To set that does nothing.
 bool isThere(const NUR_Operand* operand) {
     if (operand) return true;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "an operand is set that its instruction does not have");
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "an operand is set that its instruction does not have");
     return false;
 }
 
@@ -27,32 +26,32 @@ bool isThere(const NUR_Operand* operand, const NUR_Function* function, const NUR
     if (operand) return true;
     const NUR_Inst* last = lastInst(function);
     if (!last) return isThere(operand);
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "'%s' is set as an operand that its instruction does not have; the last "
-                         "one is %s",
-                         nameOf(symbol), NUR_OpcodeNames[last->opcode]);
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+             "'%s' is set as an operand that its instruction does not have; the last "
+             "one is %s",
+             nameOf(symbol), NUR_OpcodeNames[last->opcode]);
     return false;
 }
 
 // Null, and said, when there is none. Another shader's may have the id.
 NUR_Symbol* symbolOf(const NUR_Function* function, uint32_t id) {
     if (!function) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "an operand is to name the symbol %u of no function", id);
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "an operand is to name the symbol %u of no function",
+                 id);
         return nullptr;
     }
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
     const bool isLabel = symbol && symbol->kind == NUR_SYM_LABEL,
                isFunction = symbol && symbol->kind == NUR_SYM_FUNCTION;
     if (symbol && !isLabel && !isFunction) return symbol;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_SYMBOL_NOT_FOUND),
-                         "an operand in '%s' of the %s stage is to name a symbol with the id %u, "
-                         "which %s",
-                         nameOfFunction(function), stageName(function->shader), id,
-                         isLabel             ? "is a label there"
-                         : isFunction        ? "is a function there"
-                         : id & NUR_ID_LOCAL ? "is local to another function"
-                                             : "neither has");
+    TZC_WARN(TZC_ERR_SYMBOL_NOT_FOUND,
+             "an operand in '%s' of the %s stage is to name a symbol with the id %u, "
+             "which %s",
+             nameOfFunction(function), stageName(function->shader), id,
+             isLabel             ? "is a label there"
+             : isFunction        ? "is a function there"
+             : id & NUR_ID_LOCAL ? "is local to another function"
+                                 : "neither has");
     return nullptr;
 }
 

@@ -72,9 +72,8 @@ ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
     if (!shaderOut) return refusePointer();
     const uint32_t kind = shaderKindOf(clientKind);
     if (kind == NUR_SHADER_UNKNOWN)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, tzc::shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "%u is no TZC_ClientShaderKind: the shader is of no stage",
-                             clientKind);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "%u is no TZC_ClientShaderKind: the shader is of no stage", clientKind);
     return constructShader(kind, shaderOut);
 }
 

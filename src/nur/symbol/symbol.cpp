@@ -160,8 +160,7 @@ const char* NUR_SymbolKind_GetName(uint32_t kind) {
 // A symbol that was not found is null.
 static bool isThere(const NUR_Symbol* symbol) {
     if (symbol) return true;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                         "a flag or another property is set or cleared of no symbol");
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "a flag or another property is set or cleared of no symbol");
     return false;
 }
 

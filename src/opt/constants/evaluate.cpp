@@ -140,11 +140,11 @@ MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
 void warnOfElement(TZC_CPF& cpf, const NUR_Operand* base, uint32_t element) {
     if (std::exchange(cpf.isToldOfIndex, true)) return;
     const bool hasName = namesUniform(base);
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_INDEX),
-                         "the %s stage has an index that comes to %u, behind the last element%s%s, "
-                         "and gets another one",
-                         stageName(cpf.shader), element, hasName ? " of " : "",
-                         hasName ? nameOf(base->symbol) : "");
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "the %s stage has an index that comes to %u, behind the last element%s%s, "
+             "and gets another one",
+             stageName(cpf.shader), element, hasName ? " of " : "",
+             hasName ? nameOf(base->symbol) : "");
 }
 
 // ---- instructions with a rule of their own

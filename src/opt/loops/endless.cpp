@@ -59,8 +59,8 @@ void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
         !std::ranges::all_of(loop->breaks, isSame) || mayEndInside(loop))
         return;
     hasEndlessLoop(shader) = true;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the %s stage has a loop that nothing leaves behind its first round: it "
-                         "does not change what its conditions compare",
-                         stageName(shader));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the %s stage has a loop that nothing leaves behind its first round: it "
+             "does not change what its conditions compare",
+             stageName(shader));
 }

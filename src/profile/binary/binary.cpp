@@ -59,8 +59,8 @@ bool isOfKind(uint32_t kind, const void* profile) {
 // An empty profile may have been meant to be saved after the link.
 void warnOfEmpty(uint32_t kind, const void* profile) {
     if (hasCode(kind, profile)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "a profile is saved that has no code: nothing was compiled into it");
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "a profile is saved that has no code: nothing was compiled into it");
 }
 
 void initialize(uint32_t kind, void* profile) {

@@ -64,10 +64,10 @@ bool isDeclared(const NUR_Symbol* symbol) {
 
 // The driver cannot know what to write there.
 void warnOfLostArgument(const NUR_Symbol* symbol) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                         "the kernel reads '%s', which is no argument: its uniform has no "
-                         "bindingKey",
-                         nameOf(symbol));
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the kernel reads '%s', which is no argument: its uniform has no "
+             "bindingKey",
+             nameOf(symbol));
 }
 
 // The driver goes by what the front end says of a pointer. A legacy kernel has a record of its own.
@@ -77,10 +77,9 @@ TZC_ERR checkPointer(const NUR_Symbol* argument) {
     const bool isPointer = argument->uniform->isPointer,
                hasSpace = argument->addressSpace != NUR_ADDRSPACE_NONE;
     if (isPointer != hasSpace) {
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
-                             "the kernel's argument '%s' has %s", nameOf(argument),
-                             isPointer ? "isPointer in its uniform, and no addressSpace"
-                                       : "an addressSpace, and no isPointer in its uniform");
+        TZC_WARN(TZC_ERR_INVALID_DATA, "the kernel's argument '%s' has %s", nameOf(argument),
+                 isPointer ? "isPointer in its uniform, and no addressSpace"
+                           : "an addressSpace, and no isPointer in its uniform");
     }
     if (!isPointer || !(typeFlagsOf(argument->typeId) & NUR_BUILTIN_FLOAT)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,

@@ -126,8 +126,8 @@ class Arguments {
     }
 
     ztSTATUS warn(const Argument& argument, const char* fault) const {
-        TZC_WARN("the argument of '%s' in temp %u of the %s shader %s", argument.function->name,
-                 argument.record->temp, sl::stageName(shader_), fault);
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the argument of '%s' in temp %u of the %s shader %s",
+                 argument.function->name, argument.record->temp, sl::stageName(shader_), fault);
         return ztSTATUS_OK;
     }
 

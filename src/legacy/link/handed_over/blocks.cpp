@@ -150,10 +150,10 @@ void warnOfUnmarkedVariables(const ztSHADER* shader) {
     const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).find(
         [](const ztSTORAGE_BLOCK* block) { return *block->name == '#' && block->byteSize; });
     if (block)
-        TZC_WARN(
-            "no storage block of the compute shader has ztBLOCK_FLAG_SHARED_VARIABLES, so all "
-            "work groups share the memory of '%s'",
-            block->name);
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "no storage block of the compute shader has ztBLOCK_FLAG_SHARED_VARIABLES, so all "
+                 "work groups share the memory of '%s'",
+                 block->name);
 }
 
 }  // namespace

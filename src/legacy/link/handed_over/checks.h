@@ -60,11 +60,8 @@ struct HandedOver {
     }
 };
 
-// A line on the console, with no other effect.
-#define TZC_WARN(...) \
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA), __VA_ARGS__)
 #define TZC_WARN_ONCE(handed, doubt, ...) \
-    ((handed).markTold(doubt) ? TZC_WARN(__VA_ARGS__) : void())
+    ((handed).markTold(doubt) ? TZC_WARN(ztSTATUS_INVALID_DATA, __VA_ARGS__) : void())
 
 inline const char* nameOf(const Inst& inst) {
     return sl::opcodeInfo(inst.opcode).name;

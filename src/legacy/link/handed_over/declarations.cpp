@@ -26,7 +26,8 @@ ztSTATUS checkClient(const ztSHADER* shader) {
 // Its functions are in the shader that ztSHADER_MergeShader gave.
 void warnOfMergedObject(const ztSHADER* shader) {
     if (shader->flags & ztSHADER_FLAG_MERGED)
-        TZC_WARN("the %s shader has no main: it was merged into another one, which is to be linked",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader has no main: it was merged into another one, which is to be linked",
                  sl::stageName(shader));
 }
 
@@ -46,7 +47,7 @@ ztSTATUS checkTypesOf(Members<Record> records) {
     const Record* imprecise =
         records.find([](const Record* record) { return record->precision > ztPRECISION_ANY; });
     if (imprecise)
-        TZC_WARN("the precision %u of '%s' is no ztPRECISION",
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the precision %u of '%s' is no ztPRECISION",
                  static_cast<uint32_t>(imprecise->precision), sl::shownName(imprecise));
     return ztSTATUS_OK;
 }
@@ -76,7 +77,8 @@ void warnOfOtherType(const ztSHADER* shader, const ztUNIFORM* first, const ztUNI
         if (!sl::hasTypeId(member) || !sl::hasTypeId(like) || member->type == like->type ||
             fieldNameOf(member) != fieldNameOf(like))
             continue;
-        TZC_WARN("'%s' of the %s shader is of type %s, and of type %s in the first element",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "'%s' of the %s shader is of type %s, and of type %s in the first element",
                  member->name, sl::stageName(shader), sl::typeInfoOf(member).name,
                  sl::typeInfoOf(like).name);
         return;
@@ -95,7 +97,8 @@ ztSTATUS checkElements(const ztSHADER* shader, const ztUNIFORM* array) {
                           "records of %d elements",
                           array->name, sl::stageName(shader), array->arrayLength, count);
     if (count && count < array->arrayLength)
-        TZC_WARN("the array of structures '%s' in the %s shader has %d elements, and records of %d",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the array of structures '%s' in the %s shader has %d elements, and records of %d",
                  array->name, sl::stageName(shader), array->arrayLength, count);
     return ztSTATUS_OK;
 }
@@ -107,8 +110,8 @@ void warnOfTwinMembers(const ztSHADER* shader, const ztUNIFORM* structure) {
         while (twin && !sl::haveOneName(twin, member))
             twin = uniformsOf(shader).at(twin->prevSibling);
         if (!twin) continue;
-        TZC_WARN("the structure '%s' of the %s shader has two members '%s'", structure->name,
-                 sl::stageName(shader), member->name);
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the structure '%s' of the %s shader has two members '%s'",
+                 structure->name, sl::stageName(shader), member->name);
         return;
     }
 }
@@ -158,13 +161,16 @@ ztSTATUS checkStructures(const ztSHADER* shader) {
         if (hasTinyFloats(uniform) && shader->type != ztSHADER_TYPE_CL) tiny = uniform;
     }
     if (tiny)
-        TZC_WARN("'%s' of the %s shader is of type %s, and its value has the bits of integers",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "'%s' of the %s shader is of type %s, and its value has the bits of integers",
                  tiny->name, sl::stageName(shader), sl::typeInfoOf(tiny).name);
     if (empty)
-        TZC_WARN("no uniform names the structure '%s' of the %s shader as its parent", empty->name,
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "no uniform names the structure '%s' of the %s shader as its parent", empty->name,
                  sl::stageName(shader));
     if (parent)
         TZC_WARN(
+            ztSTATUS_INVALID_DATA,
             "the uniform '%s' of the %s shader has members, and the category ztUNIFORM_NORMAL: "
             "a structure has ztUNIFORM_STRUCT",
             parent->name, sl::stageName(shader));
@@ -188,8 +194,8 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     const ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).find(hasNameOfUniform);
     const ztSTORAGE_BLOCK* storage = storageBlocksOf(shader).find(hasNameOfUniform);
     if (block || storage)
-        TZC_WARN("the %s shader has a block and a uniform '%s'", sl::stageName(shader),
-                 block ? block->name : storage->name);
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has a block and a uniform '%s'",
+                 sl::stageName(shader), block ? block->name : storage->name);
     const auto clash =
         std::ranges::adjacent_find(uniforms, [](const ztUNIFORM* one, const ztUNIFORM* next) {
             return sl::haveOneName(one, next) && one->type != next->type;
@@ -200,7 +206,8 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
                           sl::stageName(shader), (*clash)->name);
     const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
     if (twin != uniforms.end())
-        TZC_WARN("the %s shader has two uniforms '%s'", sl::stageName(shader), (*twin)->name);
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has two uniforms '%s'",
+                 sl::stageName(shader), (*twin)->name);
     return ztSTATUS_OK;
 }
 
@@ -256,8 +263,8 @@ void warnOfComputedOutput(const ztSHADER* shader) {
     if (!isOfWorkGroup(shader)) return;
     const ztOUTPUT* output = outputsOf(shader).find([](const ztOUTPUT*) { return true; });
     if (output)
-        TZC_WARN("nobody takes the output '%s' of the %s shader", sl::shownName(output),
-                 sl::stageName(shader));
+        TZC_WARN(ztSTATUS_INVALID_DATA, "nobody takes the output '%s' of the %s shader",
+                 sl::shownName(output), sl::stageName(shader));
 }
 
 // Both outputs get the value. A front end may mean that, or have forgotten to take a new temp.
@@ -272,8 +279,8 @@ void warnOfSharedTemp(const ztSHADER* shader) {
         if (!first || first == output || temp == ztNO_TEMP ||
             (output->arrayIndex && sl::haveOneName(first, output)))
             continue;
-        TZC_WARN("the outputs '%s' and '%s' of the %s shader share a temp", sl::shownName(first),
-                 sl::shownName(output), sl::stageName(shader));
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the outputs '%s' and '%s' of the %s shader share a temp",
+                 sl::shownName(first), sl::shownName(output), sl::stageName(shader));
         return;
     }
 }
@@ -284,7 +291,8 @@ void warnOfUnknownOutput(const ztSHADER* shader) {
     const ztOUTPUT* unknown = outputsOf(shader).find(
         [](const ztOUTPUT* output) { return sl::nameOf(output).starts_with("gl_"); });
     if (unknown)
-        TZC_WARN("the %s shader has the output '%s', and no built-in one is called so",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader has the output '%s', and no built-in one is called so",
                  sl::stageName(shader), unknown->name);
 }
 
@@ -314,8 +322,8 @@ void warnOfForeignOutput(const ztSHADER* shader) {
     const ztOUTPUT* foreign = outputsOf(shader).find(
         [&](const ztOUTPUT* output) { return faultOfOutput(shader, output); });
     if (foreign)
-        TZC_WARN("the %s shader has the output '%s', which %s", sl::stageName(shader),
-                 sl::shownName(foreign), faultOfOutput(shader, foreign));
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has the output '%s', which %s",
+                 sl::stageName(shader), sl::shownName(foreign), faultOfOutput(shader, foreign));
 }
 
 }  // namespace tzc::tree

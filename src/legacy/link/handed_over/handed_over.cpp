@@ -150,9 +150,9 @@ ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
 // Code from NUR then takes integers for floats.
 void warnOfChip() {
     if (linkLevel() != ztNURCG_LEGACY && chipHas(TZC_HW_INTEGER) && !chipHas(TZC_HW_TORVE0))
-        TZC_WARN(
-            "the chip's description has TZC_HW_INTEGER, and not TZC_HW_TORVE0, without which "
-            "all numbers are floats");
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the chip's description has TZC_HW_INTEGER, and not TZC_HW_TORVE0, without which "
+                 "all numbers are floats");
 }
 
 }  // namespace

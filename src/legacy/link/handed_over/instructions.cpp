@@ -56,6 +56,7 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
     TZC_TRY(endGroup());
     if (half)
         TZC_WARN(
+            ztSTATUS_INVALID_DATA,
             "%s in the %s shader tests its first source alone, and the second one counts only in a "
             "pair",
             nameOf(*half), sl::stageName(shader));

@@ -29,7 +29,8 @@ void warnOfUncalledKernel(const ztSHADER* shader) {
     if (!kernel || shader->type != ztSHADER_TYPE_CL || kernel->isMain ||
         kernel->function.codeLength < 2 || isCalled(shader, &kernel->function))
         return;
-    TZC_WARN("nothing calls the body of the kernel '%s', as its entry part should",
+    TZC_WARN(ztSTATUS_INVALID_DATA,
+             "nothing calls the body of the kernel '%s', as its entry part should",
              kernel->function.name);
 }
 
@@ -50,7 +51,8 @@ void warnOfLocalSize(HandedOver& handed) {
                       "by which their parts are told apart",
                       pointer->name, size->name);
     if (!pointer == !size) return;
-    TZC_WARN("the kernel has '%s' of the kind %s, and nothing of the kind %s",
+    TZC_WARN(ztSTATUS_INVALID_DATA,
+             "the kernel has '%s' of the kind %s, and nothing of the kind %s",
              (pointer ? pointer : size)->name,
              pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
              pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");

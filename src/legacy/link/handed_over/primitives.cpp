@@ -116,10 +116,10 @@ ztSTATUS checkStoredVertex(const ztSHADER* shader, const ztOUTPUT* output, uint3
                           "ATTR_ST in the %s shader names the vertex %u, and a patch gets %u",
                           sl::stageName(shader), number, count);
     if (count > 1)
-        TZC_WARN(
-            "ATTR_ST in the %s shader names the vertex %u, and writes that of its "
-            "gl_InvocationID",
-            sl::stageName(shader), number);
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "ATTR_ST in the %s shader names the vertex %u, and writes that of its "
+                 "gl_InvocationID",
+                 sl::stageName(shader), number);
     return ztSTATUS_OK;
 }
 
@@ -236,16 +236,17 @@ void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {
         const ztOUTPUT* first = outputsOf(shader).find(isLevel);
         const uint32_t count = first ? first->arrayLength : 0;
         if (count < needed) {
-            TZC_WARN(
-                "the tessellation control stage gives %u elements of %s, of which the chip "
-                "reads %u",
-                count, name, needed);
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the tessellation control stage gives %u elements of %s, of which the chip "
+                     "reads %u",
+                     count, name, needed);
             continue;
         }
         for (uint32_t i = 0; i < needed; ++i) {
             const uint32_t temp = first->tempIndex + i;
             if (temp >= temps.size() || temps[temp].written & ztSL_ENABLE_X) continue;
-            TZC_WARN("the tessellation control stage never writes %s[%u], which the chip reads",
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the tessellation control stage never writes %s[%u], which the chip reads",
                      name, i);
             break;
         }

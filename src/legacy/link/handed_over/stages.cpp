@@ -15,8 +15,8 @@ void warnWithoutPosition(const Stages& stages) {
         return sl::isBuiltin(output, ztBUILTIN_POSITION);
     };
     if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-                         "the %s stage has no output gl_Position", sl::stageName(last));
+    TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND, "the %s stage has no output gl_Position",
+             sl::stageName(last));
 }
 
 // The states of some stages then follow the rules of Direct3D, and those of others do not.
@@ -27,7 +27,8 @@ void warnOfOtherClient(const Stages& stages) {
     const ztSHADER* one = present(stages).find(isOfD3d);
     const ztSHADER* other = present(stages).find(std::not_fn(isOfD3d));
     if (one && other)
-        TZC_WARN("the %s shader is for ztCLIENT_D3D, and the %s shader for another client",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader is for ztCLIENT_D3D, and the %s shader for another client",
                  sl::stageName(one), sl::stageName(other));
 }
 
@@ -125,11 +126,10 @@ ztSTATUS warnOfUnwritten(const ztSHADER* producer, const ztSHADER* consumer) {
         if (record->arrayIndex) continue;
         const Output output(producer, record, {written.begin(), written.size()});
         if (!output.unwritten || !isNeeded(producer, consumer, output)) continue;
-        tzcERR_ReportWarning(
-            __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
-            "the %s stage never writes %sits output '%s', which the next one needs",
-            sl::stageName(producer), output.unwritten == output.all ? "" : "a part of ",
-            sl::shownName(record));
+        TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,
+                 "the %s stage never writes %sits output '%s', which the next one needs",
+                 sl::stageName(producer), output.unwritten == output.all ? "" : "a part of ",
+                 sl::shownName(record));
         return ztSTATUS_OK;
     }
     return ztSTATUS_OK;

@@ -44,7 +44,8 @@ void Temps::warnOfUnwrittenOutput() const {
     for (const ztOUTPUT* output : outputsOf(shader_)) {
         if (output->tempIndex == ztNO_TEMP && output->arrayLength == 1 &&
             shader_->type == ztSHADER_TYPE_FRAGMENT && !sl::isBuiltin(output)) {
-            TZC_WARN("the output '%s' of the %s shader has no temp, and so no value",
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the output '%s' of the %s shader has no temp, and so no value",
                      sl::shownName(output), sl::stageName(shader_));
             return;
         }
@@ -53,7 +54,8 @@ void Temps::warnOfUnwrittenOutput() const {
             continue;
         const uint32_t written = notes_[output->tempIndex].written;
         if (!isMissing(shader_, output, written)) continue;
-        TZC_WARN("the %s shader never writes %sits output '%s'", sl::stageName(shader_),
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader never writes %sits output '%s'",
+                 sl::stageName(shader_),
                  written & componentsOf(output) ? "some components of " : "",
                  sl::shownName(output));
         return;
@@ -68,7 +70,8 @@ void Temps::warnOfUnwrittenArgument() const {
                 !notes_[argument.temp].read || notes_[argument.temp].written ||
                 !isCalled(shader_, routine))
                 continue;
-            TZC_WARN("the %s shader calls '%s', and nothing writes its argument in temp %u",
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the %s shader calls '%s', and nothing writes its argument in temp %u",
                      sl::stageName(shader_), routine->name, argument.temp);
             return;
         }
@@ -97,7 +100,8 @@ void Temps::warnOfUncalledFunction() const {
     const ztFUNCTION* main = functionsOf(shader_).find(
         [](const ztFUNCTION* routine) { return sl::nameOf(routine) == "main"; });
     if (main && main->codeLength && !isCalled(shader_, main)) {
-        TZC_WARN("the %s shader never calls its function 'main': the code that runs lies in none",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader never calls its function 'main': the code that runs lies in none",
                  sl::stageName(shader_));
         return;
     }
@@ -110,7 +114,8 @@ void Temps::warnOfUncalledFunction() const {
                 notes_[argument.temp].isResult || ++looks > kMostLooks ||
                 !isReadBeside(shader_, routine, argument.temp))
                 continue;
-            TZC_WARN("the %s shader reads temp %u, a result of '%s', which it never calls",
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the %s shader reads temp %u, a result of '%s', which it never calls",
                      sl::stageName(shader_), argument.temp, routine->name);
             return;
         }
@@ -133,7 +138,8 @@ void Temps::warnOfUnwrittenResult() const {
                     return !other->codeLength && isResultOf(other, temp);
                 }))
                 continue;
-            TZC_WARN("the %s shader reads temp %u, a result of '%s', which never writes it",
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the %s shader reads temp %u, a result of '%s', which never writes it",
                      sl::stageName(shader_), temp, routine->name);
             return;
         }
@@ -141,8 +147,8 @@ void Temps::warnOfUnwrittenResult() const {
 
 void Temps::warnOfUnwrittenTemp() const {
     if (readBehind_ && !writtenBehind_)
-        TZC_WARN("the %s shader reads temp %u, to which nothing writes", sl::stageName(shader_),
-                 readBehind_);
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads temp %u, to which nothing writes",
+                 sl::stageName(shader_), readBehind_);
     for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
         const TempNotes& notes = notes_[temp];
         const bool isEarly = notes.writtenTooLate() & notes.read;
@@ -157,10 +163,11 @@ void Temps::warnOfUnwrittenTemp() const {
         const char* part = isUnwritten && notes.written ? "a component of " : "";
         const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
         if (variable)
-            TZC_WARN("the %s shader reads %s'%s'%s", sl::stageName(shader_), part,
-                     sl::shownName(variable), when);
+            TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads %s'%s'%s", sl::stageName(shader_),
+                     part, sl::shownName(variable), when);
         else
-            TZC_WARN("the %s shader reads %stemp %u%s", sl::stageName(shader_), part, temp, when);
+            TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads %stemp %u%s",
+                     sl::stageName(shader_), part, temp, when);
         return;
     }
 }
@@ -171,7 +178,8 @@ void Temps::warnOfOutputComponents() const {
         if (sl::isBuiltin(output) || output->tempIndex >= notes_.size() ||
             output->arrayLength > 1 || !(notes_[output->tempIndex].written & ~componentsOf(output)))
             continue;
-        TZC_WARN("the %s shader writes more components to its output '%s' than the %u that it has",
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader writes more components to its output '%s' than the %u that it has",
                  sl::stageName(shader_), output->name, sl::typeInfoOf(output).components);
         return;
     }

@@ -51,7 +51,8 @@ void Vertices::warn() const {
     const ztOUTPUT* layer = outputsOf(shader_).find(
         [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_LAYER); });
     if (layer && isWrittenTooLate(shader_, layer))
-        TZC_WARN("the geometry shader writes its gl_Layer behind the last EMIT_VERTEX, in vain");
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the geometry shader writes its gl_Layer behind the last EMIT_VERTEX, in vain");
     // One vertex of a primitive may give what counts for all of it.
     const ztOUTPUT* lost = outputsOf(shader_).find([&](const ztOUTPUT* output) {
         const bool isOfVertex = !sl::isBuiltin(output) ||
@@ -63,6 +64,7 @@ void Vertices::warn() const {
     });
     if (lost)
         TZC_WARN(
+            ztSTATUS_INVALID_DATA,
             "the geometry shader emits a vertex without writing its %s, which is undefined behind "
             "each EMIT_VERTEX",
             sl::shownName(lost));

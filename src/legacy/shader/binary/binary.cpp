@@ -269,9 +269,9 @@ ztSTATUS load(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
 
 ztSTATUS ztSHADER_Save(const ztSHADER* shader, void* buffer, uint32_t* size) {
     if (shader && !isDestroyed(shader) && shader->kernelFunctionCount && buffer)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "ztSHADER_Save leaves out the kernels of a program, which "
-                             "ztSHADER_SaveEx stores");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "ztSHADER_Save leaves out the kernels of a program, which "
+                 "ztSHADER_SaveEx stores");
     return save(shader, Variant::Graphics, buffer, size);
 }
 ztSTATUS ztSHADER_SaveEx(const ztSHADER* shader, void* buffer, uint32_t* size) {

@@ -151,8 +151,8 @@ ztSTATUS addSource(ztSHADER* shader, const Source& source) {
 
 // Without a mode the field of the index register has a part of the offset.
 void warnOfNoMode(uint32_t indexReg) {
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the index in temp %u does not count without a ztSL_INDEX_MODE", indexReg);
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the index in temp %u does not count without a ztSL_INDEX_MODE", indexReg);
 }
 
 Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t indexReg) {
@@ -167,11 +167,11 @@ ztSTATUS addRecordSource(ztSHADER* shader, const Source& source, uint32_t offset
     TZC_TRY(checkIndex(indexMode, indexReg));
     const Source operand = withIndex(shader, source, indexMode, indexReg).atOffset(offset);
     if (operand.isIndexed() && offset > ztSL_LOW_OFFSET_MASK)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the offset %d beside an index in the %s shader counts as %u: add the "
-                             "rest to the index",
-                             static_cast<int32_t>(offset), sl::stageName(shader),
-                             offset & ztSL_LOW_OFFSET_MASK);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the offset %d beside an index in the %s shader counts as %u: add the "
+                 "rest to the index",
+                 static_cast<int32_t>(offset), sl::stageName(shader),
+                 offset & ztSL_LOW_OFFSET_MASK);
     // A copied operand brings a part of its offset as indexReg, where atOffset() puts it too.
     if (indexReg && indexReg != operand.indexReg) warnOfNoMode(indexReg);
     return addSource(shader, operand);
@@ -235,9 +235,8 @@ ztSTATUS checkOffset(const ztSHADER* shader, const Record* record, uint32_t offs
                           static_cast<int32_t>(offset));
     const uint32_t count = registersOf(record);
     if (!offset || offset < count || !endsAlone(record)) return ztSTATUS_OK;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the %s shader reads register %u of '%s', which has %u",
-                         sl::stageName(shader), offset, sl::shownName(record), count);
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT, "the %s shader reads register %u of '%s', which has %u",
+             sl::stageName(shader), offset, sl::shownName(record), count);
     return ztSTATUS_OK;
 }
 
@@ -298,9 +297,9 @@ uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
     // What lies in the temps behind would overwrite the other columns, or all of it.
     const ztSHADER_TYPE_INFO& info = sl::typeInfo(type);
     if (count < info.rows && (!count || info.category == ztCATEGORY_FLOAT))
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the %s shader takes %u of the %u temps that a %s needs",
-                             sl::stageName(shader), count, info.rows, info.name);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader takes %u of the %u temps that a %s needs", sl::stageName(shader),
+                 count, info.rows, info.name);
     return sl::newTemps(shader, count);
 }
 

@@ -293,10 +293,10 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     if (last->arrayStride > 0)
         *length = static_cast<int32_t>(byteSize / last->arrayStride);
     else
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "'%s' has no arrayStride, so its length is not known: a loaded shader "
-                             "gets that from its driver",
-                             last->name);
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "'%s' has no arrayStride, so its length is not known: a loaded shader "
+                 "gets that from its driver",
+                 last->name);
     return ztSTATUS_OK;
 }
 

@@ -206,10 +206,10 @@ ztSTATUS addVaryings(ztSHADER* shader, std::span<const char* const> names) {
         } else if (last && !last->endOfBuffer) {
             last->endOfBuffer = true;
         } else {
-            tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                                 "gl_NextBuffer ends a buffer of the %s shader that gets nothing: "
-                                 "the next varying goes there",
-                                 sl::stageName(shader));
+            TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                     "gl_NextBuffer ends a buffer of the %s shader that gets nothing: "
+                     "the next varying goes there",
+                     sl::stageName(shader));
         }
     }
     if (last) last->endOfBuffer = true;
@@ -257,14 +257,14 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
     for (uint32_t i = 0; i < count; ++i)
         TZC_TRY(sl::checkName(shader, "a captured output", names ? names[i] : nullptr));
     if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "transform feedback captures nothing from the fragment shader");
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "transform feedback captures nothing from the fragment shader");
     if (count) sl::warnIfTooLate(shader, "the names for transform feedback");
     if (mode > ztFEEDBACK_SEPARATE)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the mode 0x%x of transform feedback is neither "
-                             "ztFEEDBACK_INTERLEAVED nor ztFEEDBACK_SEPARATE",
-                             mode);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the mode 0x%x of transform feedback is neither "
+                 "ztFEEDBACK_INTERLEAVED nor ztFEEDBACK_SEPARATE",
+                 mode);
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);

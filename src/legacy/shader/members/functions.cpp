@@ -381,13 +381,13 @@ ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel
                                                        const uint32_t* values) {
     if (!kernel || (valueCount && !values)) return ztSTATUS_INVALID_ARGUMENT;
     if (type > ztKERNEL_GROUP_SIZE_HINT)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "%u is no ztKERNEL_PROPERTY_TYPE, and says nothing of the kernel '%s'",
-                             type, kernel->function.name);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "%u is no ztKERNEL_PROPERTY_TYPE, and says nothing of the kernel '%s'", type,
+                 kernel->function.name);
     else if (valueCount != 3)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the size of a work group is 3 numbers, and the kernel '%s' gets %u",
-                             kernel->function.name, valueCount);
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the size of a work group is 3 numbers, and the kernel '%s' gets %u",
+                 kernel->function.name, valueCount);
     TZC_TRY(sl::makeRoom(kernel->properties, kernel->propertyArraySize, kernel->propertyCount));
     TZC_TRY(sl::makeRoom(kernel->propertyValues, kernel->propertyValueArraySize,
                          kernel->propertyValueCount, valueCount));

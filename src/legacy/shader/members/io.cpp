@@ -131,10 +131,10 @@ ztSTATUS addOutputs(ztSHADER* shader, const char* name, uint32_t type, uint32_t 
                           "the output '%s' of the %s shader has %u elements", name,
                           sl::stageName(shader), length);
     if (!length)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                             "the output '%s' of the %s shader has no elements, so there is none: "
-                             "what is no array has 1",
-                             name, sl::stageName(shader));
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the output '%s' of the %s shader has no elements, so there is none: "
+                 "what is no array has 1",
+                 name, sl::stageName(shader));
     // These two are no arrays: the caller has probably swapped the length and the temp.
     const int32_t id = sl::builtinId(name);
     if (length > 1 && shader->type == ztSHADER_TYPE_VERTEX &&

@@ -58,10 +58,10 @@ void warnOfFewTemps(const ztSHADER* shader, const ztVARIABLE* variable) {
         return static_cast<const void*>(other) != variable && range.holds(other->tempIndex);
     };
     if (outputsOf(shader).find(liesThere) || variablesOf(shader).find(liesThere)) return;
-    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
-                         "the variable '%s' of the %s shader goes on to temp %u, and so many are "
-                         "not taken yet",
-                         sl::shownName(variable), sl::stageName(shader), range.end - 1);
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the variable '%s' of the %s shader goes on to temp %u, and so many are "
+             "not taken yet",
+             sl::shownName(variable), sl::stageName(shader), range.end - 1);
 }
 
 // Makes an array of arrays one array of all their elements, if it is none yet.

@@ -41,10 +41,10 @@ ztSTATUS checkBuilt(const ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     TZC_TRY(sl::checkBody(kernel));
     TZC_TRY(sl::checkRoom(shader, kernel));
     if (bodyLengthOf(kernel) == kernel->function.codeLength)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
-                             "the kernel '%s' does nothing: behind the end of its body there is no "
-                             "entry part that calls it",
-                             name);
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the kernel '%s' does nothing: behind the end of its body there is no "
+                 "entry part that calls it",
+                 name);
     return ztSTATUS_OK;
 }
 

@@ -110,8 +110,8 @@ void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
                 continue;
             const ztFUNCTION* own = sl::functionByName(main, sl::nameOf(function));
             if (!own || !own->codeLength) continue;
-            return tzcERR_ReportWarning(
-                __FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_DATA),
+            return TZC_WARN(
+                ztSTATUS_INVALID_DATA,
                 "two of the objects define the function '%s', and all go on with that of main",
                 function->name);
         }
