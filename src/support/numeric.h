@@ -4,6 +4,16 @@
 #include <bit>
 #include <cstdint>
 
+namespace tzc {
+
+// Whether the bits of a float are rather those of a small integer that somebody took for one. It
+// would be nearly 0, below what a shader guards its divisions with.
+constexpr bool isSmallIntegerInFloat(uint32_t bits) {
+    return bits && bits < 0x1000;
+}
+
+}  // namespace tzc
+
 extern "C" {
 
 inline uint32_t tzcPopCount32(uint32_t bits) {

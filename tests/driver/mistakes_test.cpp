@@ -954,26 +954,6 @@ TEST(Mistakes, WarnOfIntegersThatAreReadAsFloats) {
     }
 }
 
-// An operand has the swizzle xxxx until somebody gives it another.
-TEST(Mistakes, WarnOfConstantsThatAreReadByTheirFirstComponent) {
-    for (const auto& [last, swizzle, isNoticed] : {std::tuple{1.0f, NUR_SWIZZLE_XXXX, false},
-                                                   {2.0f, NUR_SWIZZLE_XYZW, false},
-                                                   {2.0f, NUR_SWIZZLE_XXXX, true}}) {
-        Request request;
-        const float value[32] = {1, 1, 1, last};
-        uint32_t id;
-        ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X4, value, &id),
-                  TZC_OK);
-        NUR_Operand* source = request.inst(NUR_OP_ADD)->src[1];
-        NUR_Operand_SetConst(source, NUR_TYPE_FLOAT_X4, id);
-        NUR_Operand_SetSwizzle(source, swizzle);
-        const std::string console = request.compile();
-        EXPECT_EQ(console.find("first component of a constant vec4 for all") != console.npos,
-                  isNoticed)
-            << console;
-    }
-}
-
 // Its id may lead to any symbol, also to one that is no value.
 TEST(Mistakes, IdsOfAnotherShaderMayLeadToAMember) {
     Request request;
@@ -1573,6 +1553,10 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n CONVERT i, v.x\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n KILL.lt sum.x, 0.0\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n JMPC.gt out, sum.x, 9.0\n"), ""},
+        // Ends in its first round, since i is known.
+        {"MOV sum, 0.0\n MOV i, 1\n LABEL on:\n LOAD v, b, 0\n ADD sum, sum, v\n"
+         "JMPC.ne out, i, 0\n JMP on\n LABEL out:",
+         ""},
         // One round, or many that end in another way, may be what a uniform chooses between.
         {"MOV sum, 0.0\n LABEL on:\n" + load + "ADD sum, sum, v\n JMPC.lt on, n, 3", ""},
     };

@@ -8,6 +8,7 @@
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
 #include "support/block_table.h"
+#include "support/numeric.h"
 #include "support/vector.h"
 #include "tzc/nur/symbol.h"
 
@@ -57,30 +58,15 @@ bool mayLackArgument(uint32_t function, size_t argument) {
 void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, uint32_t givenTypeId,
                       std::span<const uint32_t> words) {
     if (typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
+    const bool isGivenAsFloat = typeInfo(givenTypeId).componentTypeId == NUR_TYPE_FLOAT;
+    if (isGivenAsFloat && isOpenClKernel(functionOf(inst)->shader)) return;
     for (const uint32_t word : words) {
-        if (!isNoUsualFloat(word)) continue;
-        if (typeInfo(givenTypeId).componentTypeId == NUR_TYPE_FLOAT &&
-            isOpenClKernel(functionOf(inst)->shader))
-            return;
+        if (!(isGivenAsFloat ? isSmallIntegerInFloat(word) : isNoUsualFloat(word))) continue;
         return TZC_WARN(TZC_ERR_INVALID_DATA,
                         "%s in the %s stage takes the bits of the integer %u for a "
                         "float",
                         nameOf(inst), stageName(functionOf(inst)->shader), word);
     }
-}
-
-// A source that nobody gave a swizzle reads the first component for all.
-void warnOfForgottenSwizzle(const NUR_Inst* inst, const NUR_Operand* source,
-                            std::span<const uint32_t> words) {
-    const bool isWanted = source->swizzle == NUR_SWIZZLE_XXXX &&
-                          typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR &&
-                          opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
-                          inst->dest->swizzle != NUR_ENABLE_X;
-    if (!isWanted || std::ranges::count(words, words[0]) == std::ssize(words)) return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage gets the first component of a constant %s for all, as "
-             "its swizzle is xxxx",
-             nameOf(inst), stageName(functionOf(inst)->shader), typeInfo(source->typeId).name);
 }
 
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -89,7 +75,6 @@ TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t count = typeInfo(constant->typeId).componentCount;
     const std::span words(constant->value.u32, count);
     warnOfTinyFloats(inst, source, constant->typeId, words);
-    if (count > 1) warnOfForgottenSwizzle(inst, source, words);
     if (!count || count >= typeInfo(source->typeId).componentCount) return TZC_OK;
     return refuse(inst, "constant with as many components as it reads");
 }

@@ -30,6 +30,25 @@ bool comparesStart(const TZC_LOOP_INFO* loop) {
     return test->srcCount && test->src[0]->kind == NUR_OPND_IMMEDIATE;
 }
 
+bool isKnownEverywhere(const TZC_LOOP_INFO* loop, const Regs& read) {
+    bool isWritten = false;
+    const bool isOpen = anyInst(loop->opts->function->shader, [&](NUR_Inst* inst) {
+        if (!regsWritten(inst).overlaps(read)) return false;
+        isWritten = true;
+        return inst->opcode != NUR_OP_MOV || !isLiteral(inst->src[0]);
+    });
+    return isWritten && !isOpen;
+}
+
+// Whether constant propagation will know the outcome. It then removes the test, and the loop if the
+// test leads out at once.
+bool comparesNumbers(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
+    NUR_Inst* jump = block->last;
+    return std::ranges::all_of(sourcesOf(jump), [loop, jump](NUR_Operand* source) {
+        return isLiteral(source) || isKnownEverywhere(loop, regsRead(jump, source));
+    });
+}
+
 // Whether a function that the loop may call ends the fragment, or has code that is not known.
 bool mayEndInCall(const TZC_LOOP_INFO* loop) {
     const NUR_Function* caller = loop->opts->function;
@@ -52,7 +71,9 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
     if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
-    const auto isSame = [loop](const auto& exit) { return testsTheSame(loop, exit.key); };
+    const auto isSame = [loop](const auto& exit) {
+        return testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key);
+    };
     const bool endLeadsOut = leadsOut(loop, loop->end),
                endIsSame = testsTheSame(loop, loop->end) && comparesStart(loop);
     if ((endLeadsOut ? !endIsSame : loop->breaks.empty()) ||

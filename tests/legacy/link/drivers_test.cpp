@@ -544,8 +544,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "writes integers to its output 'gl_PointSize', which takes floats"},
         {"F2I i2, a\n TEXLD t1, s, i2.xyyy", "TEXLD .* has a coordinate of integers"},
         {"F2I i2, a\n TEXLD_U t1, s, i2.xyyy", ""},
-        {"TEXLD t1, s.x, pair.xyyy", "TEXLD .* takes 's' with the swizzle XXXX"},
-        {"TEXLD t2.x, s.x, pair.xyyy\n MUL t1, a, t2.x", ""},
+        {"TEXLD t1, s.x, pair.xyyy", ""},  // a texture of one channel, read as grey
+        {"MAX t1, a, 1e-38", ""},
         {"TEXLOD s, 3\n TEXLD t1, s, pair.xyyy", "TEXLOD .* gives an integer, and the coordinate"},
         {"TEXLOD s, 0\n TEXLD t1, s, pair.xyyy", ""},
         {"uniformblock u size(16) { float4 m offset(0) }\n MOV t1, a",
@@ -570,6 +570,16 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MUL t1, a, t5\n CALL f\n ADD t1, t1, t5\n function f(out t5) {\n MOV t5, a\n RET\n }",
          "reads temp 5 before it is written"},
         {"CALL f\n MUL t1, a, t5\n CALL f\n function f(out t5) {\n MOV t5, a\n RET\n }", ""},
+        // What the first call makes, a later one reads.
+        {"MOV t2.x, 0.0\n CALL g\n MOV t1, t6\n CALL g\n ADD t1, t1, t6\n"
+         "function g(out t6) {\n JMP.EQ make, t2.x, 0.0\n MUL t6, t5, 2.0\n RET\n"
+         "make:\n CALL f\n MOV t2.x, 1.0\n MUL t6, t5, 2.0\n RET\n }\n"
+         "function f() {\n MOV t5, a\n RET\n }",
+         ""},
+        {"MOV t2.x, 0.0\n CALL g\n MOV t1, t6\n CALL g\n ADD t1, t1, t6\n"
+         "function g(out t6) {\n JMP.EQ make, t2.x, 0.0\n MUL t6, t5, 2.0\n RET\n"
+         "make:\n MOV t5, a\n MOV t2.x, 1.0\n MUL t6, t5, 2.0\n RET\n }",
+         ""},
         {"MOV t1, a\n MOV t3.x, 0.0\n again:\n JMP.Z first, t3.x\n ADD t1, t1, t5\n first:\n"
          "CALL f\n ADD t3.x, t3.x, 1.0\n JMP.L again, t3.x, 4.0\n"
          "function f(out t5) {\n MOV t5, a\n RET\n }",

@@ -140,6 +140,7 @@ TEST_F(LegacyBinary, ACopyOutlivesItsSource) {
     uint32_t count;
     require(ztSHADER_GetUniformBlockUniformCount(shader.get(), shader->uniformBlocks[0], &count));
     shader->uniforms[0]->addressChainNext = shader->uniforms[1];
+    shader->functions[0]->codeLength = 0;  // as if its body were still to come
     require(ztSHADER_BeginFunction(shader.get(), shader->functions[0]));
     require(ztSHADER_AddTypeNameBuffer(shader.get(), 5, "Name"));
     const std::string text = dumpShader(shader.get());

@@ -328,9 +328,11 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_EndFunction(s, g); });
     require(ztSHADER_AddOpcode(s, ztSL_RET, 0, 0, ztSL_FLOAT, kHigh, 0));
     require(ztSHADER_EndFunction(s, f));
-    require(ztSHADER_BeginFunction(s, f));
     refuses("'f' of the vertex shader has a body already", ztSTATUS_INVALID_REQUEST,
-            [&] { return ztSHADER_EndFunction(s, f); });
+            [&] { return ztSHADER_BeginFunction(s, f); });
+    EXPECT_EQ(f->codeLength, 1u);
+    require(ztSHADER_BeginFunction(s, g));
+    require(ztSHADER_EndFunction(s, g));
     refuses("'g' is none of the fragment shader", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_BeginFunction(other.get(), g); });
     const LegacyShaderPtr kernels = newShader(ztSHADER_TYPE_CL);
@@ -353,17 +355,6 @@ TEST(LegacyBuilder, WarnsWhereTheNextTempWouldBeTheSame) {
     EXPECT_EQ(said([&] { ztSHADER_NewTempRegs(s, 0, ztTYPE_UNKNOWN); }), "");
     EXPECT_THAT(said([&] { ztSHADER_NewTempRegs(s, 0, ztTYPE_INT); }),
                 testing::HasSubstr("takes 0 of the 1 temps that a int needs"));
-    const uint32_t first = ztSHADER_NewTempRegs(s, 2, ztTYPE_FLOAT_X4);
-    EXPECT_EQ(said([&] { require(ztSHADER_AddVariable(s, "a", ztTYPE_FLOAT_X4, 2, first)); }), "");
-    // Another name for what lies there.
-    EXPECT_EQ(said([&] { require(ztSHADER_AddVariable(s, "b", ztTYPE_FLOAT_X4, 3, first)); }), "");
-    const uint32_t one = ztSHADER_NewTempRegs(s, 1, ztTYPE_FLOAT_X4);
-    (void)ztSHADER_NewTempRegs(s, 1, ztTYPE_FLOAT_X4);
-    EXPECT_THAT(said([&] { require(ztSHADER_AddVariable(s, "c", ztTYPE_FLOAT_X4, 3, one)); }),
-                testing::HasSubstr("variable 'c' of the vertex shader goes on to temp"));
-    // Whoever numbers temps himself takes none.
-    EXPECT_EQ(said([&] { require(ztSHADER_AddVariable(s, "d", ztTYPE_FLOAT_X4, 3, one + 9)); }),
-              "");
 }
 
 // The sanitizers tell of those that read its memory.

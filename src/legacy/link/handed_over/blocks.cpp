@@ -41,12 +41,16 @@ const char* faultOfMember(const Block* block, const Member* member) {
     return nullptr;
 }
 
-// Whoever asks for one of two by its name gets the first.
+// Whoever asks for one of two by its name gets the first. Long blocks are not searched to the end.
 template <class Member>
 bool hasOlderTwin(Members<Member> members, const Member* member) {
+    uint32_t left = 32;
     const Member* other = members.at(member->prevSibling);
-    while (other && !sl::haveOneName(other, member)) other = members.at(other->prevSibling);
-    return other;
+    while (other && left && !sl::haveOneName(other, member)) {
+        other = members.at(other->prevSibling);
+        --left;
+    }
+    return other && left;
 }
 
 template <class Block, class Member>

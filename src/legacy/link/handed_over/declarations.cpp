@@ -5,6 +5,7 @@
 // temps.cpp, and what functions declare of their arguments for arguments.cpp.
 #include "legacy/link/handed_over/checks.h"
 #include "nur/symbol/builtin_names.h"
+#include "support/numeric.h"
 
 namespace tzc::tree {
 
@@ -137,7 +138,7 @@ bool hasTinyFloats(const ztUNIFORM* uniform) {
     return numbersOf(uniform) == Numbers::kFloats &&
            std::ranges::any_of(std::span(uniform->initializer)
                                    .first(std::min<size_t>(words, ztUNIFORM_INITIALIZER_WORDS)),
-                               isNoUsualFloat);
+                               isSmallIntegerInFloat);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "legacy/link/handed_over/numbers.h"
+#include "support/numeric.h"
 
 namespace tzc::tree {
 
@@ -141,7 +142,7 @@ Numbers numbersHeld(const ztSHADER* shader, const Source& source, bool isAddress
     if (source.isConstant() && !source.longBits()) return Numbers::kAny;  // a zero is one of all
     // Kernels say so with as_float().
     if (source.isConstant() && sl::isFloat(source.format) && !sl::isLong(source.format) &&
-        isNoUsualFloat(source.bits()) && shader->type != ztSHADER_TYPE_CL)
+        isSmallIntegerInFloat(source.bits()) && shader->type != ztSHADER_TYPE_CL)
         return Numbers::kIntegers;
     if (source.isTemp() || source.isConstant() || (!sl::isFloat(source.format) && !isAddress))
         return numbersOfFormat(source.format);

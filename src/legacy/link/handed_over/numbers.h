@@ -38,10 +38,6 @@ constexpr bool isNormalized(uint32_t format) {
     return format == ztSL_SNORM8 || format == ztSL_UNORM8 || format == ztSL_SNORM16 ||
            format == ztSL_UNORM16;
 }
-// Whether the bits are hardly those of a float that anybody means, but of an integer: nearly 0.
-constexpr bool isNoUsualFloat(uint32_t bits) {
-    return bits && bits < 0x800000;
-}
 // Whether it writes 8 or 16 bits to memory, the low ones of an integer.
 bool storesLowBits(const ztSL_INSTRUCTION& inst);
 // kAny for what is no number, such as a sampler.

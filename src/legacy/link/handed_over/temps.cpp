@@ -163,6 +163,10 @@ uint32_t Temps::endOfStretch(uint32_t index) const {
     for (const Inst& inst : code.subspan(start, index - start))
         if (sl::isJump(inst) && inst.target.index > index)
             entry = std::min(entry, inst.target.index);
+    // A later call of the function may read what this one writes.
+    if (functionsOf(shader_).find(
+            [index](const ztFUNCTION* function) { return sl::holds(function, index); }))
+        return entry;
     // From there only a loop leads back.
     for (const Inst& inst : code.subspan(entry, end - entry))
         if (sl::isJump(inst) && inst.target.index <= index) return entry;

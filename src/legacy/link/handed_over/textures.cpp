@@ -112,19 +112,6 @@ void Textures::warnOfNoShadow(const Inst& load, const ztUNIFORM* sampler) const 
                       sl::typeInfoOf(sampler).name);
 }
 
-// The swizzle of a sampler is that of the texel. XXXX is right for the address of a block, and may
-// have been copied from there.
-static void warnOfOneChannel(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler) {
-    const Source source = sl::sourceOf(load, 0);
-    const uint32_t enable = load.target.enable;
-    if (source.isUniform() && !source.swizzle && std::popcount(enable) > 1 &&
-        !(typeFlagsOf(typeIdOf(sampler)) & NUR_BUILTIN_SAMPLER_SHADOW))
-        TZC_WARN_ONCE(handed, Doubt::kComponents,
-                      "%s in the %s shader takes '%s' with the swizzle XXXX, and so gives the x of "
-                      "the texel to all components",
-                      nameOf(load), sl::stageName(handed.shader), sampler->name);
-}
-
 ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
     // What modifies a texture load counts for the next one, whatever sampler it names.
     const ztUNIFORM* before = std::exchange(modifiersSampler_, sampler);
@@ -138,7 +125,6 @@ ztSTATUS Textures::check(const Inst& inst, const ztUNIFORM* sampler) {
 
     TZC_TRY(checkKind(inst, sampler));
     warnOfNoShadow(inst, sampler);
-    warnOfOneChannel(handed_, inst, sampler);
     warnOfTexelNumbers(handed_, inst, sampler);
     if (modifier_) warnOfLevelNumbers(handed_, *modifier_, inst);
     warnOfWholeCoordinate(handed_, inst, modifier_);

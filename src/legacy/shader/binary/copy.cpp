@@ -188,7 +188,6 @@ ztSTATUS ztSHADER_Copy(ztSHADER* target, const ztSHADER* source) {
     TZC_TRY(checkAlive(target));
     if (!source) return ztSTATUS_INVALID_ARGUMENT;
     if (target == source) return ztSTATUS_OK;
-    TZC_TRY(checkNotDestroyed(target));
     TZC_TRY(checkNotDestroyed(source));
     sl::cleanUp(target);
     copySettings(*target, *source);

@@ -51,6 +51,10 @@ ztSTATUS begin(ztSHADER* shader, ztFUNCTION* routine) {
     if (open && open != routine)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' begins in '%s'",
                           routine->name, open->name);
+    if (routine->codeLength)
+        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST,
+                          "the function '%s' of the %s shader has a body already", routine->name,
+                          sl::stageName(shader));
     sl::closeInstruction(shader);
     routine->codeStart = shader->lastInstruction;
     return sl::defineLabel(shader, routine->label, routine->codeStart,
@@ -61,10 +65,6 @@ ztSTATUS end(ztSHADER* shader, ztFUNCTION* routine, bool hasBegun) {
     if (!hasBegun)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the function '%s' ends without a beginning",
                           routine->name);
-    if (routine->codeLength)
-        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST,
-                          "the function '%s' of the %s shader has a body already", routine->name,
-                          sl::stageName(shader));
     sl::closeInstruction(shader);
     routine->tempCount = shader->tempRegCount - routine->firstTemp;
     // ztSHADER_NewTempRegs() has noted the last one that it gave the function, if there was any.

@@ -46,24 +46,6 @@ void walkFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* 
     walk(walk, root);
 }
 
-// A front end that takes temps has taken the first one, and none for the rest: the next variable
-// would lie there. Whoever numbers them himself has taken none, unless the variable is another name
-// for something before it.
-void warnOfFewTemps(const ztSHADER* shader, const ztVARIABLE* variable) {
-    const sl::TempRange range = sl::tempRangeOf(variable);
-    if (!range.size() || !range.first || range.first >= shader->tempRegCount ||
-        range.end <= shader->tempRegCount)
-        return;
-    const auto liesThere = [&](const auto* other) {
-        return static_cast<const void*>(other) != variable && range.holds(other->tempIndex);
-    };
-    if (outputsOf(shader).find(liesThere) || variablesOf(shader).find(liesThere)) return;
-    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-             "the variable '%s' of the %s shader goes on to temp %u, and so many are "
-             "not taken yet",
-             sl::shownName(variable), sl::stageName(shader), range.end - 1);
-}
-
 // Makes an array of arrays one array of all their elements, if it is none yet.
 template <class Record>
 void flatten(Record* record) {
@@ -124,7 +106,6 @@ ztSTATUS ztSHADER_AddVariable(ztSHADER* shader, const char* name, uint32_t type,
                                    ztPRECISION_DEFAULT, 0, -1, -1, nullptr));
     ztVARIABLE* variable = lastVariable(shader);
     variable->arrayLength = variable->topLevelArraySize = arrayLength;
-    warnOfFewTemps(shader, variable);
     return ztSTATUS_OK;
 }
 
@@ -152,7 +133,6 @@ ztSTATUS ztSHADER_AddVariableEx(ztSHADER* shader, const char* name, uint32_t typ
     variable->parent = parent;
     variable->prevSibling = prevSibling;
     sl::linkIntoTree(variablesOf(shader), variable, static_cast<int16_t>(shader->variableCount));
-    warnOfFewTemps(shader, variable);
     return append(shader, variable, position);
 }
 
