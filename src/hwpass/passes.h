@@ -6,7 +6,9 @@
 // TZC_LLPREPROC may get a uint32_t, which it sets when the shader should be inlined. TZC_FCP gets
 // one: whether registers will be allocated.
 
-// Vision instructions write their variable themselves, where front ends copy the result there.
+// Front ends let a vision instruction write a helper variable, and copy that to the one that the
+// shader means: the instruction comes to write the latter itself. TZC_TEMPFOLD does the same for
+// others, later.
 TZC_DECLARE_PASS(TZC_MOVFOLD);
 // Deletes the instructions that do nothing.
 TZC_DECLARE_PASS(TZC_REMOVENOP);
@@ -15,15 +17,16 @@ TZC_DECLARE_PASS(TZC_REMOVENOP);
 TZC_DECLARE_PASS(TZC_SYMUSAGE);
 // The chip has no operand for the offset of a texture read, which counts texels: textureOffset(s,
 // uv, offset) becomes texture(s, uv + offset / size), with the size of the mip level that is read.
+// Where the chip chooses the level, an instruction asks it beforehand which one it will be.
 TZC_DECLARE_PASS(TZC_TEXLODEXPAND);
 // Atomics on the memory of a work group become calls of library functions in which the invocations
 // take turns: on some chips atomics at different addresses spoil each other's results.
 TZC_DECLARE_PASS(TZC_ATOMPATCH);
 // Registers that may be read before they are written start at 0.
 TZC_DECLARE_PASS(TZC_VARINIT);
-// Vulkan shaders name a texture and the way to filter it apart, and the chip wants one number for
-// both. Each pair that the shader uses, such as (picture, smooth), becomes a uniform of its own,
-// which gets that number.
+// Vulkan shaders name a texture and the way to filter it apart, but a slot of the chip holds both.
+// Each pair that the shader uses, such as (picture, smooth), becomes one sampler here. TZC_UA gives
+// it a slot, which the driver fills with the two.
 TZC_DECLARE_PASS(TZC_COMBSAMPLER);
 // Marks the functions that get a texture or an image as an argument. They must be inlined, as no
 // register can hold one.
@@ -114,10 +117,10 @@ TZC_DECLARE_PASS(TZC_FCP);
 // 32 bits, the comparison becomes an instruction of its own, which runs for each thread, and the
 // jump tests what this has found.
 TZC_DECLARE_PASS(TZC_CGPREPROC);
-// Vision instructions cannot begin to read in the middle of a register. So the uniforms that they
-// name are placed from x on. Where the chip delivers the address of the work group's memory in the
-// w of gl_LocalInvocationID, VX_ATOMICADD, which counts in that memory, could not read it: the
-// address is first copied to the x of another register.
+// Vision instructions read most of their sources from the x of a register on, and cannot begin in
+// its middle. So the uniforms that they name are placed from x on. Where the chip delivers the
+// address of the work group's memory in the w of gl_LocalInvocationID, VX_ATOMICADD, which counts
+// in that memory, could not read it: the address is first copied to the x of another register.
 TZC_DECLARE_PASS(TZC_CLLOCALIDFIX);
 // Copies constants to registers where an instruction would read more of them than it can.
 TZC_DECLARE_PASS(TZC_READPORTFIX);

@@ -33,7 +33,8 @@ TZC_DECLARE_PASS(TZC_IL);
 // Control-flow optimisation: leads jumps past tests whose outcome is known, joins a comparison and
 // the jump that tests its result, and removes jumps that do nothing and code that nobody reaches.
 TZC_DECLARE_PASS(TZC_CFO);
-// Common subexpressions: what has been computed already is read from there.
+// Common subexpressions: what has been computed already, in the same block or in one that always
+// runs before, is read from there.
 TZC_DECLARE_PASS(TZC_LCSE);
 // Dead code elimination: removes what no result depends on, channel by channel.
 TZC_DECLARE_PASS(TZC_DCE);
@@ -59,7 +60,8 @@ TZC_DECLARE_PASS(TZC_SIMP);
 TZC_DECLARE_PASS(TZC_PH);
 // Constant propagation and folding, across blocks.
 TZC_DECLARE_PASS(TZC_CPF);
-// Vectorisation: packs narrow work of one block into fewer, wider instructions.
+// Vectorisation: packs instructions of one block that use few channels into fewer that use more:
+// t.x = a.x + b.x and u.x = a.y + b.y become t.xy = a.xy + b.xy.
 TZC_DECLARE_PASS(TZC_VEC);
 // Loads at once what lies side by side in a uniform block.
 TZC_DECLARE_PASS(TZC_JOINLOADS);
