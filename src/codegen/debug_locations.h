@@ -1,12 +1,15 @@
-/* Register allocation tells the debug information here where the registers of variables went. */
+/* Register allocation tells the debug information here where the registers of variables went. A
+ * software location (SWLoc) is where a variable, or a part of it, was before: in the compiler's
+ * numbered registers, or in a block. A hardware location (HWLoc) is its place in the chip. */
 #pragma once
 
 #include "tzc/debuginfo.h"
 
 namespace tzc {
 
-/* Until the code has its pcs, the endPc of a variable's register says whether the value is there
- * from the start. Then setPcsOfPlaces() puts the true one. */
+/* A hardware location is made before the code has its pcs. Until then its endPc is no pc, but one
+ * of these: whether the value is there from the start. setPcsOfPlaces() needs that to find the pcs,
+ * and puts the true endPc in its place. */
 enum EndBeforePcs : uint16_t {
     kNotYetThere = 0,
     kThereFromStart = UINT16_MAX

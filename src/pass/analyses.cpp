@@ -11,6 +11,11 @@ using namespace tzc;
 
 namespace {
 
+// Each analysis rests on those to its left:
+//
+//     call graph <- CFG <- def-use <- chains <- webs
+//                                            <- liveness
+
 // The flags of passes for which an analysis is built: because they ask for it, or for another that
 // rests on it.
 constexpr uint32_t kNeedsLiveness = TZC_PASS_NEEDS_LIVENESS;
@@ -54,7 +59,7 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
     const bool spoilsBlocks = invalidations & TZC_PASS_SPOILS_BLOCKS;  // the chains outlive them
 
-    // Each analysis goes with what it rests on.
+    // Each analysis goes with any that it rests on.
     const bool callGraphGoes = spoiled & TZC_PASS_SPOILS_CALL_GRAPH;
     const bool cfgGoes = callGraphGoes || spoiled & TZC_PASS_SPOILS_CFG;
     const bool defUseGoes = cfgGoes || spoiled & TZC_PASS_SPOILS_DEF_USE;

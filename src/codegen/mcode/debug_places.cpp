@@ -76,13 +76,14 @@ class FirstAssignments {
         if (place.isRegister) {
             for (uint32_t reg = place.regFirst; reg <= place.regLast; ++reg)
                 for (const uint32_t channel : Channels(place.channelMask))
-                    first = earlier(first, at(toRegisters_, NUR_CHANNEL_COUNT * reg + channel));
+                    first =
+                        reachingLower(first, at(toRegisters_, NUR_CHANNEL_COUNT * reg + channel));
             return first;
         }
         for (uint32_t offset = place.offsetStart; offset < place.offsetEnd; offset += kSlotSize)
-            first = earlier(first, at(toMemory_, offset / kSlotSize));
+            first = reachingLower(first, at(toMemory_, offset / kSlotSize));
         for (const NUR_Inst* store : toElements_)
-            if (isOf(source, store)) first = earlier(first, store);
+            if (isOf(source, store)) first = reachingLower(first, store);
         return first;
     }
 
@@ -118,12 +119,13 @@ class FirstAssignments {
         return isChanged;
     }
 
-    const NUR_Inst* earlier(const NUR_Inst* a, const NUR_Inst* b) const {
+    // Of two assignments, the one behind which the lower pc may run. Either may be null.
+    const NUR_Inst* reachingLower(const NUR_Inst* a, const NUR_Inst* b) const {
         return !a || (b && pcBehind(b) < pcBehind(a)) ? b : a;
     }
     TZC_ERR note(Vector<const NUR_Inst*>& writers, uint32_t place, const NUR_Inst* inst) const {
         if (place >= writers.size()) TZC_TRY(writers.resize(place + 1));
-        writers[place] = earlier(writers[place], inst);
+        writers[place] = reachingLower(writers[place], inst);
         return TZC_OK;
     }
     static const NUR_Inst* at(const Vector<const NUR_Inst*>& writers, uint32_t place) {
@@ -158,7 +160,8 @@ uint16_t narrow(uint32_t pc) {
 }
 
 // A variable in memory is in a register before it is stored for the first time. The debugger can
-// read it there while that store runs, which is one pc more.
+// read it there while that store runs. So a variable that the STORE_S at pc 7 takes from r2 is in
+// r2 at pc 7, and in memory from pc 8 on.
 TZC_ERR addRegisterOfStore(const TZC_MC_GEN_CONTEXT* ctx, uint16_t variable, uint32_t placeChannels,
                            const NUR_Inst* store) {
     // The register has the value in the same channels as the memory.
@@ -191,12 +194,14 @@ TZC_ERR setPcsOfPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             const uint32_t start = first ? assignments.pcBehind(first) : 0;
             info->hwLocs[i].startPc = narrow(start);
             info->hwLocs[i].endPc = narrow(ctx->pc - 1);
-            // Told of a variable of one register, since a store has only one of several. Not where
-            // a loop leads from the store to earlier code. The new place becomes the first of the
-            // list, where this loop no longer comes.
+            // One store would not have all registers of a variable that takes several.
             const bool isStored = first && !place.isRegister && source.regFirst == source.regLast;
-            if (isStored && ctx->entries[first->id].pc + 1 == start)
+            // If code above the store runs behind it, as in a loop, the memory is told for the
+            // store's pc already.
+            if (isStored && ctx->entries[first->id].pc + 1 == start) {
+                // The new place goes to the front of the list, which this walk has left behind.
                 TZC_TRY(addRegisterOfStore(ctx, index, place.channelMask, first));
+            }
         }
     }
     return TZC_OK;

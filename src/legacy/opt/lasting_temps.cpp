@@ -54,6 +54,7 @@ ztSTATUS opt::findLastingTemps(ztOPTIMIZER* optimizer) {
         const ztOPT_FUNCTION* function = ztOpt_FindFunctionOfCode(optimizer, code);
         if (!function) continue;
         for (const Read& read : readsOf(optimizer, code)) {
+            // What a call, a return or an emit reads (isImplicit) it only hands on.
             if (read.isImplicit || isOwnTemp(optimizer, function, read.cell) ||
                 !mayReadFromBeforeCall(optimizer, read, isWrittenInParts) ||
                 std::exchange(isListed[read.cell], true))

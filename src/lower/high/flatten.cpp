@@ -251,8 +251,9 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     return TZC_OK;
 }
 
-// A front end that tells a debugger of the variable has reserved its registers. Without an end it
-// is flattened like any other, while the next free register is the first of its own.
+// A front end that tells a debugger of the variable has reserved its registers. The leaves take
+// theirs in order from nextVirReg on, so for their time that is the first reserved one. Without an
+// endVirReg the variable is flattened like any other.
 static TZC_ERR flattenReserved(NUR_Shader* shader, NUR_Symbol* variable) {
     const uint32_t end = std::exchange(variable->endVirReg, 0);
     const uint32_t next = std::exchange(shader->nextVirReg, variable->firstVirReg);

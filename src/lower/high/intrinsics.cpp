@@ -240,6 +240,10 @@ constexpr TZC_PATTERN kQuerySamples[] = {{{kCall},
      emit(NUR_OP_MOV, o1, t1(readY))}}};
 
 // The layer of an array is the nearest whole number from 0 on; a line is the row y = 0 of a plane.
+// So where a1 is the coordinate:
+//
+//     an array of lines    t1 = (a1.x, 0, max(floor(a1.y + 0.5), 0))
+//     any other array      t1 = a1, but with max(floor(layer + 0.5), 0) as its layer
 constexpr Slot kModifiers = o3(takeModifiers);
 constexpr Slot kLineModifiers = o3(inTurn<takeModifiers, flattenGradients>);
 #define LINE_AND_LAYER                                                                             \

@@ -60,6 +60,7 @@ TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst
 
 }  // namespace
 
+// Whoever made `to` gave it the opcode and type of `from`.
 TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     NUR_Function* function = functionOf(to);
     const bool wasInBlock = to->inBlock;
@@ -67,7 +68,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->control = from->control;
     to->inBlock = wasInBlock;  // `control` has it as well
     to->sourceLocation = from->sourceLocation;
-    to->flagA = from->flagA;
+    to->flagA = from->flagA;  // the library only keeps these two
     to->flagB = from->flagB;
     if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);
 

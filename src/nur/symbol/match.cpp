@@ -11,9 +11,8 @@
 //
 // Two that are no pair are no mistake, but uniforms with two names must not share a location.
 //
-// NUR_Symbol_CheckIdentical() and NUR_Symbol_CheckUboIdentical() use their `matched` for two
-// things: on entry it says whether the types are known to be the same, and on return whether the
-// two are a pair.
+// For callers outside, `matched` says two things: on entry whether the types are known to be the
+// same, and on return whether the two are a pair.
 #include <algorithm>
 #include <cstring>
 
@@ -118,15 +117,60 @@ bool isBlockMember(const NUR_Symbol* symbol) {
            symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER;
 }
 
+// ---- uniforms and images
+
+TZC_ERR checkUniforms(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
+                      const NUR_Symbol* b, bool areTypesKnown, bool checkPrecision,
+                      bool* outArePair);
+
 TZC_ERR checkFields(const NUR_Shader* shaderA, const NUR_Type* typeA, const NUR_Shader* shaderB,
-                    const NUR_Type* typeB, uint32_t checkPrecision) {
+                    const NUR_Type* typeB, bool checkPrecision) {
     const auto fieldsA = fieldsOf(typeA);
     const auto fieldsB = fieldsOf(typeB);
     if (fieldsA.size() != fieldsB.size()) return TZC_ERR_DECLARATION_MISMATCH;
     for (size_t i = 0; i < fieldsA.size(); ++i) {
-        uint32_t matched = 1;  // known types: those of the structs were compared with all fields
-        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
-                                          symbolAt(shaderB, fieldsB[i]), checkPrecision, &matched));
+        // The types of the structs were compared with all fields.
+        bool arePair;
+        TZC_TRY(checkUniforms(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
+                              symbolAt(shaderB, fieldsB[i]), /*areTypesKnown=*/true, checkPrecision,
+                              &arePair));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR checkUniforms(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
+                      const NUR_Symbol* b, bool areTypesKnown, bool checkPrecision,
+                      bool* outArePair) {
+    *outArePair = false;
+    if (!isPair(shaderA, a, shaderB, b)) {
+        const bool shareLocation = a->location != -1 && a->location == b->location;
+        return shareLocation && !matchesByLocation(a) ? TZC_ERR_DECLARATION_MISMATCH : TZC_OK;
+    }
+    if (a->kind != b->kind) return TZC_ERR_DECLARATION_MISMATCH;
+    *outArePair = true;
+
+    const NUR_Type* typeA = typeAt(shaderA, a->typeId);
+    const NUR_Type* typeB = typeAt(shaderB, b->typeId);
+    if (!areTypesKnown && !NUR_Type_Identical(shaderA, typeA, shaderB, typeB)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    const bool haveLocations = a->location != -1 && b->location != -1;
+    if (haveLocations && a->location != b->location) return TZC_ERR_DECLARATION_MISMATCH;
+    if (typeA && typeB && typeA->kind == NUR_TYPEKIND_STRUCT) {
+        return checkFields(shaderA, typeA, shaderB, typeB, checkPrecision);
+    }
+
+    if (checkPrecision && shaderA->clientKind != NUR_CLIENT_GL &&
+        precisionOf(shaderA, a) != precisionOf(shaderB, b)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    if ((!matchesByLocation(a) && !samePlace(a, b)) ||
+        (a->kind == NUR_SYM_IMAGE && a->imageFormat != b->imageFormat) ||
+        a->storageClass != b->storageClass) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    if (isBlockMember(a) && isBlockMember(b) && !membersShareBlock(shaderA, a, shaderB, b)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
     }
     return TZC_OK;
 }
@@ -208,39 +252,11 @@ uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* inputShader, const NUR_Symbol
 TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
                                   const NUR_Shader* shaderB, const NUR_Symbol* b,
                                   uint32_t checkPrecision, uint32_t* matched) {
-    const bool areTypesKnown = *matched != 0;
-    *matched = 0;
-    if (!isPair(shaderA, a, shaderB, b)) {
-        const bool shareLocation = a->location != -1 && a->location == b->location;
-        return shareLocation && !matchesByLocation(a) ? TZC_ERR_DECLARATION_MISMATCH : TZC_OK;
-    }
-    if (a->kind != b->kind) return TZC_ERR_DECLARATION_MISMATCH;
-    *matched = 1;
-
-    const NUR_Type* typeA = typeAt(shaderA, a->typeId);
-    const NUR_Type* typeB = typeAt(shaderB, b->typeId);
-    if (!areTypesKnown && !NUR_Type_Identical(shaderA, typeA, shaderB, typeB)) {
-        return TZC_ERR_DECLARATION_MISMATCH;
-    }
-    const bool haveLocations = a->location != -1 && b->location != -1;
-    if (haveLocations && a->location != b->location) return TZC_ERR_DECLARATION_MISMATCH;
-    if (typeA && typeB && typeA->kind == NUR_TYPEKIND_STRUCT) {
-        return checkFields(shaderA, typeA, shaderB, typeB, checkPrecision);
-    }
-
-    if (checkPrecision && shaderA->clientKind != NUR_CLIENT_GL &&
-        precisionOf(shaderA, a) != precisionOf(shaderB, b)) {
-        return TZC_ERR_DECLARATION_MISMATCH;
-    }
-    if ((!matchesByLocation(a) && !samePlace(a, b)) ||
-        (a->kind == NUR_SYM_IMAGE && a->imageFormat != b->imageFormat) ||
-        a->storageClass != b->storageClass) {
-        return TZC_ERR_DECLARATION_MISMATCH;
-    }
-    if (isBlockMember(a) && isBlockMember(b) && !membersShareBlock(shaderA, a, shaderB, b)) {
-        return TZC_ERR_DECLARATION_MISMATCH;
-    }
-    return TZC_OK;
+    bool arePair;
+    const TZC_ERR err = checkUniforms(shaderA, a, shaderB, b, /*areTypesKnown=*/*matched != 0,
+                                      checkPrecision != 0, &arePair);
+    *matched = arePair;
+    return err;
 }
 
 TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
@@ -259,9 +275,9 @@ TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol
     const NUR_Symbol* instanceA = symbolAt(shaderA, blockA->uniformId);
     const NUR_Symbol* instanceB = symbolAt(shaderB, blockB->uniformId);
     if (instanceA && instanceB) {
-        uint32_t instanceMatched = 0;
-        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB,
-                                          /*checkPrecision=*/false, &instanceMatched));
+        bool arePair;
+        TZC_TRY(checkUniforms(shaderA, instanceA, shaderB, instanceB, /*areTypesKnown=*/false,
+                              /*checkPrecision=*/false, &arePair));
     }
     if (a->layoutFlags != b->layoutFlags || (!matchesByLocation(a) && !samePlace(a, b))) {
         return TZC_ERR_DECLARATION_MISMATCH;

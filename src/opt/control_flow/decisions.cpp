@@ -38,6 +38,12 @@ NUR_Inst* comparisonReadableAt(const NUR_Inst* jump, const NUR_Inst* reader, Pla
                : nullptr;
 }
 
+// Who may read a junction, and the copies of it on the way to the jump.
+enum class Readers {
+    Any,
+    OnlyTheJump
+};
+
 class Decider {
   public:
     Decider(TZC_PASS_WORKER* worker, TZC_DU_INFO* chains)
@@ -49,7 +55,7 @@ class Decider {
     TZC_ERR takeOverComparison(NUR_Inst* jump) const;
     TZC_ERR countReads();
     bool isReadOnce(uint32_t reg) const { return reg < reads_.size() && reads_[reg] == 1; }
-    NUR_Inst* junctionFor(NUR_Inst* jump, Place& place) const;
+    NUR_Inst* junctionFor(NUR_Inst* jump, Place& place, Readers readers) const;
     bool isWorthSplitting(NUR_Inst* jump, NUR_Inst* junction, uint32_t channel) const;
     TZC_ERR askFor(NUR_Inst* jump, const NUR_Inst* junction, uint32_t index, uint32_t channel,
                    bool goesIfTrue) const;
@@ -99,13 +105,13 @@ TZC_ERR Decider::countReads() {
 }
 
 // The junction that the jump asks for. The place, which is that tested, becomes that of the
-// junction. Once reads are counted, only a junction counts that nobody else asks for.
-NUR_Inst* Decider::junctionFor(NUR_Inst* jump, Place& place) const {
+// junction. For `OnlyTheJump` reads must have been counted.
+NUR_Inst* Decider::junctionFor(NUR_Inst* jump, Place& place, Readers readers) const {
     uint32_t looked = 0;
     for (NUR_Inst* inst = jump->prev; inst && !endsWalkBack(inst); inst = inst->prev) {
         if (++looked > kMostLookedAt) return nullptr;
         if (!place.isWrittenBy(inst)) continue;
-        if (!reads_.empty() && !isReadOnce(place.reg)) return nullptr;
+        if (readers == Readers::OnlyTheJump && !isReadOnce(place.reg)) return nullptr;
         if (goBack(inst, place) && !place.literal) continue;
         const bool isJunction =
             inst->opcode == NUR_OP_AND_BITWISE || inst->opcode == NUR_OP_OR_BITWISE;
@@ -151,7 +157,8 @@ TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
     constexpr uint32_t kMostDepth = 8;
     if (!isTruthTest(jump)) return TZC_OK;
     Place place = placeTested(jump);
-    NUR_Inst* junction = depth < kMostDepth ? junctionFor(jump, place) : nullptr;
+    NUR_Inst* junction =
+        depth < kMostDepth ? junctionFor(jump, place, Readers::OnlyTheJump) : nullptr;
     if (!junction || !isWorthSplitting(jump, junction, place.channel))
         return takeOverComparison(jump);
 
@@ -163,6 +170,7 @@ TZC_ERR Decider::split(NUR_Inst* jump, uint32_t* outSplit, uint32_t depth) {
         behind.place(target = behind.newLabel());
         TZC_TRY(behind.finish());
     }
+    // As yet this jump asks what the old one does. askFor() gives each its own question.
     Emitter code = Emitter::before(jump);
     code.jumpIf(NUR_COND_NE, Value(jump->src[0]), Value::immediate(NUR_TYPE_BOOL, 0), target);
     NUR_Inst* first = code.last();
@@ -182,7 +190,7 @@ TZC_ERR Decider::run(uint32_t* outSplit) {
         TZC_TRY(takeOverComparison(inst));
         if (!isTruthTest(inst)) continue;
         Place place = placeTested(inst);
-        hasJunctions = hasJunctions || junctionFor(inst, place);
+        hasJunctions = hasJunctions || junctionFor(inst, place, Readers::Any);
     }
     // A jump more would part threads, and some have to come together.
     if (!hasJunctions ||

@@ -61,6 +61,7 @@ ztHINTS firstHints(const ztHW_CAPS& caps) {
     return hints;
 }
 
+// Also reads what _ztCG_PlaceInputs() has put into the hints.
 void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHINTS& hints) {
     const uint32_t slot = slotOf(codegen);
     hints.middleMemoryUse[slot] = hints.machineMemoryUse[slot] =
@@ -78,11 +79,11 @@ void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHIN
     hints.computeBarrier = census(info, {{ztSL_BARRIER}});
     hints.psDsx = census(info, {{ztSL_DSX, ztSL_FWIDTH}});
     hints.psDsy = census(info, {{ztSL_DSY, ztSL_FWIDTH}});
-    // Whether anything depends on which way y points. Bytes 1 and 5 are y of the position and of
-    // the point coordinate.
-    hints.psFacingOrPos = hints.psInputMaskBytes[1] || hints.psInputMaskBytes[5] ||
-                          hints.psFrontFacingIn || hints.psSamplePositionIn || hints.psDsx ||
-                          hints.psDsy;
+    // Whether anything depends on which way y points.
+    constexpr uint32_t kPositionY = 1, kPointCoordY = 4 + 1;
+    hints.psFacingOrPos = hints.psInputMaskBytes[kPositionY] ||
+                          hints.psInputMaskBytes[kPointCoordY] || hints.psFrontFacingIn ||
+                          hints.psSamplePositionIn || hints.psDsx || hints.psDsy;
 }
 
 ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints) {

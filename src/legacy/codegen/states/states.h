@@ -21,7 +21,7 @@ namespace tzc::cg {
 
 // Those of a program without stages.
 ztHINTS firstHints(const ztHW_CAPS& caps);
-// Which kinds of instructions the code has.
+// Which kinds of instructions the code has. The inputs must have been placed.
 void noteInstructions(const ztCODEGEN* codegen, const ztSHADER_INFO& info, ztHINTS& hints);
 ztSTATUS noteStage(const ztLINKTREE* tree, const ztCODEGEN* codegen, ztHINTS& hints);
 

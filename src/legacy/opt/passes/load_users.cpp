@@ -21,7 +21,7 @@ namespace {
 struct Load {
     ztOPT_CODE* next;  // the next LOAD, when the walk has met it: users from there on must rise
     ztOPT_CODE* lastUser;
-    bool isStuck;  // one of its users cannot stand before the next LOAD
+    bool isStuck;  // one of its users may not move at all, or cannot rise above the next LOAD
 };
 
 // A code that would rise to the LOAD whose result it reads.
@@ -31,7 +31,7 @@ struct User {
 };
 
 struct LoadUsers {
-    Scratch<Load> loads;  // by id
+    Scratch<Load> loads;  // by id; empty for other codes
     Scratch<User> rising;
 };
 
@@ -75,10 +75,10 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, LoadUsers& found) {
     return ztSTATUS_OK;
 }
 
-// A LOAD that alone writes its temp.
-bool isGatherableLoad(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
-    const ztSL_INSTRUCTION& inst = code->instruction;
-    return inst.opcode == ztSL_LOAD && !isInGroup(code) && hasPlainTarget(optimizer, inst) &&
+// Whether the LOAD alone writes its temp.
+bool isSoleWriter(const ztOPTIMIZER* optimizer, const ztOPT_CODE* load) {
+    const ztSL_INSTRUCTION& inst = load->instruction;
+    return !isInGroup(load) && hasPlainTarget(optimizer, inst) &&
            optimizer->tempArray[inst.target.index].range.size() <= 1 &&
            optimizer->tempArray[inst.target.index].written == inst.target.enable;
 }
@@ -94,7 +94,7 @@ ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
     for (const ztOPT_CODE* code : optimizer->codes) {
         const auto [next, lastUser, isStuck] = found.loads[code->id];
         if (!next || !lastUser || isStuck || lastUser->id > next->id ||
-            !isGatherableLoad(optimizer, code))
+            !isSoleWriter(optimizer, code))
             continue;
         if (!table) {
             TZC_TRY(allocate(optimizer->codes.size(), &table));
@@ -116,7 +116,7 @@ ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer) {
     TZC_TRY(findLoadUsers(optimizer, found));
     Scratch<Move> moves;
     for (const auto& [user, load] : found.rising)
-        if (!found.loads[load->id].isStuck && isGatherableLoad(optimizer, load))
+        if (!found.loads[load->id].isStuck && isSoleWriter(optimizer, load))
             TZC_TRY(moves.push({user, found.loads[load->id].next}));
     TZC_TRY(makeMoves(optimizer, moves));
     if (moves.size()) ztOpt_DestroyDataFlow(optimizer);
