@@ -76,15 +76,24 @@ static void setWord(uint32_t word, uint32_t value) {
     if (options.words[word] != value) options.words[word] = value;
 }
 
-/* The way that code takes after this link (ztGetNURCGLevel). A forced level holds on every chip;
- * one that is not forced gives way to the full linker, where the chip has it. `-NURCG:` in the
- * environment forces a level too.
+/* The way that code takes from this link on. ztGetNURCGLevel() is asked all over the compiler,
+ * mostly where nobody has the link's flags. So the record keeps the level until the next link.
+ *
+ * A forced level holds on every chip; one that is not forced gives way to the full linker, where
+ * the chip has it. `-NURCG:` in the environment forces a level too.
  *
  *     flag of the link         level                 forced
  *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY        from now on
  *     ztLINK_NUR_CODEGEN       ztNURCG_NUR           as before
  *     neither                  the environment's     as before, but no more where that level is
  *                                                    ztNURCG_NUR, the default
+ *
+ * So a link can depend on those before it. On a chip with the full linker, one after the other:
+ *
+ *     ztLINK_NUR_CODEGEN       the full linker
+ *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY
+ *     ztLINK_NUR_CODEGEN       ztNURCG_NUR, as the link before has forced its level
+ *     neither                  the full linker
  */
 static void setCodegenLevel(const uint32_t* words, uint32_t linkFlags) {
     if (linkFlags & ztLINK_LEGACY_CODEGEN) {

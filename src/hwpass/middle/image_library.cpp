@@ -16,8 +16,10 @@ namespace {
 struct Choice {
     const char* suffix;
     uint8_t code;
-    // The same where the chip reads images itself, and so converts the formats that it knows. There
-    // halves and ARGB still have codes of their own, but share the functions of others.
+    // The same where the chip reads images itself, and so converts the formats that it knows. Then
+    // many rows share a function, and with it a code: that of one of them, or 15 for the orders,
+    // which is none's. But halves and ARGB keep codes of their own, and a buffer has the code of a
+    // 2D image, though not its function. The driver knows these numbers.
     const char* readSuffix;
     uint8_t readCode;
 };

@@ -18,7 +18,8 @@ bool holdsProgram(const ztPROGRAM_STATE& state) {
     const auto isAligned = [](const void* memory) {
         return reinterpret_cast<uintptr_t>(memory) % alignof(void*) == 0;
     };
-    // For the load of a compute program a driver keeps all places, also in a delta that it lacks.
+    // A driver that loads a compute program gives the places of its link, also those in stateDelta,
+    // which itself may be null then.
     const auto fits = [&](const uint32_t* buffer, uint32_t size, std::span<const uint32_t> places) {
         const auto isInside = [&](uint32_t at) { return !at || !buffer || at < size / 4; };
         return !buffer == !size && size % 4 == 0 && isAligned(buffer) &&

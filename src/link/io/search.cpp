@@ -29,14 +29,20 @@ static bool areNamesakes(const NUR_Symbol* input, const NUR_Symbol* output) {
 }
 
 // Built-ins are found by their names alone: front ends may number all outputs.
+static bool shareLocation(const NUR_Symbol* input, const NUR_Symbol* output) {
+    return hasLocation(output) && output->location == input->location && !isBuiltIn(output) &&
+           !isBuiltIn(input);
+}
+
+// The partner has the input's location or its name. With MATCH_BY_LOCATION the name does not count,
+// unless the input has no location.
 NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
+    const bool doNamesCount =
+        !(input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION) || !hasLocation(input);
     for (NUR_Symbol* output : interface_.outputs) {
         if (output->flags & NUR_SYMFLAG_VECTORIZED_OUT) continue;
         const bool isPartner =
-            (hasLocation(output) && output->location == input->location && !isBuiltIn(output) &&
-             !isBuiltIn(input)) ||
-            (!(input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && hasLocation(input)) &&
-             areNamesakes(input, output));
+            shareLocation(input, output) || (doNamesCount && areNamesakes(input, output));
         if (isPartner && firstComponentOf(output) == firstComponentOf(input) &&
             !isMatched(output)) {
             matched_.pushReserved(output);

@@ -1,5 +1,10 @@
 // What indices lead to: a constant one must stay in its array, behind which other variables,
-// textures or blocks lie.
+// textures or blocks lie. keepInside() sees to that. An instruction can have an index in three
+// places:
+//
+//     within an operand         a[2], a[i]                   checkIndex(), checkIndexRegister()
+//     as a source               of LDARR and STARR           checkSourceIndex()
+//     as the source `element`   of ATTR_LD and ATTR_ST       checkElement()
 #include <algorithm>
 
 #include "lower/high/expand.h"

@@ -4,6 +4,12 @@
 //     ADD  t.x, a.x, b.x            ADD  v.x, a.x, b.x
 //     MUL  t.y, a.y, b.y            MUL  v.y, a.y, b.y
 //     MOV  v.xy, t.xy
+//
+// When a scalar goes into a vector, its other readers may follow it there (canAllFollow):
+//
+//     ADD  t.x, a.x, b.x            ADD  v.y, a.x, b.x
+//     MOV  v.y, t.x
+//     MUL  u.x, t.x, c.x            MUL  u.x, v.y, c.x
 #include "opt/copies/channels.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"

@@ -81,7 +81,7 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     const uint32_t typeId = use->typeId;
     const uint32_t lanes = lanesOf(f.inst, use);
     forgetUsage(cpp.chains.du, f.inst, use);
-    readThrough(f.inst, use, f.move, 0);
+    readThrough(f.inst, use, f.move, 0);  // now its swizzle says which component each lane gets
     const LaneValues values = literalValues(cpp.shader, use);
     // With a constant index the access touches fewer registers than the def-use information says.
     cpp.isDefUseSpoiled |= f.isArrayIndex();
@@ -90,18 +90,22 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     //
     //                                  if saysWidth()                  else
     //     the lanes read are alike     a vector as wide as its type    one number
-    //     they differ                  a vector of these lanes         the vector that was copied
+    //     they differ                  a vector of these lanes         the vector that was copied,
+    //                                                                  with the type of this source
+    const uint32_t scalarTypeId = scalarTypeOf(typeId);
+    const bool areAlike = areAllEqual(values, lanes);
     if (saysWidth(cpp, f)) {
-        const uint32_t typeLanes = NUR_TypeId_Conv2Enable(typeId);
-        const uint32_t widest = areAllEqual(values, lanes) ? typeLanes : lanes;
-        TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, widest));
-    } else if (areAllEqual(values, lanes)) {
-        setImmediate(use, scalarTypeOf(typeId), values[firstChannel(lanes)]);
+        const uint32_t width = areAlike ? NUR_TypeId_Conv2Enable(typeId) : lanes;
+        TZC_TRY(setConstant(cpp.shader, use, scalarTypeId, values, width));
+    } else if (areAlike) {
+        setImmediate(use, scalarTypeId, values[firstChannel(lanes)]);
         if (isVision(f.inst)) becomeVisionModifier(use);
         return TZC_OK;
-    } else if (scalarTypeOf(constantAt(cpp.shader, use->constId)->typeId) != scalarTypeOf(typeId)) {
-        TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, lanes));
-    }  // else readThrough() has done it
+    } else {
+        const uint32_t copiedTypeId = constantAt(cpp.shader, use->constId)->typeId;
+        const bool keepsVector = scalarTypeOf(copiedTypeId) == scalarTypeId;
+        if (!keepsVector) TZC_TRY(setConstant(cpp.shader, use, scalarTypeId, values, lanes));
+    }
     use->typeId = typeId;
     return TZC_OK;
 }
@@ -167,6 +171,7 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
         return refuseForward(cpp,
                              "[FW] ==> bail out: definition and user are not in same function");
     }
+    // A uniform has the bits of a highp float whatever its precision.
     if (reinterprets(move) && isHighp(move->dest) != isHighp(original) && !namesUniform(original)) {
         return refuseForward(cpp, "[FW] ==> bail out because of bits that depend on the precision");
     }
@@ -206,9 +211,9 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
 
     NUR_Operand trial = *f.use;
     readThrough(f.inst, &trial, move, 0);
-    const bool takesImage =
-        f.inst->opcode >= NUR_OP_VX_IMG_READ && f.inst->opcode <= NUR_OP_VX_IMG_STORE_3D;
-    return takesImage || takesSwizzle(f.inst, trial.swizzle) ||
+    // VX_IMG_LOAD and the like are vision instructions, but the chip runs them as IMG_LOAD and so
+    // on, which take any swizzle.
+    return takesImage(f.inst->opcode) || takesSwizzle(f.inst, trial.swizzle) ||
            refuseForward(cpp,
                          "[FW] ==> bail out because of VX instruction cannot swizzle source\n");
 }
@@ -221,6 +226,7 @@ bool keepsSamplerType(const TZC_CPP& cpp, const Forwarding& f) {
 
 TZC_ERR TZC_CPP_ReplaceSource(TZC_CPP& cpp, const Forwarding& f) {
     NUR_Operand* use = f.use;
+    // The move may write several registers, as a COPY does, and this source read a later one.
     const auto element = static_cast<int32_t>(regOf(use) - regOf(f.move->dest));
     inheritThreadMode(f.inst, f.move, f.original);
     forgetUsage(cpp.chains.du, f.inst, use);

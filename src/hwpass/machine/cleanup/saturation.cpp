@@ -1,5 +1,9 @@
-// The chip saturates floats only. In an instruction that works on integers, the saturation becomes
-// a move of its own.
+// The chip saturates floats only, and runs each instruction as one on floats or on integers. A
+// SELECT goes by what it tests, so with an integer n it cannot saturate the floats that it picks. A
+// move of its own does it then:
+//
+//     SELECT.nz  r.sat, n, a, b         SELECT.nz  t, n, a, b
+//                                       MOV        r.sat, t
 #include "hwpass/machine/cleanup/steps.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -13,8 +17,11 @@ bool saturatesAsInteger(const NUR_Inst* inst) {
            !worksOnFloats(inst);
 }
 
-// Saturates by a move of its own. A CMOV leaves the old value in some channels, which must not be
-// saturated, so there the move comes first and saturates the new value.
+// A CMOV leaves the old value in some channels, which must not be saturated. So there the move
+// comes first, and saturates the new value:
+//
+//     CMOV.gt    r.sat, n, 0, a         MOV        t.sat, a
+//                                       CMOV.gt    r, n, 0, t
 TZC_ERR saturateApart(NUR_Inst* inst) {
     NUR_Operand* dest = inst->dest;
     const bool comesFirst = inst->opcode == NUR_OP_CMOV;

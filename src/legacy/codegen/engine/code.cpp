@@ -88,9 +88,9 @@ void Generator::enterLabel() {
 }
 
 // At the head of a loop the link tree has noted the temps that live on through it: they get their
-// registers now, before temps inside can take these. At the head of a function it has noted the
-// temps that outlive a later call of it: they are only kept out of the registers that the function
-// writes.
+// registers now, before temps inside can take these (tree/liveness.h has an example). At the head
+// of a function it has noted the temps that outlive a later call of it: they are only kept out of
+// the registers that the function writes.
 ztSTATUS Generator::keepPreservedTemps(uint32_t index) {
     ztLINKTREE_TEMP_REF* preserved = tree_->codeArray[index].preservedTemps;
     if (!preserved || codegen_->isPreallocated) return ztSTATUS_OK;

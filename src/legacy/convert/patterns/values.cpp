@@ -14,6 +14,14 @@ using namespace notation;
 namespace {
 
 // ---- copies of several registers
+//
+// COPY result, value, bytes becomes one move for each register of 16 bytes. The registers of four
+// long integers hold their low words and their high words, and move as such:
+//
+//     COPY  t10, t12, 32                 COPY  t10, 5, 32, where t10 is a long4
+//
+//     MOV   float4 t10, float4 t12       MOV   uint4 t10, 5
+//     MOV   float4 t11, float4 t13       MOV   uint4 t11, 0
 
 constexpr uint32_t kMostMoves = 4;
 
@@ -46,7 +54,7 @@ TZC_ERR moveUp(NUR_Shader* shader, NUR_Operand* operand, uint32_t count) {
     if (!namesSymbol(operand->kind)) return TZC_OK;
     if (!isIndexedByRegister(operand)) return advanceRegister(shader, operand, count);
     if (operand->symbol->kind != NUR_SYM_VIRREG) {
-        if (operand->subIndex + count > ztSL_LOW_OFFSET_MASK) return TZC_ERR_INVALID_ARGUMENT;
+        if (operand->subIndex + count > kMaxSubIndex) return TZC_ERR_INVALID_ARGUMENT;
         operand->subIndex += count;
         return TZC_OK;
     }
@@ -78,8 +86,7 @@ void takeRestOfSize(PatternContext*, NUR_Inst*, NUR_Operand* size) {
 }
 
 // clang-format off
-// COPY result, value, bytes: one move for each register of 16 bytes. The actions change both of its
-// operands.
+// The action on o2 changes o1 as well.
 #define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
 #define THREE_MOVES \
     MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)

@@ -1,3 +1,5 @@
+// Gives each chosen load-time constant a uniform, from which the shader then reads it. collect.cpp
+// introduces the matter.
 #include "legacy/opt/ltc/steps.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/shader.h"
@@ -76,7 +78,7 @@ ztSTATUS opt::ztOpt_MakeLoadTimeConstantUniforms(ztOPTIMIZER* optimizer, Collect
     const auto& expressions = collection.expressions;
     const auto& driverCode = collection.driverCode;
     if (!expressions.size()) return ztSTATUS_OK;
-    uint32_t used;
+    uint32_t used;  // how many registers the shader's own uniforms will take
     TZC_TRY(ztSHADER_GetUniformVectorCount(shader, &used));
     // With the workaround many uniforms are read by the driver's array alone in the end, and such
     // take no registers. That three tenths keep theirs is a guess for the application; were it too
@@ -93,7 +95,8 @@ ztSTATUS opt::ztOpt_MakeLoadTimeConstantUniforms(ztOPTIMIZER* optimizer, Collect
             TZC_TRY(addUniform(shader, expressions[i].code->instruction.target, i, &uniform));
         if (uniform) readUniform(expressions[i].code, uniform);
     }
-    // The driver stops behind the last result that has a uniform.
+    // The driver stops behind the last result that has a uniform, so no jump may lead further.
+    // There are jumps only with the workaround, for branches (diamond.h), and all lead forward.
     for (ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader))
         if (inst.opcode == ztSL_JMP)
             inst.target.index = std::min(inst.target.index, shader->ltcInstructionCount);

@@ -28,7 +28,8 @@ inline TempRange tempRangeOf(const ztVARIABLE* variable) {
 // gave each its own.
 uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output);
 
-// The temps of `from`, and of all that follows it in the tree of `root`.
+// The temps of `from`, and of all that follows it in the tree of `root`: an index that counts from
+// there can reach them. With `root` for both, all temps of that variable and its members.
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from);
 
 // The temps of the outermost array that the variable is a part of: an index may reach them all.
