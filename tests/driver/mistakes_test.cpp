@@ -220,9 +220,11 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT0; }, ztSTATUS_INVALID_DATA,
          "EMIT0 stands in the fragment stage"},
         {[](Request& r) { r.inst(NUR_OP_RET)->opcode = NUR_OP_EMIT; }, ztSTATUS_INVALID_DATA,
-         "EMIT .* front ends have EMIT0"},
+         "EMIT .* front ends, which have EMIT0"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_PHI; }, ztSTATUS_INVALID_DATA,
-         "PHI .* front ends have SPV_PHI"},
+         "PHI .* front ends, which have SPV_PHI"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_GETLOD; }, ztSTATUS_INVALID_DATA,
+         "GETLOD .* which have NUR_INTRIN_IMAGE_QUERY_LOD"},
         // operands that do not go together
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
          "LSHIFT .* types vec4 and uint"},
@@ -319,7 +321,7 @@ TEST(Mistakes, AreNamed) {
              NUR_Operand_SetLabel(label->dest, r.inst(NUR_OP_JMP)->dest->label);
              nurLabelSetDefinition(label->dest->label, label);
          },
-         ztSTATUS_INVALID_DATA, "LABEL .* another places it too"},
+         ztSTATUS_INVALID_DATA, "LABEL .* places 'end', and another places it too"},
         {[](Request& r) {
              NUR_Inst* jump;
              EXPECT_EQ(
@@ -370,6 +372,11 @@ TEST(Mistakes, AreNamed) {
              NUR_Operand_SetParameters(call->src[1], none);
          },
          ztSTATUS_INVALID_DATA, "fragment stage is a function of kernels: its number, 38,"},
+        {[](Request& r) {
+             r.inst(NUR_OP_ADD)->opcode = NUR_OP_INTRINSIC;
+             NUR_Operand_SetIntrinsic(r.inst(NUR_OP_INTRINSIC)->src[0], 9999);
+         },
+         ztSTATUS_INVALID_DATA, "INTRINSIC .* the function 9999, and no NUR_INTRIN_ has"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_CALL; }, ztSTATUS_INVALID_DATA,
          "CALL .* no function to call, which NUR_Operand_SetFunction"},
         {[](Request& r) { NUR_Operand_SetLabel(r.inst(NUR_OP_LABEL)->dest, nullptr); },
@@ -898,6 +905,28 @@ TEST(Mistakes, NamesThatAreTakenAreNamed) {
     EXPECT_EQ(NUR_Type_AddField(shader, tzc::typeAt(shader, structId), id),
               TZC_ERR_ALREADY_PRESENT);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has a member 'tint'"));
+}
+
+TEST(Mistakes, ResultsOfNoTypeAreNamed) {
+    for (const uint32_t opcode : {NUR_OP_ADD, NUR_OP_TEXLD, NUR_OP_INTRINSIC, NUR_OP_LDARR}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            sampler2D uniform layout(set=0 binding=3) tex;
+            vec4 in layout(location=0) a; vec4 out layout(location=0) color; vec4[2] global list;
+            function @main(void)() {
+                MOV       list[0], a
+                ADD       color, a, a
+                TEXLD     color, tex, a.xy
+                INTRINSIC color, floor, [a]
+                LDARR     color, list, 0
+                RET
+            })");
+        Request::inst(opcode, shader.get())->dest->typeId = 99999;
+        Request request;
+        request.param.shader = shader.get();
+        request.param.resourceLayout = nullptr;
+        EXPECT_THAT(request.compile(ztSTATUS_INVALID_ARGUMENT),
+                    testing::HasSubstr("no type with the id 99999"));
+    }
 }
 
 TEST(Mistakes, OperandsOfAnotherShaderAreNamed) {
@@ -1680,6 +1709,10 @@ TEST(Mistakes, WithImagesAreNamed) {
         {"sampler2D uniform", "INTRINSIC v, image_fetch, [img, v]", kStored, ztSTATUS_INVALID_DATA,
          "image_fetch .* types vec4 and int"},
         {"image_2d uniform", "IMG_LOAD v, img, v, 0", kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform", "IMG_READ v, img, p", kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform", "IMG_READ v, img, p, 0", kStored, ztSTATUS_OK, ""},
+        {"image_2d uniform", "IMG_READ v, img, p, v", kStored, ztSTATUS_INVALID_DATA,
+         "IMG_READ .* a texel, a vec4, in source 2, as IMG_WRITE takes it"},
         {"uimage_2d uniform", store, kStored, ztSTATUS_INVALID_DATA, "types uimage_2d and vec4"},
         {"image_3d uniform", "IMG_STORE v, img, q, v", kStored, ztSTATUS_INVALID_DATA,
          "IMG_STORE .* is not for a image_3d, which NUR_INTRIN_IMAGE_LOAD and"},

@@ -462,6 +462,15 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {pairWith(out, in), nullptr},
         {{vertexText(out), reader}, "the vertex stage never writes its output 'v'"},
         {{vertexText(out), fragmentText(in)}, nullptr},
+        {{vertexText(out, "MOV v, v"), reader}, "the vertex stage never writes its output 'v'"},
+        {{vertexText(out, "MOV v, v"), fragmentText(in)}, nullptr},
+        {{vertexText(out, "MOV v, place.xy\nMOV v, v"), reader}, nullptr},
+        {{vertexText(),
+          stageText("VK:geometry\ngeometry invocations 1 max_vertices 3 in 3 out 6",
+                    "vec4 out gl_Position;" + out,
+                    numbered(3, "MOV gl_Position, #.0\nMOV v, v\nEMIT0")),
+          reader},
+         "the geometry stage never writes its output 'v'"},
         {{stageText("VK:vertex", "vec4 out gl_Position;", ""), fragmentText()},
          "the vertex stage never writes its output 'gl_Position'"},
         {pairWith(out, "vec2 in centroid sample layout(location=1) v;"),
@@ -715,7 +724,23 @@ TEST(Misfits, ALoopThatNothingLeaves) {
           {"CONVERT i, v.x\nLABEL on:\nJMPC.ge out, i, 3\nMUL i, i, 2\nADD color, color, 1.0\n"
            "JMP on\nLABEL out:",
            false},
-          {"LABEL on:\nADD color, color, v\nKILL.lt color.x, v.y\nJMP on", false}}) {
+          {"LABEL on:\nADD color, color, v\nKILL.lt color.x, v.y\nJMP on", false},
+          // No unsigned number is below 0.
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.lt out, uint i, 0u\nADD color, color, 1.0\n"
+           "SUB i, i, 1\nJMP on\nLABEL out:",
+           true},
+          {"CONVERT i, v.x\nLABEL on:\nADD color, color, 1.0\nSUB i, i, 1\n"
+           "JMPC.ge on, uint i, 0u",
+           true},
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.lt out, i, 0\nADD color, color, 1.0\n"
+           "SUB i, i, 1\nJMP on\nLABEL out:",
+           false},
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.ge out, uint i, 0u\nADD color, color, 1.0\n"
+           "SUB i, i, 1\nJMP on\nLABEL out:",
+           false},
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.lt out, uint i, 0u\nADD color, color, 1.0\n"
+           "SUB i, i, 1\nJMPC.gt out, color.x, 9.0\nJMP on\nLABEL out:",
+           false}}) {
         LinkRequest request(useChip("full"),
                             {vertexText("vec4 out layout(location=0) v;", "MOV v, place"),
                              fragmentText("int global i; vec4 in layout(location=0) v;",

@@ -423,6 +423,27 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
     }
 }
 
+// The compiler itself reads all of it, for the index of the group.
+TEST(Programs, AWorkGroupIdMayBeDeclaredShorterThanItIs) {
+    for (const char* code : {"MOV sum.x, gl_WorkGroupIndex", "MOV sum.xy, uvec2 gl_WorkGroupID.xy",
+                             "MUL sum.x, gl_WorkGroupIndex, gl_WorkGroupID"}) {
+        SCOPED_TRACE(code);
+        const std::string text =
+            stageText("VK:compute\ngroup_size 1 1 1",
+                      R"(struct Data { uvec4 a; }
+            struct Data buffer layout(std430 set=0 binding=0) data;
+            uint in gl_WorkGroupIndex; uint in gl_WorkGroupID;
+            uvec4 global sum; uvec4 global unread;)",
+                      "MOV sum, 5u\n" + std::string(code) + "\nSTORE unread, data, 0u, sum");
+        EXPECT_EQ(linksRight({text}, {.chip = useChip("full"), .runs = 3}), "");
+        LinkRequest request(useChip("full"), {text});
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const TZC_IO_MAPPING_TABLE& inputs =
+            request.pep.stages[TZC_PEP_STAGE_COMPUTE].inputMapping.perVertex;
+        EXPECT_EQ(inputs.usageMappings[TZC_IO_USAGE_THREADGROUPID].mainChannelMask, 7u);
+    }
+}
+
 // Where nobody wants the old value, a front end leaves the destination as it is, or takes it away.
 TEST(Programs, AtomicsNeedNoDestination) {
     const std::vector<std::string> text = {

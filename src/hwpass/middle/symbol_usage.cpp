@@ -1,6 +1,7 @@
 // Marks the inputs and outputs that no instruction names, so that they get no register and no place
 // between the stages. All are marked unused first, and then those that an instruction names are in
-// use again. Those of a whole patch are never marked here.
+// use again. Those of a whole patch are never marked here. A MOV of a variable to itself does not
+// count: it goes soon, and the link is to know that it has written nothing.
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
@@ -74,6 +75,14 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
     }
 }
 
+// With an index on either side, it may be another element.
+bool movesToItself(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV) return false;
+    const NUR_Operand *dest = inst->dest, *source = inst->src[0];
+    return symbolIn(dest) && symbolIn(dest) == symbolIn(source) && !isIndexed(dest) &&
+           !isIndexed(source) && !source->modifier;
+}
+
 // The next stage may read what a stage declares and leaves undefined, and one that is compiled
 // apart cannot know.
 void keepDeclaredOutputs(const NUR_Shader* shader) {
@@ -106,6 +115,7 @@ TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
     _tzcHWP_SetSymbolListFlags(shader, shader->attributes, NUR_SYMFLAG_UNUSED, marksArrays);
     _tzcHWP_SetSymbolListFlags(shader, shader->outputs, NUR_SYMFLAG_UNUSED, /*force=*/false);
     for (NUR_Inst* inst : AllInsts(shader)) {
+        if (movesToItself(inst)) continue;
         _tzcHWP_MarkOperandSymbolUsed(shader, inst, inst->dest);
         for (const NUR_Operand* source : AllSources(inst))
             _tzcHWP_MarkOperandSymbolUsed(shader, inst, source);

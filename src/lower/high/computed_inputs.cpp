@@ -1,5 +1,6 @@
 // Built-in inputs that the chip does not deliver: they become variables, which the shader computes
 // first from inputs that the chip has, and from uniforms that the driver fills.
+#include "lower/high/builtin_io.h"
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -107,6 +108,15 @@ TZC_ERR expandWorkGroupSize(NUR_Shader* shader, NUR_Symbol* size) {
     return code.finish();
 }
 
+// The chip gives all three numbers of a place, and what is computed from it needs them, however
+// many the shader declares. Without them in its type, they would have no channels of the register.
+void declareWholePlace(NUR_Symbol* input) {
+    constexpr uint32_t kDimensions = 3;
+    if (builtinIo(input->nameId).integers == kDimensions && isBuiltinType(input->typeId) &&
+        builtinType(input->typeId).componentCount < kDimensions)
+        input->typeId = NUR_TYPE_UINT_X3;
+}
+
 }  // namespace
 
 TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
@@ -115,6 +125,7 @@ TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
 }
 
 TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input) {
+    declareWholePlace(input);
     if (!shader->mainFunction) return _tzcHLEXPAND_FlattenVariable(shader, input);
     switch (input->nameId) {
         case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:

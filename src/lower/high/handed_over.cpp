@@ -121,9 +121,13 @@ TZC_ERR checkStage(const NUR_Inst* inst) {
 
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_Operand *function = inst->src[0], *list = inst->src[1];
-    if (function->kind != NUR_OPND_INTRINSIC || function->intrinsic <= NUR_INTRIN_UNKNOWN ||
-        function->intrinsic >= NUR_INTRIN_LAST)
+    if (function->kind != NUR_OPND_INTRINSIC)
         return refuse(inst, "function to call, which NUR_Operand_SetIntrinsic gives it");
+    if (function->intrinsic <= NUR_INTRIN_UNKNOWN || function->intrinsic >= NUR_INTRIN_LAST)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "INTRINSIC in the %s stage calls the function %u, and no NUR_INTRIN_ has "
+                          "that number",
+                          stageName(functionOf(inst)->shader), function->intrinsic);
     if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // a kernel's are in PARAM_CHAINs
     if (!list->parameters) return refuse(inst, "list of arguments");
     const std::span<NUR_Operand*> args = argsOf(list->parameters);
@@ -243,6 +247,10 @@ bool isPlacedTwice(const NUR_Inst* inst) {
     return label->definition && label->definition != inst;
 }
 
+bool hasKnownType(const NUR_Shader* shader, const NUR_Operand* operand) {
+    return isBuiltinType(operand->typeId) || typeAt(shader, operand->typeId);
+}
+
 // A front end that builds several shaders at once may have mixed them up. Gives the name of what
 // the operand takes from another one, or null.
 const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operand) {
@@ -287,9 +295,23 @@ TZC_ERR checkOwners(NUR_Inst* inst) {
                : TZC_OK;
 }
 
-// What a front end has in place of an operation of the library's own, or null.
+TZC_ERR refuseSecondPlace(const NUR_Inst* inst) {
+    const NUR_Function* function = functionOf(inst);
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "LABEL in the %s stage places '%s', and another places it too: a name gives "
+                      "only one label",
+                      stageName(function->shader),
+                      nameOf(NUR_Function_GetSymFromId(function, inst->dest->label->symbolId)));
+}
+
+// What a front end has in place of an operation that is the library's own, or that nothing
+// translates. Null for all others.
 const char* frontEndFormOf(uint32_t opcode) {
     switch (opcode) {
+        case NUR_OP_GETLOD:
+            return "NUR_INTRIN_IMAGE_QUERY_LOD";
+        case NUR_OP_COMBINE_TEX_SAMPL:
+            return "nurSymbolSetSampledImage";
         case NUR_OP_PHI:
             return "SPV_PHI";
         case NUR_OP_EMIT:
@@ -306,11 +328,14 @@ const char* frontEndFormOf(uint32_t opcode) {
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (const char* form = frontEndFormOf(inst->opcode))
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage is the library's own: front ends have %s",
-                          nameOf(inst), stageName(functionOf(inst)->shader), form);
+                          "%s in the %s stage is not for front ends, which have %s", nameOf(inst),
+                          stageName(functionOf(inst)->shader), form);
     const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (inst->dest && !hasKnownType(shader, inst->dest)) return refuseType(inst->dest->typeId);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
+        if (!hasKnownType(shader, source)) return refuseType(source->typeId);
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
         if (source->kind == NUR_OPND_IMMEDIATE)
             warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});
@@ -350,8 +375,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuseRemoved(inst);
     if (inst->opcode == NUR_OP_LABEL && !namesLabel(inst->dest))
         return refuse(inst, "label to place, which NUR_Operand_SetLabel gives it");
-    if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))
-        return refuse(inst, "label of its own: another places it too");
+    if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst)) return refuseSecondPlace(inst);
     if (writes && !inst->dest->swizzle) return refuseWithoutEnable(inst);
     if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");
     return isJump(inst) ? checkJump(inst) : TZC_OK;

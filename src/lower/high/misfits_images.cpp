@@ -106,6 +106,17 @@ TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
                       nameOf(access.image->symbol), image.name);
 }
 
+// Behind the place, a read has a sampler or an offset. A texel there is meant to be written.
+TZC_ERR checkReadsNoTexel(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[2]);
+    const bool isValue =
+        type && (type->kind == NUR_TYPEKIND_SCALAR || type->kind == NUR_TYPEKIND_VECTOR);
+    if (!isValue || (!holdsFloats(type) && type->componentCount < NUR_CHANNEL_COUNT)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has a texel, a %s, in source 2, as IMG_WRITE takes it",
+                      nameOf(inst), stageName(functionOf(inst)->shader), type->name);
+}
+
 TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     if (access.image->kind != NUR_OPND_SYMBOL) return TZC_OK;
     TZC_TRY(checkIsImage(inst, access.image));
@@ -148,7 +159,9 @@ ImageAccess accessOf(const NUR_Inst* inst) {
 // The operations that end in _3D are for images with slices, and the others for all others.
 TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
     if (isOpenClKernel(functionOf(inst)->shader)) return TZC_OK;
-    TZC_TRY(checkAccessTo(inst, accessOf(inst)));
+    const ImageAccess access = accessOf(inst);
+    TZC_TRY(checkAccessTo(inst, access));
+    if (access.kind == Access::kRead) TZC_TRY(checkReadsNoTexel(inst));
     const NUR_BuiltinTypeInfo& image = typeInfo(inst->src[0]->typeId);
     switch (inst->opcode) {
         case NUR_OP_IMG_READ_3D:

@@ -184,11 +184,8 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
                     : checkResource(inst, source, result));
     }
     if (source->typeId == inst->dest->typeId) return TZC_OK;
-    if (!isBuiltinType(source->typeId)) {
-        if (!typeAt(functionOf(inst)->shader, source->typeId)) return refuseType(source->typeId);
-        if (source->kind == NUR_OPND_SYMBOL)
-            return refuseSymbol(inst, "takes one value from all of", source->symbol);
-    }
+    if (!isBuiltinType(source->typeId) && source->kind == NUR_OPND_SYMBOL)
+        return refuseSymbol(inst, "takes one value from all of", source->symbol);
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
     if (!type) return TZC_OK;
 

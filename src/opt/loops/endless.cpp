@@ -1,4 +1,4 @@
-// Loops whose counter nobody counts.
+// Loops whose counter nobody counts, or counts down to a number below 0 that it cannot hold.
 #include "nur/refusal.h"
 #include "nur/symbol/known_words.h"
 #include "opt/loops/loop.h"
@@ -21,6 +21,16 @@ bool testsTheSame(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
            std::ranges::all_of(sourcesOf(jump), [loop, jump](NUR_Operand* source) {
                return !hasRunTimeIndex(source) && !tzcLOOP_CountDefs(loop, regsRead(jump, source));
            });
+}
+
+// Whether the block ends with a test that only leads out for an unsigned number below 0.
+bool waitsForNegative(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
+    const NUR_Inst* jump = block->last;
+    if (!isConditionalJump(jump) || !(typeInfo(jump->src[0]).flags & NUR_BUILTIN_UNSIGNED) ||
+        jump->src[1]->kind != NUR_OPND_IMMEDIATE || jump->src[1]->immediate)
+        return false;
+    const bool staysByJump = tzcLOOP_IsBBInLoop(loop, jump->dest->label->definition->block);
+    return jump->condition == (staysByJump ? NUR_COND_GE : NUR_COND_LT);
 }
 
 // Whether the test at the bottom compares a counter that nobody counts: its start has taken its
@@ -71,17 +81,26 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
     if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
-    const auto isSame = [loop](const auto& exit) {
-        return testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key);
+    bool hasNegative = false;
+    const auto waits = [loop, &hasNegative](const TZC_BASIC_BLOCK* block) {
+        const bool isNegative = waitsForNegative(loop, block);
+        hasNegative |= isNegative;
+        return isNegative;
+    };
+    const auto isSame = [loop, &waits](const auto& exit) {
+        return waits(exit.key) ||
+               (testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key));
     };
     const bool endLeadsOut = leadsOut(loop, loop->end),
-               endIsSame = testsTheSame(loop, loop->end) && comparesStart(loop);
+               endIsSame = endLeadsOut && (waits(loop->end) ||
+                                           (testsTheSame(loop, loop->end) && comparesStart(loop)));
     if ((endLeadsOut ? !endIsSame : loop->breaks.empty()) ||
         !std::ranges::all_of(loop->breaks, isSame) || mayEndInside(loop))
         return;
     hasEndlessLoop(shader) = true;
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "the %s stage has a loop that nothing leaves behind its first round: it "
-             "does not change what its conditions compare",
-             stageName(shader));
+             "the %s stage has a loop that nothing leaves behind its first round: %s",
+             stageName(shader),
+             hasNegative ? "it waits for an unsigned number below 0"
+                         : "it does not change what its conditions compare");
 }
