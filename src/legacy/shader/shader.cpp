@@ -170,9 +170,14 @@ const char* shaderTypeName(uint32_t type) {
 
 }  // namespace tzc::sl
 
+static bool isShaderType(uint32_t type) {
+    return (type >= ztSHADER_TYPE_VERTEX && type <= ztSHADER_TYPE_LIBRARY) ||
+           (type >= ztSHADER_TYPE_TCS && type <= ztSHADER_TYPE_GEOMETRY);
+}
+
 ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** out) {
     if (!out) return ztSTATUS_INVALID_ARGUMENT;
-    if (type > ztSHADER_TYPE_GEOMETRY)
+    if (!isShaderType(type))
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "0x%x is no ztSHADER_TYPE", type);
     const ztHW_CAPS* caps = ztGetHWCaps();
     ztSHADER* shader;

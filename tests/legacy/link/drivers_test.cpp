@@ -172,6 +172,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
     } rows[] = {
         {"MUL t1, a", kInvalid, "MUL in the vertex shader has no second source"},
         {"MOV t1", kInvalid, "MOV .* no first source"},
+        {"uniformblock #ConstantUBO size(16) { float4 m offset(0) }\n LOAD t1, #ConstantUBO, 0",
+         kInvalid, "uniform block '#ConstantUBO', a name that only a link gives"},
         {"TEXLD t1, s", kInvalid, "TEXLD .* no second source"},
         {"MOV t1, a\n JMP.L end, a\n end:", kInvalid, "JMP .* no second source"},
         {"MOV t1, a\n JMP.NZ end\n end:", kInvalid, "JMP .* no first source"},
@@ -729,6 +731,8 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         {[](auto*, auto* last) { last->offset = -1; }, "has a member without an offset"},
         {[](auto*, auto* last) { last->type = ztTYPE_SAMPLER_2D; }, "a member that is no number"},
         {[](auto*, auto* last) { last->arrayLength = 2; }, "has an array without a stride"},
+        {[](auto*, auto* last) { last->arrayDimCount = 1, last->arrayLength = 0; },
+         "has an array of length 0"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2; }, "has a matrix without a stride"},
         {[](auto*, auto* last) { last->type = ztTYPE_FLOAT_2X2, last->vectorStride = 4; },
          "has a matrix whose vectors overlap"},
@@ -827,7 +831,9 @@ TEST(LegacyLink, ComputeStagesNameTheirInputsAndMemories) {
 TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
     const std::string head =
         "compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n";
-    const std::string use = "LOAD u2, Mine, 0u\n STORE u2, S, 0u";
+    const std::string read = "LOAD u2, Mine, 0u\n STORE u2, S, 0u";
+    const std::string use = "MOV u2, 1u\n STORE u2, Mine, 0u\n" + read;
+    const std::string mine = "storageblock Mine size(16) shared { uint4 a offset(0) }\n";
     const std::tuple<std::string, ztSTATUS, const char*> rows[] = {
         {"ATOMADD u2.x, S.x, 1u", ztSTATUS_OK, ""},
         {"MOV u3.x, 1u\n ATOMADD u2.x, u3.x, S.x", ztSTATUS_OK, "the address of 'S' for the value"},
@@ -859,6 +865,22 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         const std::string console = hepTestTakeConsole();
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
         EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << code << console;
+    }
+    for (const auto& [code, isWritten] :
+         {std::pair(read, false),
+          {use, true},
+          {"ATOMADD u3.x, Mine.x, 1u\n" + read, true},
+          {"ADD u3.x, Mine.x, 4u\n STORE1 u4.x, u3.x, 1u\n" + read, true}}) {
+        LegacyProgram program({head + mine + code});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK) << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.empty(), isWritten) << code << console;
+        EXPECT_EQ(
+            console.find("shared variables of 'Mine', to which nothing writes") == console.npos,
+            isWritten)
+            << code << console;
     }
     // What is told beside the warning of the first row with `shared`.
     const std::pair<const char*, const char*> both[] = {

@@ -93,6 +93,7 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kEvaluation, "0, 0, 2, 0", "0, 4, 2, 0", kInvalid, "the vertexSpacing 4"},
         {kEvaluation, "0, 0, 2, 0", "0, 0, 3, 0", kInvalid, "the ordering 3"},
         {kEvaluation, "c, 2", "c, -1", kInvalid, "ATTR_LD .* names the vertex -1"},
+        {kEvaluation, "c, 2", "c, 2.0", kInvalid, "ATTR_LD .* names a vertex by a float"},
         {kEvaluation, "c, 2", "c, 3", ztSTATUS_OK, "reads vertex 3, and .* have 3 vertices"},
         {kEvaluation, "ATTR_LD t2, c, 2",
          "attribute int gl_PatchVerticesIn\n JMP.L on, gl_PatchVerticesIn.x, 4\n"
@@ -692,6 +693,21 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         return ztSHADER_NewTempRegs(vertex.get(), count, ztTYPE_FLOAT_3X4) ? ztSTATUS_OK
                                                                            : ztSTATUS_FAILED;
     };
+    const auto saturate = [](bool isLate) {
+        const LegacyShaderPtr owner = parseLegacy("fragment unpacked");
+        ztSHADER* shader = owner.get();
+        (void)ztSHADER_AddOpcode(shader, ztSL_MOV, 1, ztSL_ENABLE_X, ztSL_FLOAT, ztPRECISION_HIGH,
+                                 0);
+        if (!isLate) (void)ztSHADER_AddSaturation(shader, true);
+        (void)ztSHADER_AddSourceConstant(shader, 2);
+        if (isLate) (void)ztSHADER_AddSaturation(shader, true);
+        return ztSHADER_Pack(shader);
+    };
+    const auto copy = [&](bool isSwapped) {
+        const LegacyShaderPtr one = parseLegacy("vertex"), other = parseLegacy(kVertex);
+        return isSwapped ? ztSHADER_Copy(other.get(), one.get())
+                         : ztSHADER_Copy(one.get(), other.get());
+    };
     const auto merge = [&](const std::string& other) {
         const LegacyShaderPtr main =
             parseLegacy("vertex flags(0x800000)\n CALL f\n function f() {\n RET\n }");
@@ -732,6 +748,10 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         {[&] { return linkBefore(0, patchLate); }, ztSTATUS_OK, "gets directives after its link"},
         {[&] { return linkBefore(0, addLate); }, ztSTATUS_OK, "gets code after its link"},
         {[&] { return linkBefore(0, declareLate); }, ztSTATUS_OK, "gets a uniform after its link"},
+        {[&] { return saturate(false); }, ztSTATUS_OK, ""},
+        {[&] { return saturate(true); }, ztSTATUS_OK, "a saturation behind the last instruction"},
+        {[&] { return copy(false); }, ztSTATUS_OK, ""},
+        {[&] { return copy(true); }, ztSTATUS_OK, "the vertex shader loses its code to a copy"},
         {[&] { return takeTemps(3); }, ztSTATUS_OK, ""},
         {[&] { return takeTemps(1); }, ztSTATUS_OK, "takes 1 of the 3 temps that a matrix3x4"},
     };
@@ -743,6 +763,19 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         EXPECT_NE(console.find(reason), console.npos) << console;
     }
     EXPECT_EQ(ztDestroyPatchDirective(&list), ztSTATUS_OK);
+}
+
+TEST(LegacyMistakes, AnInputHasANameOrALocation) {
+    useChip("full");
+    for (const int32_t location : {0, -1}) {
+        LegacyProgram program({kVertex});
+        ztATTRIBUTE* input = program.shaders[0]->attributes[0];
+        input->nameLength = *input->name = 0;
+        input->location = location;
+        EXPECT_EQ(faultOf(program, kFlags, location ? ztSTATUS_INVALID_DATA : ztSTATUS_OK,
+                          location ? "an input that has neither a name nor a location" : ""),
+                  "");
+    }
 }
 
 TEST(LegacyMistakes, AProgramIsForOneClient) {
@@ -835,7 +868,7 @@ TEST(LegacyMistakes, SharedVariablesFitIntoTheirBlock) {
         LegacyProgram program(
             {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
              "storageblock #mine size(64) shared { uint4 a[4] offset(0) }\n"
-             "MOV u3.x, 0u\n LOAD u2, #mine, u3.x\n STORE u2, S, 0u"});
+             "MOV u3.x, 0u\n STORE u3.x, #mine, 0u\n LOAD u2, #mine, u3.x\n STORE u2, S, 0u"});
         program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
         program.shaders[0]->storageBlocks[1]->byteSize = size;
         program.shaders[0]->variables[1]->arrayStride = 16;
@@ -1101,7 +1134,8 @@ TEST(LegacyMistakes, SharedVariablesNeedNoOffset) {
         LegacyProgram program(
             {std::string("compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m "
                          "offset(0) }\n storageblock Mine size(32) shared { ") +
-             members + " }\n LOAD_L u2, Mine, 0u\n STORE u2, S, 0u"});
+             members +
+             " }\n MOV u2, 1u\n STORE_L u2, Mine, u2\n LOAD_L u2, Mine, 0u\n STORE u2, S, 0u"});
         program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << members;
     }

@@ -144,8 +144,10 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
         EXPECT_EQ(status, wanted) << reason;
     };
     ztSHADER* unborn;
-    refuses("0x8b31 is no ztSHADER_TYPE", ztSTATUS_INVALID_ARGUMENT,
-            [&] { return ztSHADER_Construct(0x8b31, &unborn); });
+    for (const auto& [type, reason] :
+         {std::pair(0x8b31, "0x8b31 is no ztSHADER_TYPE"), {0, "0x0 is no"}, {7, "0x7 is no"}})
+        refuses(reason, ztSTATUS_INVALID_ARGUMENT,
+                [&, type = type] { return ztSHADER_Construct(type, &unborn); });
     refuses("before its instruction", ztSTATUS_INVALID_DATA,
             [&] { return ztSHADER_AddSourceConstant(s, 1); });
     refuses("9999 is no ztSL_OPCODE", ztSTATUS_INVALID_ARGUMENT,

@@ -163,6 +163,17 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
 
 // ---------------------------------------------------------------- each kind of memory
 
+// Whoever computes with the address may store through the sum.
+void noteShared(HandedOver& handed, const Inst& inst, uint32_t which, const ztUNIFORM* address) {
+    if (!sl::standsForStorageBlock(address)) return;
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(handed.shader).at(address->blockIndex);
+    if (!block || !isShared(block)) return;
+    if (!which && takesAddress(inst) && !sl::hasFlag(inst, sl::kWritesMemory))
+        handed.sharedRead = block;
+    else
+        handed.isSharedWritten = true;
+}
+
 void warnOfStorageBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
     if (!takesAddress(inst)) return;
     const ztSTORAGE_BLOCK* block = storageBlocksOf(handed.shader).at(address->blockIndex);
@@ -216,6 +227,13 @@ void warnOfConstantAddress(HandedOver& handed, const Inst& inst) {
                       nameOf(inst), sl::stageName(handed.shader));
 }
 
+void warnOfUnwrittenShared(const HandedOver& handed) {
+    if (handed.sharedRead && !handed.isSharedWritten)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader reads the shared variables of '%s', to which nothing writes",
+                 sl::stageName(handed.shader), handed.sharedRead->name);
+}
+
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
     const ztSHADER* shader = handed.shader;
     if (sl::typeInfoOf(counter).category != ztCATEGORY_ATOMIC) {
@@ -249,6 +267,7 @@ ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform) {
     const bool isOfBlock = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
+    if (isOfBlock) noteShared(handed, inst, which, uniform);
     if (which) {
         if (isOfBlock) warnOfStoredAddress(handed, inst, uniform);
         return ztSTATUS_OK;

@@ -36,6 +36,8 @@ const char* faultOfMember(const Block* block, const Member* member) {
         return "has a member with another blockIndex or ownerBlock";
     if (member->parent != -1) return "has a member whose parent is not -1";
     if (sl::hasTypeId(member) && !isOfNumbers(member)) return "has a member that is no number";
+    if (member->arrayDimCount > 0 && !member->arrayLength)
+        return "has an array of length 0, and one without a length has -1";
     if (hasOpenLength(member) && !(block->blockFlags & ztBLOCK_FLAG_UNSIZED))
         return "ends in an array without a length, and has no ztBLOCK_FLAG_UNSIZED";
     return nullptr;

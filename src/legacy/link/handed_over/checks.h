@@ -52,6 +52,9 @@ struct HandedOver {
     const ztSHADER* shader;
     const ztSHADER* evaluation;  // the program's tessellation evaluation stage, or null
     uint32_t told = 0;           // a bit for each Doubt
+    // The block of shared variables, once code has loaded from it, and whether any may store there.
+    const ztSTORAGE_BLOCK* sharedRead = nullptr;
+    bool isSharedWritten = false;
 
     // Gives whether it was untold.
     bool markTold(Doubt doubt) {
@@ -205,6 +208,8 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
 // For one whose first source is a constant.
 void warnOfConstantAddress(HandedOver& handed, const Inst& inst);
+// At the end, when it is known who stores there.
+void warnOfUnwrittenShared(const HandedOver& handed);
 // Of an atomic counter that an instruction names.
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 

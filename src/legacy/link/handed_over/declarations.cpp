@@ -181,6 +181,12 @@ ztSTATUS checkStructures(const ztSHADER* shader) {
 // Whoever asks for one of two by its name gets the first. A member's name counts only within its
 // structure, and the address of a block has the block's name.
 ztSTATUS checkUniformNames(const ztSHADER* shader) {
+    // A link would take it for the one where it puts literals, which has no members.
+    const ztUNIFORM_BLOCK* literals = uniformBlocksOf(shader).at(shader->constantUboIndex);
+    if (literals && literals->description.firstMember != -1 && shader->type != ztSHADER_TYPE_CL)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the %s shader has a uniform block '%s', a name that only a link gives",
+                          sl::stageName(shader), literals->name);
     sl::Scratch<const ztUNIFORM*> uniforms;
     TZC_TRY(uniforms.reserve(shader->uniformCount));
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {

@@ -92,7 +92,10 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_NOT_BITWISE) warnOfNegatedBool(handed, inst);
         if (!inst.target.enable) warnOfNoTarget(handed, inst);
         if (inst.source[1].kind == ztSL_KIND_CONSTANT) warnOfConstant(handed, inst);
-        if (sl::hasFlag(inst, sl::kAtomic)) warnOfAtomic(handed, inst);
+        if (sl::hasFlag(inst, sl::kAtomic)) {
+            handed.isSharedWritten = true;  // the LOAD before it may have named the address
+            warnOfAtomic(handed, inst);
+        }
         if (inst.source[1].kind != ztSL_KIND_NONE && sl::opcodeInfo(inst.opcode).sourceCount == 1)
             warnOfSpareSource(handed, inst);
         if (inst.target.condition) warnOfBitTest(handed, inst);
@@ -106,6 +109,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     }
     if (isGeometry) vertices.warn();
     pointers.warn();
+    warnOfUnwrittenShared(handed);
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     // What is missing may stand where it never runs, of which is told already.
     if (!reach.hasDeadEnd()) {

@@ -4,6 +4,7 @@
 #include "legacy/link/handed_over/temps.h"
 #include "link/states/values.h"
 #include "nur/shader/stage_layout.h"
+#include "support/numeric.h"
 #include "tzc/nur/setters.h"
 
 namespace tzc::tree {
@@ -145,8 +146,12 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
                           "second",
                           nameOf(access), sl::stageName(shader), sl::shownName(input));
     }
-    if (!vertex.isConstant() || sl::isFloat(vertex.format)) return ztSTATUS_OK;
+    if (!vertex.isConstant()) return ztSTATUS_OK;
     const int32_t number = static_cast<int32_t>(vertex.bits());
+    if (sl::isFloat(vertex.format) && vertex.bits() && !isSmallIntegerInFloat(vertex.bits()))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader names a vertex by a float: its number is an integer",
+                          nameOf(access), sl::stageName(shader));
     if (number < 0)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
                           nameOf(access), sl::stageName(shader), number);

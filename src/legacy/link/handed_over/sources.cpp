@@ -236,6 +236,11 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
                           "uniform can have",
                           nameOf(inst), sl::stageName(shader), sl::shownName(input),
                           sl::typeInfoOf(input).name);
+    if (!input->nameLength && input->location == -1)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the %s shader reads an input that has neither a name nor a "
+                          "location, so nothing gets there",
+                          nameOf(inst), sl::stageName(shader));
     TZC_TRY(checkBuiltinInput(handed, inst, input));
     if (shader->type == ztSHADER_TYPE_VERTEX) warnOfUnknownInput(handed, input);
     TZC_TRY(checkOwner(handed, inst, which, input));

@@ -3,6 +3,7 @@
 // link: the built-in inputs, the data of the constant block and the maps of library links.
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
@@ -189,6 +190,11 @@ ztSTATUS ztSHADER_Copy(ztSHADER* target, const ztSHADER* source) {
     if (!source) return ztSTATUS_INVALID_ARGUMENT;
     if (target == source) return ztSTATUS_OK;
     TZC_TRY(checkNotDestroyed(source));
+    if (!codeOf(target).empty() && codeOf(source).empty())
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader loses its code to a copy of one that has none: the target comes "
+                 "first",
+                 sl::stageName(target));
     sl::cleanUp(target);
     copySettings(*target, *source);
     TZC_TRY(

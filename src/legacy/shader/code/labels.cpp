@@ -92,10 +92,22 @@ static ztSTATUS checkLabels(const ztSHADER* shader) {
                       sl::stageName(shader), lost->id);
 }
 
+// One that comes behind the sources of an instruction is meant for the next.
+static void warnOfLostModifier(const ztSHADER* shader) {
+    if (shader->lastInstruction >= shader->codeCount) return;
+    const ztSL_INSTRUCTION& spare = shader->code[shader->lastInstruction];
+    if (spare.opcode == ztSL_NOP && !spare.target.format && (spare.saturate || spare.rounding))
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "%s behind the last instruction of the %s shader is for none: it comes right "
+                 "behind an opcode",
+                 spare.saturate ? "a saturation" : "a rounding mode", sl::stageName(shader));
+}
+
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     TZC_TRY(checkAlive(shader));
     sl::closeInstruction(shader);
     TZC_TRY(checkLabels(shader));
+    warnOfLostModifier(shader);
     const uint32_t count = shader->code ? shader->lastInstruction : 0;
     if (count > shader->codeCount / 2 && count <= shader->codeCount) {
         // It keeps the memory: a copy would touch as much fresh memory again.
