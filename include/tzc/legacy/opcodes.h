@@ -131,8 +131,8 @@ typedef enum ztSL_OPCODE {
     ztSL_CLAMP0MAX = 122,       /* a between 0 and b */
     ztSL_FMA_MUL = 123,         /* a * b, for the next FMA_ADD */
     ztSL_FMA_ADD = 124,         /* a + b, perhaps not rounded in between, where a is from FMA_MUL */
-    ztSL_ATTR_ST = 125,         /* writes a to the output t of the vertex b, or of the patch */
-    ztSL_ATTR_LD = 126,         /* the input or output a of the vertex b, or of the patch */
+    ztSL_ATTR_ST = 125,         /* writes a to the output t of the vertex b */
+    ztSL_ATTR_LD = 126,         /* the input or output a of the vertex b */
     ztSL_EMIT_VERTEX = 127,     /* ends a vertex of the geometry stage */
     ztSL_END_PRIMITIVE = 128,   /* ends a strip of the geometry stage */
     ztSL_ARCTRIG0 = 129,

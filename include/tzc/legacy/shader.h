@@ -311,8 +311,9 @@ TZC_API ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id);
 TZC_API ztSTATUS ztSHADER_GetShaderID(const ztSHADER* shader, uint32_t* id);
 TZC_API ztSTATUS ztSHADER_GetType(const ztSHADER* shader, uint32_t* type);
 
-/* Two words: compilerType and compilerVersion. Without them the language is ES 1.1, in which the
- * outputs of a vertex shader have no locations. */
+/* Two words: compilerType and compilerVersion, as ztCOMPILER_TYPE and ztCOMPILER_VERSION make them.
+ * Without them the language is ES 1.1, in which the outputs of a vertex shader have no locations. A
+ * plain 320 counts as older than ES 3.0, and a link warns of it. */
 TZC_API ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words);
 TZC_API ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words);
 TZC_API ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client);

@@ -407,6 +407,16 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform sampler2DShadow d\n TEXLDPCF t1, d, pair", "TEXLDPCF .* for 'd', which takes 3"},
         {"TEXLDPCF t1, s, a", "TEXLDPCF .* the depth in 's', which is no shadow texture"},
         {"uniform sampler2DShadow d\n TEXLDPCF t1, d, a", ""},
+        {"uniform sampler2DShadow d\n MOV t2.xyw, a\n TEXLDPCF t1, d, t2", ""},
+        {"uniform sampler2DShadow d\n MOV t2.xyz, a\n TEXLDPCF t1, d, t2",
+         "reads a component of temp 2, to which nothing writes"},
+        {"MOV t2.xy, a\n TEXLD t1, s, t2", ""},
+        // An offset leads from a vector of three to one of four.
+        {"uniform struct l[2] { float3 d  float4 c }\n F2I i2.x, a.x\n MUL i2.x, i2.x, 2\n"
+         "MOV t1, \"l[0].d\"[i2.x+1]",
+         ""},
+        {"uniform struct l[2] { float3 d  float4 c }\n MOV t1, \"l[0].d\"",
+         "reads component w of 'l.0..d', which has 3"},
         {"uniform samplerCubic c\n TEXLD t1, c, a\n TEXLD t2, c, a.w", ""},
         {"TEXLD t1, s, pair.zwww", "TEXLD .* reads component z of the coordinate for 's', .* 2"},
         {"uniform sampler2DShadow d\n TEXGATHER 0, a.z\n TEXLD t1, d, pair", ""},
@@ -435,6 +445,11 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "reads temp 9, to which nothing writes"},
         {"again:\n JMP.GE end, t2.x, a.x\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n MOV t1, a",
          "reads temp 2 before it is written"},
+        {"MOV t1, a\n JMP.L on, a.x, 0.5\n MOV t1, t2\n on: MUL t2, a, a\n ADD t1, t1, t2",
+         "reads temp 2 before it is written"},
+        {"MOV t1, a\n again:\n JMP.L on, a.x, 0.5\n MOV t1, t2\n on: MUL t2, a, a\n"
+         "JMP.L again, t1.x, 4.0",
+         ""},
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
          "ADD t2.y, a.x, 1.0\n JMP again\n end:",
          "closes a loop whose test always finds the same"},
@@ -661,6 +676,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "in the vertex shader takes 2 for a bool: true is 1"},
         {[](ztSHADER* shader) { shader->code[0].target.format = ztSL_UNORM8; },
          "MOV in the vertex shader has the ztSL_FORMAT 11, of which no shader has numbers"},
+        {[](ztSHADER* shader) { shader->compilerVersion = 320; },
+         "the vertex shader has the compilerVersion 320, which is no version"},
         {[](ztSHADER* shader) { shader->variables[0]->arrayLength = 99; },
          "an index behind temp 7, whose variable goes on to temp 105: the shader has"},
         {[](ztSHADER* shader) {
@@ -752,6 +769,9 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
     };
     const std::pair<void (*)(ztSTORAGE_BLOCK*, ztVARIABLE*), const char*> ofVariables[] = {
         {[](auto* block, auto*) { block->description.firstMember = -1; }, "names no firstMember"},
+        {[](auto*, auto* last) { std::memcpy(last->name, "T.am", 4); },
+         "the name of another block"},
+        {[](auto*, auto* last) { std::memcpy(last->name, "U.am", 4); }, ""},
         {[](auto*, auto* last) { last->ownerBlock = -1; }, "another blockIndex or ownerBlock"},
         {[](auto*, auto* last) { last->memoryOffset = 0; }, "has members that overlap"},
         {[](auto* block, auto*) { block->byteSize = 16; }, "has members behind its byteSize"},
@@ -785,7 +805,8 @@ TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
         LegacyProgram program(
             {kVertexHead +
              "uniformblock B size(32) { float4 m offset(0)  float4 n offset(16) }\n"
-             "storageblock S size(32) { float4 o offset(0)  float4 p[1] offset(16) }\n"
+             "storageblock S size(32) { float4 o offset(0)  float4 team[1] offset(16) }\n"
+             "storageblock T size(16) { float4 q offset(0) }\n"
              "LOAD t1, B, 0"});
         ztSHADER* shader = program.shaders[0].get();
         auto* block = (shader->*blocks)[0];

@@ -83,6 +83,14 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "gl_InvocationID", "gl_PrimitiveID", ztSTATUS_OK,
          "stores to the vertex gl_PrimitiveID, and writes that of its gl_InvocationID"},
         {kControl, "ATTR_ST t1, t9, i10.x", "", ztSTATUS_OK, "control stage never writes .* 'c'"},
+        {kControl, "t9, i10.x", "gl_InvocationID.x, t9.x", ztSTATUS_OK,
+         "the integer gl_InvocationID to 'c', of floats: the vertex comes second"},
+        {kControl, "MOV t2.x, 1.0", "output float4 p patch = t20\n ATTR_ST t20, t9, i10.x\n$&",
+         kInvalid, "names a vertex of 'p', which the patch has once"},
+        {kControl, "MOV t2.x, 1.0", "output float4 p patch = t20\n ATTR_ST t20, t9, 1\n$&",
+         kInvalid, "names a vertex of 'p', which the patch has once"},
+        {kControl, "MOV t2.x, 1.0", "output float4 p patch = t20\n ATTR_ST t20, t9, 0\n$&",
+         ztSTATUS_OK, ""},
         {kControl, "MOV t4.x, 3.0", "", ztSTATUS_OK, "never writes gl_TessLevelOuter.2., which"},
         {kControl, "MOV t5.x, 4.0", "", ztSTATUS_OK, ""},  // a triangle has three sides
         {kControl, "MOV t6.x, 1.0", "", ztSTATUS_OK, "never writes gl_TessLevelInner.0., which"},
@@ -162,6 +170,21 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         }
         program.add(parseLegacy(&stage == &kFragment ? changed : kFragment));
         EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << from << " -> " << to;
+    }
+}
+
+TEST(LegacyMistakes, APositionIsStoredForTheStageThatReadsIt) {
+    useChip("full");
+    const std::string evaluation = replaced(kEvaluation, "ATTR_LD t1, c, 0",
+                                            "attribute float4 gl_in.gl_Position pervertex\n"
+                                            "ATTR_LD t1, \"gl_in.gl_Position\", 0");
+    for (const std::string store : {"", "ATTR_ST t20, t9, i10.x"}) {
+        const std::string control =
+            kControl + "\n output float4 gl_Position pervertex = t20\n " + store;
+        LegacyProgram program({kVertex, control, evaluation, kFragment});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          store.empty() ? "control stage never writes .* 'gl_Position'" : ""),
+                  "");
     }
 }
 
@@ -433,6 +456,8 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"BITRANGE i4.x, 2, 31\n BITEXTRACT i4.x, i3.x\n I2F t1, i4.x", ztSTATUS_OK, "up to 33"},
         {"CMP.Z t1, g, 0.5\n MOV t2.x, 0.0\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, "only in a pair"},
         {"CMP.Z t1, g, 0.5\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, ""},
+        {"MOV t1, g\n SET.Z t1, g, 0.5\n SET.NZ t1.xyz, g, 1.0", ztSTATUS_OK,
+         "the two SET of a select .* enable different components"},
         {"SET.NZ t1, g", ztSTATUS_OK, ""},
         {"CONV t1, i3, int", ztSTATUS_OK, ""},
         {"MUL t1, g, whole[i3.x].xyzw.float", ztSTATUS_OK, "bits of an integer for a float"},
@@ -1074,6 +1099,47 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
     }
 }
 
+TEST(LegacyMistakes, AWordHasFourBytes) {
+    const std::string block = "storageblock S size(64) { uint4 m offset(0) }\n ";
+    const std::string compute =
+        "compute layout(4, 1, 1, 1)\n attribute uint3 #global_id\n attribute uint3 #local_id\n" +
+        block + "MOV u9.x, 7u\n ";
+    const char* const plain = "takes the number of an invocation for a place in bytes";
+    const std::pair<const char*, const char*> rows[] = {
+        {"STORE u9.x, S, #global_id.x", plain},
+        {"MOV u2.x, #local_id.x\n ADD u2.x, u2.x, 16u\n STORE u9.x, S, u2.x", plain},
+        {"ADD u2.x, #global_id.x, S.x\n STORE1 u9.x, u2.x, u9.x", plain},
+        {"MUL u2.x, #global_id.x, 3u\n LOAD u3.x, S, u2.x\n STORE u3.x, S, 0u", plain},
+        {"MUL u2.x, #global_id.x, 4u\n STORE u9.x, S, u2.x", ""},
+        {"LSHIFT u2.x, #global_id.x, 2u\n STORE u9.x, S, u2.x", ""},
+        {"ADD u2.x, #global_id.x, #global_id.x\n ADD u2.x, u2.x, u2.x\n STORE u9.x, S, u2.x", ""},
+        {"MUL u2.x, #global_id.x, 2u\n MUL u2.x, u2.x, 2u\n STORE u9.x, S, u2.x", ""},
+        {"MOV u2.x, #global_id.x\n MUL u2.x, u2.x, 4u\n STORE u9.x, S, u2.x", ""},
+        {"STORE u9.x, S, #local_id.y", ""},  // which is 0
+        {"STORE temp.uchar(9).hp.x, S, #global_id.x", ""},
+        {"MUL u2.x, #global_id.x, 4u\n STORE1 u9.x, S.x, u2.x",
+         "STORE1 .* stores its second source, temp 2, and not temp 9"},
+        {"MUL u2.x, #global_id.x, 4u\n STORE1 u2.x, S.x, u2.x", ""},
+        {"MUL u2.x, #global_id.x, 4u\n STORE1 u8.x, S.x, u2.x", ""},
+        {"STORE1 u8.x, S.x, u9.x", ""},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({compute + code});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << code;
+    }
+    for (const char* factor : {"1u", "4u"}) {
+        LegacyProgram program({std::string("kernels args(1)\n attribute uint3 #global_id\n"
+                                           "kernel k(global data = u8.x) size(4, 1, 1) {\n"
+                                           "MUL u2.x, #global_id.x, ") +
+                               factor +
+                               "\n ADD u3.x, u8.x, u2.x\n STORE1 u2.x, u3.x, u2.x\n RET\n }"});
+        EXPECT_EQ(faultOf(program, useLevel(ztNURCG_FULL_LINKER), ztSTATUS_OK,
+                          *factor == '1' ? plain : ""),
+                  "");
+    }
+}
+
 // A front end may use its temps again for other numbers.
 TEST(LegacyMistakes, ATempHoldsWhatItGotLast) {
     const std::string head =
@@ -1190,6 +1256,12 @@ TEST(LegacyMistakes, TheElementsOfAnArrayOfStructuresHaveTheSameMembers) {
          "'s.1..b' of the .* is of type int4, and of type float4 in the first element"},
         {[](ztSHADER* shader) { shader->uniforms[3]->name[5] = 'a'; },
          "the structure 's.0.' of the .* has two members 's.0..a'"},
+        {[](ztSHADER* shader) { shader->uniforms[6]->name[2] = '0'; },
+         "two members 's.0..b': one of them is below 's.1.'"},
+        {[](ztSHADER* shader) { shader->uniforms[5]->nextSibling = -1; },
+         "'s.1.' of the .* has another number of members than 's.0.'"},
+        {[](ztSHADER* shader) { shader->uniforms[2]->nextSibling = -1; },
+         "'s.1.' of the .* has another number of members than 's.0.'"},
     };
     useChip("full");
     for (const auto& [spoil, reason] : rows) {

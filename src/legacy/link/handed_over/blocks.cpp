@@ -55,8 +55,19 @@ bool hasOlderTwin(Members<Member> members, const Member* member) {
     return other && left;
 }
 
+// Names are as in "Data.values". Two blocks may have members that only differ in the first part.
 template <class Block, class Member>
-const char* faultOfList(const Block* block, Members<Member> members) {
+bool hasNameOfOther(Members<Block> blocks, const Block* block, const Member* member) {
+    const std::string_view name = sl::nameOf(member);
+    const size_t dot = name.find('.');
+    if (dot == std::string_view::npos || sl::nameOf(block).starts_with(name.substr(0, dot)))
+        return false;
+    return blocks.find(
+        [&](const Block* other) { return sl::nameOf(other) == name.substr(0, dot); });
+}
+
+template <class Block, class Member>
+const char* faultOfList(Members<Block> blocks, const Block* block, Members<Member> members) {
     const bool hasSize = block->byteSize || block->blockFlags & ztBLOCK_FLAG_UNSIZED;
     const Member* first = members.at(block->description.firstMember);
     if (!first) return hasSize ? "names no firstMember" : "has no byteSize";
@@ -65,6 +76,8 @@ const char* faultOfList(const Block* block, Members<Member> members) {
     for (const Member* member : Siblings(members, block->description.firstMember)) {
         if (const char* fault = faultOfMember(block, member)) return fault;
         if (hasOlderTwin(members, member)) return "has two members of one name";
+        if (hasNameOfOther(blocks, block, member))
+            return "has a member with the name of another block";
         last = member;
     }
     if (!hasSize) return "has no byteSize";
@@ -95,9 +108,10 @@ bool needsNoList(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
 }
 
 template <class Block, class Member>
-const char* faultOfMembers(const ztSHADER* shader, const Block* block, Members<Member> members) {
+const char* faultOfMembers(const ztSHADER* shader, Members<Block> blocks, const Block* block,
+                           Members<Member> members) {
     if (needsNoList(shader, block)) return nullptr;
-    const char* fault = faultOfList(block, members);
+    const char* fault = faultOfList(blocks, block, members);
     return fault ? fault : faultOfPlaces(shader, block);
 }
 
@@ -141,7 +155,7 @@ void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blo
         const char* fault = faultOfChain(blocks, block);
         if (!fault && block->description.prevBlock == -1)
             fault = hasTwin(blocks, block) ? "has the name of another one"
-                                           : faultOfMembers(handed.shader, block, members);
+                                           : faultOfMembers(handed.shader, blocks, block, members);
         if (fault)
             TZC_WARN_ONCE(handed, Doubt::kBlockMembers, "the %s block '%s' of the %s shader %s",
                           kind, block->name, sl::stageName(handed.shader), fault);

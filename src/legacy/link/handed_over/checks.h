@@ -104,6 +104,7 @@ uint32_t componentsOf(const Record* record) {
 
 ztSTATUS checkTempCount(const ztSHADER* shader);
 ztSTATUS checkClient(const ztSHADER* shader);
+void warnOfVersion(const ztSHADER* shader);
 void warnOfMergedObject(const ztSHADER* shader);
 ztSTATUS checkPosition(const ztSHADER* shader);
 ztSTATUS checkColors(const ztSHADER* shader);

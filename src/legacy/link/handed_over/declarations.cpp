@@ -24,6 +24,16 @@ ztSTATUS checkClient(const ztSHADER* shader) {
                       sl::stageName(shader), isForVulkan ? "ztCLIENT_VK" : "OpenCL");
 }
 
+// A front end may leave it 0, but a plain 320 is lower than all.
+void warnOfVersion(const ztSHADER* shader) {
+    const uint32_t version = shader->compilerVersion;
+    if (version && version < ztCOMPILER_VERSION(1, 0))
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader has the compilerVersion %u, which is no version: "
+                 "ztCOMPILER_VERSION makes one",
+                 sl::stageName(shader), version);
+}
+
 // Its functions are in the shader that ztSHADER_MergeShader gave.
 void warnOfMergedObject(const ztSHADER* shader) {
     if (shader->flags & ztSHADER_FLAG_MERGED)
@@ -69,29 +79,43 @@ std::string_view fieldNameOf(const ztUNIFORM* member) {
     return name;
 }
 
-void warnOfOtherType(const ztSHADER* shader, const ztUNIFORM* first, const ztUNIFORM* element) {
-    int32_t position = first->firstChild;
-    for (const ztUNIFORM* member : childrenOf(shader, element)) {
-        const ztUNIFORM* like = uniformsOf(shader).at(position);
-        if (!like) return;
-        position = like->nextSibling;
-        if (!sl::hasTypeId(member) || !sl::hasTypeId(like) || member->type == like->type ||
-            fieldNameOf(member) != fieldNameOf(like))
-            continue;
-        TZC_WARN(ztSTATUS_INVALID_DATA,
-                 "'%s' of the %s shader is of type %s, and of type %s in the first element",
-                 member->name, sl::stageName(shader), sl::typeInfoOf(member).name,
-                 sl::typeInfoOf(like).name);
-        return;
+// Each element has the members of the first one, with another number in their names. Gives whether
+// it warned.
+bool warnOfOtherMembers(const ztSHADER* shader, const ztUNIFORM* first, const ztUNIFORM* element) {
+    const char* stage = sl::stageName(shader);
+    const Members<ztUNIFORM> uniforms = uniformsOf(shader);
+    const ztUNIFORM* like = uniforms.at(first->firstChild);
+    const ztUNIFORM* member = uniforms.at(element->firstChild);
+    for (; member && like; member = uniforms.at(member->nextSibling)) {
+        const bool isTwin =
+            sl::haveOneName(member, like) && sl::nameOf(member).find('[') != std::string_view::npos;
+        if (isTwin)
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the %s shader has two members '%s': one of them is below '%s'", stage,
+                     member->name, element->name);
+        const bool isOfOtherType = sl::hasTypeId(member) && sl::hasTypeId(like) &&
+                                   member->type != like->type &&
+                                   fieldNameOf(member) == fieldNameOf(like);
+        if (isOfOtherType)
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "'%s' of the %s shader is of type %s, and of type %s in the first element",
+                     member->name, stage, sl::typeInfoOf(member).name, sl::typeInfoOf(like).name);
+        if (isTwin || isOfOtherType) return true;
+        like = uniforms.at(like->nextSibling);
     }
+    if (!member && !like) return false;
+    TZC_WARN(ztSTATUS_INVALID_DATA, "'%s' of the %s shader has another number of members than '%s'",
+             element->name, stage, first->name);
+    return true;
 }
 
 // An index runs through the records of the elements.
 ztSTATUS checkElements(const ztSHADER* shader, const ztUNIFORM* array) {
     int32_t count = 0;
+    bool isTold = false;
     const ztUNIFORM* first = uniformsOf(shader).at(array->firstChild);
     for (const ztUNIFORM* element : childrenOf(shader, array))
-        if (count++) warnOfOtherType(shader, first, element);
+        if (count++ && !isTold) isTold = warnOfOtherMembers(shader, first, element);
     if (count > array->arrayLength)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the array of structures '%s' in the %s shader has the length %d, and "

@@ -15,6 +15,7 @@
 //     builtins.cpp      which stages have which built-in inputs, and what these hold
 //     accesses.cpp      the address of a block, and the place in it
 //     pointers.cpp      temps that are taken for addresses
+//     offsets.cpp       numbers of invocations that are taken for places in bytes
 //     primitives.cpp    layouts of tessellation and geometry, and the vertices that they read
 //     vertices.cpp      those that a geometry shader emits
 //     textures.cpp      texture loads: their coordinates and what modifies them
@@ -28,6 +29,7 @@
 // shader. All links pay for these checks, so a new one joins the walk through the code in
 // checkCode() and adds none of its own.
 #include "legacy/link/handed_over/flow.h"
+#include "legacy/link/handed_over/offsets.h"
 #include "legacy/link/handed_over/pointers.h"
 #include "legacy/link/handed_over/temps.h"
 #include "legacy/link/handed_over/textures.h"
@@ -42,6 +44,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     TZC_TRY(checkTempCount(shader));
     TZC_TRY(checkClient(shader));
+    warnOfVersion(shader);
     warnOfMergedObject(shader);
     TZC_TRY(checkKernel(shader));
     TZC_TRY(checkFunctionEnds(shader));
@@ -68,10 +71,12 @@ ztSTATUS checkCode(HandedOver& handed) {
     Reach reach(handed);
     Temps temps(handed);
     Pointers pointers(handed);
+    Offsets offsets(handed);
     Vertices vertices(shader);
     const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
     TZC_TRY(temps.prepare());
     TZC_TRY(pointers.prepare());
+    TZC_TRY(offsets.prepare());
     for (const Inst& inst : codeOf(shader)) {
         if (inst.opcode == ztSL_NOP) {
             warnOfNop(handed, inst);
@@ -104,6 +109,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (reach.isAlive()) {
             temps.note(inst);
             TZC_TRY(pointers.note(inst));
+            offsets.note(inst);
         }
         if (isGeometry) vertices.note(inst);
     }

@@ -35,7 +35,7 @@ bool isHalfOfSelect(const Inst& inst) {
 // Some mean something only side by side.
 ztSTATUS checkGroups(const ztSHADER* shader) {
     sl::GroupScanner scanner;
-    const Inst *last = nullptr, *half = nullptr;
+    const Inst *last = nullptr, *half = nullptr, *uneven = nullptr;
     bool isAlone = false;  // the last one, so far
     const auto endGroup = [&] {
         if (!last) return ztSTATUS_OK;
@@ -49,6 +49,8 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
             TZC_TRY(endGroup());
             if (inst.opcode == ztSL_BITEXTRACT || inst.opcode == ztSL_BITINSERT)
                 return refuseAlone(shader, inst, "BITRANGE before");
+        } else if (isHalfOfSelect(inst) && inst.target.enable != last->target.enable) {
+            uneven = &inst;
         }
         isAlone = !continues;
         last = &inst;
@@ -60,6 +62,10 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
             "%s in the %s shader tests its first source alone, and the second one counts only in a "
             "pair",
             nameOf(*half), sl::stageName(shader));
+    if (uneven)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the two %s of a select in the %s shader enable different components",
+                 nameOf(*uneven), sl::stageName(shader));
     return ztSTATUS_OK;
 }
 

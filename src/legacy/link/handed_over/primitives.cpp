@@ -108,9 +108,32 @@ const ztOUTPUT* outputAt(const ztSHADER* shader, uint32_t temp) {
     });
 }
 
+// What the patch has once is no vertex's: there the second source is the number of a register.
+ztSTATUS checkStoredElement(const ztSHADER* shader, const ztOUTPUT* output, const Source& element) {
+    const uint32_t count = sl::registerCountOf(output);
+    const bool isKnown = element.isConstant() && !sl::isFloat(element.format);
+    if (isKnown ? element.bits() < count : count > 1) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "ATTR_ST in the %s shader names a vertex of '%s', which the patch has once: "
+                      "MOV and its like write it",
+                      sl::stageName(shader), sl::shownName(output));
+}
+
+// The sources may be swapped.
+void warnOfStoredNumber(const ztSHADER* shader, const ztOUTPUT* output, const Inst& store) {
+    const Source value = sl::sourceOf(store, 0);
+    const ztATTRIBUTE* input =
+        value.kind == ztSL_KIND_ATTRIBUTE ? attributesOf(shader).at(value.number()) : nullptr;
+    if (input && sl::isBuiltin(input, ztBUILTIN_INVOCATION_ID) &&
+        numbersOf(output) == Numbers::kFloats)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "ATTR_ST in the %s shader stores the integer gl_InvocationID to '%s', of floats: "
+                 "the vertex comes second",
+                 sl::stageName(shader), sl::shownName(output));
+}
+
 // A control stage stores the outputs of its own vertex, whichever the instruction names.
-ztSTATUS checkStoredVertex(const ztSHADER* shader, const ztOUTPUT* output, uint32_t number) {
-    if (output->flags & ztOUTPUT_FLAG_PER_PATCH) return ztSTATUS_OK;
+ztSTATUS checkStoredVertex(const ztSHADER* shader, uint32_t number) {
     const uint32_t count = shader->layout.tcs.outputVertices;
     if (number >= count)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
@@ -137,6 +160,9 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "ATTR_ST in the %s shader stores to temp %u, which is no output's",
                               sl::stageName(shader), temp);
+        if (stored->flags & ztOUTPUT_FLAG_PER_PATCH)
+            return checkStoredElement(shader, stored, vertex);
+        warnOfStoredNumber(shader, stored, access);
     }
     if (vertex.kind == ztSL_KIND_ATTRIBUTE) {
         const ztATTRIBUTE* input = attributesOf(shader).at(vertex.number());
@@ -155,7 +181,7 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     if (number < 0)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
                           nameOf(access), sl::stageName(shader), number);
-    if (stored) return checkStoredVertex(shader, stored, number);
+    if (stored) return checkStoredVertex(shader, number);
     const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
     if (shader->type == ztSHADER_TYPE_GEOMETRY || !most || vertex.bits() < most) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,

@@ -65,11 +65,20 @@ uint32_t componentsBeyond(const Inst& inst, const Source& source, bool isAddress
     return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(components);
 }
 
+// An offset or an index leads from one member to the next, which may have more components.
+bool isMember(const ztUNIFORM* uniform) {
+    return uniform->parent != -1;
+}
+bool isMember(const ztATTRIBUTE* input) {
+    return input->ioBlockIndex != -1;
+}
+
 template <class Record>
 void warnOfComponents(HandedOver& handed, const Inst& inst, const Source& source, bool isAddress,
                       const Record* record) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(record);
     if (!type.components || type.isPacked) return;
+    if ((source.isIndexed() || source.offset()) && isMember(record)) return;
     const uint32_t components =
         std::min<uint32_t>(type.components, componentsOfBuiltin(sl::builtinIdOf(record)));
     if (const uint32_t beyond = componentsBeyond(inst, source, isAddress, components))

@@ -78,9 +78,17 @@ struct Output {
     }
 };
 
-// The one that the input reads: by its name, or else by its location.
+// The one that the input reads: by its name, or else by its location. Behind "gl_in." stands that
+// of a built-in output.
 const ztOUTPUT* outputFor(const ztSHADER* producer, const ztSHADER* consumer,
                           const ztATTRIBUTE* input) {
+    constexpr std::string_view kOfVertex = "gl_in.";
+    const std::string_view name = sl::nameOf(input);
+    if (name.starts_with(kOfVertex)) {
+        const int32_t id = sl::builtinId(name.substr(kOfVertex.size()));
+        return outputsOf(producer).find(
+            [id](const ztOUTPUT* output) { return id && sl::isBuiltin(output, id); });
+    }
     const ztOUTPUT* namesake = outputsOf(producer).find([&](const ztOUTPUT* output) {
         return ztLINKTREE_IsSameVarying(producer, output, consumer, input);
     });

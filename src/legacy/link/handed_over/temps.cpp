@@ -2,6 +2,8 @@
 // comes too early.
 #include "legacy/link/handed_over/temps.h"
 
+#include "legacy/link/handed_over/textures.h"
+
 namespace tzc::tree {
 
 // ---------------------------------------------------------------- the walk over the code
@@ -21,8 +23,10 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
 }
 
 // An access to a flat image reads two components, whatever its swizzle names.
-uint32_t componentsTaken(const Inst& inst, const sl::TempUse& use) {
+uint32_t componentsTaken(const ztSHADER* shader, const Inst& inst, const sl::TempUse& use) {
     if (use.place != sl::Place::Source1) return use.components;
+    if (sl::hasFlag(inst, sl::kTextureLoad))
+        return sl::componentsRead(inst.source[1].swizzle, positionsTaken(shader, inst));
     const bool isFlat = inst.opcode == ztSL_IMAGE_RD || inst.opcode == ztSL_IMAGE_WR ||
                         inst.opcode == ztSL_IMAGE_ADDR;
     if (!isFlat) return use.components;
@@ -91,11 +95,18 @@ sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
     return lastArray_;
 }
 
+bool Temps::writesOutput(const Inst& inst) const {
+    return outputsOf(shader_).find(
+        [&](const ztOUTPUT* output) { return output->tempIndex == inst.target.index; });
+}
+
 void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
-    const uint32_t components = componentsTaken(inst, use);
-    // A copy may be in vain, such as that of a variable that a function will only write, and an
-    // ATTR_ST names an output of its vertex. So neither counts as an early read.
-    if (!use.isWritten() && inst.opcode != ztSL_MOV) noteEarlyRead(inst, components, notes);
+    const uint32_t components = componentsTaken(shader_, inst, use);
+    // A copy to no output may be in vain, such as that of a variable that a function will only
+    // write, and an ATTR_ST names an output of its vertex. So neither counts as an early read.
+    if (!use.isWritten() &&
+        (inst.opcode != ztSL_MOV || (components & ~notes.written && writesOutput(inst))))
+        noteEarlyRead(inst, components, notes);
     if (isInKernel_) notes.inKernel |= neededBy(inst, use);
     notes.read |= components;
     numbers_.noteRead(use.place, components, notes.numbers);

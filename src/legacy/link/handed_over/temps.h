@@ -83,6 +83,7 @@ class Temps {
   private:
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void warnOfSingleElement(const Inst& inst, uint32_t temp);
+    bool writesOutput(const Inst& inst) const;
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
     void noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
 

@@ -17,20 +17,24 @@ uint32_t typeIdOf(const ztUNIFORM* sampler) {
     return typeId;
 }
 
+// The types of rectangle textures carry the flag of arrays, but have no layers.
+bool hasLayers(uint32_t typeId) {
+    const bool isRectangle =
+        typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+    return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+}
+
 // The components of a coordinate for the sampler: with the layer, and for most reads with what they
 // compare with or divide by. 0 for a sampler whose shape is not known.
 uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
     const uint32_t typeId = typeIdOf(sampler);
     const uint32_t flags = typeFlagsOf(typeId);
-    // The types of rectangle textures carry the flag of arrays, but have no layers.
-    const bool isRectangle =
-        typeId >= NUR_TYPE_SAMPLER_2D_RECT && typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
     uint32_t count = flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
                      : flags & NUR_BUILTIN_SAMPLER_2D                            ? 2
                      : flags & NUR_BUILTIN_SAMPLER_1D                            ? 1
                                                                                  : 0;
     if (!count || inst.opcode == ztSL_TEXLODQ) return count;
-    count += flags & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
+    count += hasLayers(typeId);
     if (isModified) return count;  // some modifiers bring the rest
     count += flags & NUR_BUILTIN_SAMPLER_SHADOW || inst.opcode == ztSL_TEXLDPCF ||
              inst.opcode == ztSL_TEXLDPCFPROJ;
@@ -49,6 +53,18 @@ bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
 }
 
 }  // namespace
+
+uint32_t positionsTaken(const ztSHADER* shader, const Inst& load) {
+    const bool isProjected = load.opcode == ztSL_TEXLDP || load.opcode == ztSL_TEXLDPCFPROJ;
+    const Source source = sl::sourceOf(load, 0);
+    const ztUNIFORM* sampler =
+        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+    if (!sampler || isProjected) return ztSL_ENABLE_XYZW;
+    const uint32_t typeId = typeIdOf(sampler), flags = typeFlagsOf(typeId);
+    if (!(flags & NUR_BUILTIN_SAMPLER_2D) || hasLayers(typeId)) return ztSL_ENABLE_XYZW;
+    const bool compares = flags & NUR_BUILTIN_SAMPLER_SHADOW || load.opcode == ztSL_TEXLDPCF;
+    return compares ? ztSL_ENABLE_XY | ztSL_ENABLE_W : +ztSL_ENABLE_XY;
+}
 
 // Some textures are read in one way alone.
 ztSTATUS Textures::checkKind(const Inst& load, const ztUNIFORM* sampler) const {

@@ -13,6 +13,10 @@
 
 namespace tzc::tree {
 
+// The positions of a coordinate's swizzle that the load reads. For a flat texture these are x and
+// y, and w if it compares that with its depths.
+uint32_t positionsTaken(const ztSHADER* shader, const Inst& load);
+
 // Follows the walk through the code. How much of a coordinate in a temp is written is known only at
 // the end, so such loads are kept until then.
 class Textures {
