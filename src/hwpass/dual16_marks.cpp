@@ -127,6 +127,22 @@ static bool isAllOnes(const NUR_Operand* source) {
     return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;
 }
 
+// Lets the instruction select by a mask, which a comparison of the same two sources makes before.
+static TZC_ERR selectByMask(NUR_Inst* inst, NUR_Inst** outComparison) {
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(NUR_PRECISION_MEDIUM);
+    const Value mask = code.newRegister(NUR_TYPE_INT_X4);
+    code.into(Dest(mask).only(inst->dest->swizzle))
+        .op(NUR_OP_CMP, {inst->src[0], inst->src[1], -1}, inst->condition);
+    TZC_TRY(code.finish());
+    *outComparison = code.last();
+    inst->opcode = NUR_OP_SELECT;
+    inst->condition = NUR_COND_SELMSB;
+    inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    mask.storeIn(inst->src[0]);
+    return TZC_OK;
+}
+
 // A result of another type than what is compared would be narrowed wrongly. So the comparison only
 // makes a mask, whose top bit survives that, and a selection then picks the value.
 TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
@@ -134,23 +150,22 @@ TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
         isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
         return TZC_OK;
     }
-    Emitter code = Emitter::before(inst);
-    code.setPrecision(NUR_PRECISION_MEDIUM);
-    const Value mask = code.newRegister(NUR_TYPE_INT_X4);
-    code.into(Dest(mask).only(inst->dest->swizzle))
-        .op(NUR_OP_CMP, {inst->src[0], inst->src[1], -1}, inst->condition);
-    TZC_TRY(code.finish());
-    TZC_TRY(fitToDual16(code.last(), outChanged));
-    inst->opcode = NUR_OP_SELECT;
-    inst->condition = NUR_COND_SELMSB;
-    inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
-    mask.storeIn(inst->src[0]);
+    NUR_Inst* comparison;
+    TZC_TRY(selectByMask(inst, &comparison));
+    TZC_TRY(fitToDual16(comparison, outChanged));
     Value(inst->src[2]).storeIn(inst->src[1]);
     Value(0).storeIn(inst->src[2]);
     return readMaskAsSigned(inst, outChanged);
 }
 
 // ---- equal numbers
+
+// SELECT.eq r, t, u, x is r = t == u ? u : x. It reads u both for the comparison and for r, and a
+// copy of the number would cut r.
+static bool wouldCutResult(const NUR_Inst* inst, uint32_t index) {
+    return inst->opcode == NUR_OP_SELECT && index == 1 && isHighp(inst->dest) &&
+           uniformIn(inst->src[index])->flags & NUR_UNIFLAG_INITIALIZED;
+}
 
 // Copies a constant register that shows bits which the other side has lost, so that it loses them,
 // too. Where both sides are constant registers, TZC_READPORTFIX makes the copies, if the chip
@@ -163,7 +178,13 @@ static TZC_ERR compareHalves(NUR_Inst* inst, const ShortenedCopies& copies, bool
         !seesLostBits(inst, index, copies)) {
         return TZC_OK;
     }
-    return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
+    if (!wouldCutResult(inst, index))
+        return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
+    NUR_Inst* comparison;
+    TZC_TRY(selectByMask(inst, &comparison));
+    TZC_TRY(readFromCopy(comparison, comparison->src[index], NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM,
+                         outChanged));
+    return fitToDual16(comparison, outChanged);
 }
 
 // ---- the pass

@@ -112,18 +112,9 @@ static bool seesLostBitsOfInteger(const NUR_Inst* inst, uint32_t componentTypeId
     return componentTypeId == NUR_TYPE_INT && isEquation(inst) && word >= 0x8000 && word <= 0xffff;
 }
 
-// SELECT.ne r, t, u, x is r = t != u ? u : x. It reads u both for the comparison and for r, so a
-// copy of u would cut r wherever t is another number. Without the copy r is wrong only where t had
-// the number of u, and that is rare. Floats get their copy all the same: r is then merely rounded.
-static bool wouldCutResult(const NUR_Inst* inst, uint32_t index) {
-    return index == 1 && inst->opcode == NUR_OP_SELECT && inst->condition == NUR_COND_NE &&
-           isHighp(inst->dest);
-}
-
 bool tzc::seesLostBits(const NUR_Inst* inst, uint32_t index, const ShortenedCopies& copies) {
     const NUR_Operand* uniform = inst->src[index];
     const bool isOfFloats = findsEqualFloats(inst);
-    if (!isOfFloats && wouldCutResult(inst, index)) return false;
     const bool isOtherCopy = copies.contains(symbolIn(inst->src[1 - index]));
     for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);

@@ -50,8 +50,7 @@ class ShortenedCopies {
 };
 
 // Whether the instruction must read a copy of 16 bits in place of this constant register. One of
-// sources 0 and 1 is the register, and the other a temporary that has 16 bits. In one rare case it
-// gets none and sees the lost bits: see wouldCutResult().
+// sources 0 and 1 is the register, and the other a temporary that has 16 bits.
 bool seesLostBits(const NUR_Inst* inst, uint32_t index, const ShortenedCopies& copies);
 
 }  // namespace tzc

@@ -253,6 +253,12 @@ const char* const kFragments[] = {
         color = material.diffuse + vec4(sum, material.depth, same ? 1.0 : 0.0,
                                         float(material.mode & 3));
     })",
+    // Constants for which a half has no room, compared with halves and picked for a float.
+    R"(void main() {
+        vec2 level = floor(coord * 4.0);
+        highp vec2 far = mix(position.xy, vec2(100000.0), notEqual(level, vec2(100000.0)));
+        color = vec4(far * 0.00001, level);
+    })",
 };
 
 std::vector<Source> sourcesOf(const std::string& fragment) {

@@ -190,7 +190,7 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
         // -1u has become 0xffff in a temporary. But what is picked keeps all its bits.
         {"CMP.eq choice, uint choice, minus, -1", "MOV CMP"},
         {"SELECT.ne exact, minus, uint choice, 7u", "MOV SELECT"},
-        {"SELECT.ne exact, uint choice, minus, 7u", "SELECT"},
+        {"SELECT.ne exact, uint choice, minus, 7u", "MOV CMP SELECT"},
         // An integer that floats of 32 bits choose is picked by a mask.
         {"CMP.lt choice, wide, 0.5, 7", "CMP SELECT"},
         {"CMP.lt choice, wide, 0.5, -1", "CMP"},

@@ -261,6 +261,39 @@ TEST(Dual16Programs, PickAndCompareNumbers) {
     for (const char* options : {"", "-RA:regs:7"}) expectNumbersPickedAndCompared(options);
 }
 
+// The constant loses bits as t has, or they would not be equal. But the result gets all of them.
+TEST(Dual16Programs, PickWholeConstantsThatTheyCompareWithHalves) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    const struct {
+        std::string type, constant, other;
+        bool fits;  // t can hold the constant
+    } cases[] = {{"uint", "4294967295u", "9u", true},
+                 {"float", "0.1", "9.0", true},
+                 {"float", "100000.0", "9.0", false}};
+    for (const auto& [type, constant, other, fits] : cases) {
+        for (const std::string& value : {other, fits ? constant : other}) {
+            for (const std::string condition : {"eq", "ne"}) {
+                CompileSetup setup = {.chip = useChip("full"), .runs = 1, .tolerance = {0, 0}};
+                setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+                const LinkedProgram program(
+                    {vertexText("float out mp zero;\nivec4 in hp layout(location=1) bits;\n"
+                                "int global hp n;\n",
+                                "AND_BITWISE n, bits.x, 0\nCONVERT zero, n\n", "ES32"),
+                     stageText("ES32:fragment",
+                               "float in mp zero;\nfloat out hp layout(location=0) color;\n" +
+                                   type + " global mp t;\n" + type + " global hp r;\n",
+                               "CONVERT t, zero\nADD t, t, " + value + "\nCSELECT." + condition +
+                                   " r, t, " + constant + ", " + other + "\nCONVERT color, r\n")},
+                    setup);
+                EXPECT_EQ(program.complaint + program.difference(), "")
+                    << value << " " << condition << " " << constant << "\n"
+                    << program.listing();
+                EXPECT_TRUE(program.states.hints.dual16Hint);
+            }
+        }
+    }
+}
+
 // Each thread has an index of its own, and may read another texture, element and component.
 TEST(Dual16Programs, IndexTexturesUniformsAndVariables) {
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);

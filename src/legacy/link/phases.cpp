@@ -219,6 +219,7 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
     // Whole MODs would do, as in kernels, and the generator makes shorter code of them.
     if (!isKernel()) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
+    TZC_TRY(roundHalvesUpAndDown(shader));
     if (!isOfVertexAndFragment() || chipHas(TZC_HW_NO_SHADER_CENSUS)) return ztSTATUS_OK;
     bool hasLevels;
     TZC_TRY(loadsWithLevels(shader, &hasLevels));

@@ -14,3 +14,10 @@ ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps);
 ztSTATUS _ztLinkConstantTables(ztSHADER* shader);
 
 }  // extern "C"
+
+namespace tzc::tree {
+
+// Floats that become halves and are rounded up or down: the generator cannot.
+ztSTATUS roundHalvesUpAndDown(ztSHADER* shader);
+
+}  // namespace tzc::tree

@@ -30,7 +30,11 @@ TEST(KernelCases, OurOwnPass) {
     expectPass("halves_and_quotients.cl", {.chip = "full-4"});
     expectPass("halves_and_quotients.cl", {.chip = "small-4", .level = ztNURCG_LEGACY});
     expectPass("halves_and_quotients.cl", {.chip = "full+81", .level = ztNURCG_LEGACY});
-    for (const char* chip : {"full", "full-4"}) expectPass("halves_up_and_down.cl", {.chip = chip});
+    for (const char* chip : {"full", "full-4"}) {
+        expectPass("halves_up_and_down.cl", {.chip = chip});
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR})
+            expectPass("halves_up_and_down.cl", {.chip = chip, .level = level});
+    }
     // A chip that does not convert integers
     expectPass("narrow_integers.cl", {.chip = "full-22"});
 }

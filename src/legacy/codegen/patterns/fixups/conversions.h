@@ -47,7 +47,8 @@ inline ztSTATUS typesOfI2i(Row& row) {
 }
 inline ztSTATUS typesOfConv(Row& row) {
     TZC_TRY(typeOfTarget(row));
-    // McRounding has no modes for up and down, so these round as by default.
+    // McRounding has no modes for up and down. What still asks for them makes floats of halves,
+    // which needs no rounding, or saturates: link/half_rounding.cpp has rewritten the rest.
     if (row.first().rounding <= ztSL_ROUND_RTNE) TZC_TRY(roundedAsAsked(row));
     return placeConstant(row.codegen, row.inst, 1, _ztCG_TypeOfFormat(row.sourceFormat()));
 }
