@@ -7,6 +7,7 @@
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/option_word.h"
 #include "bed/refusal.h"
 #include "builtins/library/nur_library.h"
 #include "hep_test.h"
@@ -160,7 +161,7 @@ TEST_F(ShaderApi, PrintsThroughTheGivenDumper) {
 }
 
 TEST_F(ShaderApi, HandsOutDebugInformation) {
-    ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     TZC_DI_CONTEXT* context = nullptr;
     ASSERT_EQ(tzcDIConstructContext(nullptr, nullptr, &context), 0);
     context->enableWord = 1;

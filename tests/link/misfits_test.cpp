@@ -725,6 +725,17 @@ TEST(Misfits, ALoopThatNothingLeaves) {
            "JMP on\nLABEL out:",
            false},
           {"LABEL on:\nADD color, color, v\nKILL.lt color.x, v.y\nJMP on", false},
+          // One of two opposite tests ends the first round.
+          {"LABEL on:\nADD color, color, v\nJMPC.lt out, v.x, 0.5\nMUL color, color, 0.5\n"
+           "JMPC.ge out, v.x, 0.5\nADD color, color, 1.0\nJMP on\nLABEL out:",
+           false},
+          // Only a later round may come to the test.
+          {"LABEL on:\nADD color, color, v\nJMPC.lt more, color.y, 3.0\nJMPC.lt out, v.x, 0.5\n"
+           "LABEL more:\nMUL color, color, 2.0\nJMP on\nLABEL out:",
+           false},
+          {"LABEL on:\nADD color, color, v\nJMPC.lt on, color.y, 3.0\nJMPC.lt out, v.x, 0.5\n"
+           "MUL color, color, 2.0\nJMP on\nLABEL out:",
+           false},
           // No unsigned number is below 0.
           {"CONVERT i, v.x\nLABEL on:\nJMPC.lt out, uint i, 0u\nADD color, color, 1.0\n"
            "SUB i, i, 1\nJMP on\nLABEL out:",

@@ -1,8 +1,10 @@
 // The expansions of the vision extension. No evaluator knows these instructions, so the tests look
 // at the operands that reach them.
 #include <array>
+#include <set>
 
 #include "hep_test.h"
+#include "hwpass/walks.h"
 #include "lower/examples.h"
 #include "lower/lowering.h"
 #include "nur/code/vision.h"
@@ -108,6 +110,26 @@ TEST(VisionPatterns, FiltersHaveTheirWeightsAndWindows) {
     EXPECT_EQ(constantOf(gauss.get(), NUR_OP_VX_DP4X4, 0),
               (Words{0xd5d5d5d5, 0x40404040, 0x13210210, 0x35432432, 0xaaaaaaaa, 0, 0, 0x5304,
                      0x20001, 1, 0x20001, 1, 0x20001, 1, 0x20001, 1}));
+}
+
+TEST(VisionPatterns, EachConstantIsRead) {
+    for (const std::string& code :
+         {"VX_FILTER d, r, s, t, " + modifier(0, 13, 2),
+          "VX_FILTER d, r, s, t, " + modifier(0, 13, 4), "VX_IADD d, r, s, t, " + modifier(0, 15),
+          "VX_BITREPLACE d, r, s, t, " + modifier(0, 15)}) {
+        const ShaderPtr shader = lowered(code);
+        std::set<const NUR_Symbol*> read;
+        for (NUR_Inst* inst : instsOf(shader->mainFunction))
+            for (const NUR_Operand* source : sourcesOf(inst)) read.insert(uniformIn(source));
+        uint32_t count = 0;
+        for (const uint32_t id : idsOf(shader->uniforms)) {
+            const NUR_Symbol* uniform = symbolAt(shader.get(), id);
+            if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) continue;
+            ++count;
+            EXPECT_TRUE(read.contains(uniform)) << code << textAt(shader.get(), uniform->nameId);
+        }
+        EXPECT_GT(count, 0u) << code;
+    }
 }
 
 TEST(VisionPatterns, FiltersWriteTheBinsThatAreAskedFor) {

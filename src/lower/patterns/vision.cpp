@@ -128,6 +128,7 @@ void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_
 }
 
 void setDotProduct(PatternContext* context, NUR_Operand* operand, const DotProduct& product) {
+    if (operand->kind == NUR_OPND_SYMBOL) return;  // the action runs a second time
     const auto words = std::bit_cast<std::array<uint32_t, 16>>(product);
     check(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X16, words));
 }

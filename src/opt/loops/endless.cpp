@@ -23,6 +23,13 @@ bool testsTheSame(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
            });
 }
 
+// Whether no round goes back to the head without it.
+bool runsInEachRound(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
+    const auto comesFirst = [&](const auto& end) { return dominates(loop->opts, block, end.key); };
+    return dominates(loop->opts, block, loop->end) &&
+           std::ranges::all_of(loop->continues, comesFirst);
+}
+
 // Whether the block ends with a test that only leads out for an unsigned number below 0.
 bool waitsForNegative(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
     const NUR_Inst* jump = block->last;
@@ -81,26 +88,29 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
     if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
-    bool hasNegative = false;
-    const auto waits = [loop, &hasNegative](const TZC_BASIC_BLOCK* block) {
+    // Of two tests that always find the same, one may always lead out, as with `if (a) break;` and
+    // then `if (!a) break;`.
+    uint32_t negativeCount = 0, otherCount = 0;
+    const auto waits = [&](const TZC_BASIC_BLOCK* block) {
         const bool isNegative = waitsForNegative(loop, block);
-        hasNegative |= isNegative;
+        ++(isNegative ? negativeCount : otherCount);
         return isNegative;
     };
     const auto isSame = [loop, &waits](const auto& exit) {
         return waits(exit.key) ||
-               (testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key));
+               (testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key) &&
+                runsInEachRound(loop, exit.key));
     };
     const bool endLeadsOut = leadsOut(loop, loop->end),
                endIsSame = endLeadsOut && (waits(loop->end) ||
                                            (testsTheSame(loop, loop->end) && comparesStart(loop)));
     if ((endLeadsOut ? !endIsSame : loop->breaks.empty()) ||
-        !std::ranges::all_of(loop->breaks, isSame) || mayEndInside(loop))
+        !std::ranges::all_of(loop->breaks, isSame) || otherCount > 1 || mayEndInside(loop))
         return;
     hasEndlessLoop(shader) = true;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "the %s stage has a loop that nothing leaves behind its first round: %s",
              stageName(shader),
-             hasNegative ? "it waits for an unsigned number below 0"
-                         : "it does not change what its conditions compare");
+             negativeCount ? "it waits for an unsigned number below 0"
+                           : "it does not change what its conditions compare");
 }

@@ -459,6 +459,18 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "JMP.G end, t1.x, 4.0\n JMP again\n end:",
          ""},
         {"MOV t1, a\n again:\n JMP.GE end, u.x, a.x\n ADD t1, t1, a\n JMP again\n end:", ""},
+        {"MOV t3.x, a.x\n MOV t1, a\n again:\n JMP.GE end, t3.x, 0.5\n ADD t1, t1, a\n"
+         "JMP.L end, t3.x, 0.5\n MUL t1, t1, a\n JMP again\n end:",
+         ""},
+        // The inner loop also ends by going on with the outer one.
+        {"MOV t3.xy, a.xy\n MOV t1, a\n outer:\n ADD t3.y, t3.y, 1.0\n JMP.GE end, t3.y, 9.0\n"
+         "MOV t2.x, 0.0\n inner:\n JMP.GE end, t3.x, 0.5\n ADD t1, t1, a\n"
+         "ADD t2.x, t2.x, 1.0\n JMP.GE outer, t2.x, 4.0\n JMP inner\n end:",
+         ""},
+        {"MOV t3.xy, a.xy\n MOV t1, a\n outer:\n ADD t3.y, t3.y, 1.0\n JMP.L on, t3.y, 9.0\n"
+         "RET\n on:\n MOV t2.x, 0.0\n inner:\n ADD t1, t1, a\n ADD t2.x, t2.x, 1.0\n"
+         "JMP.GE outer, t2.x, 4.0\n JMP inner",
+         ""},
         {"variable float4 sum = t7\n MOV t2.x, 0.0\n again:\n JMP.GE end, t2.x, a.x\n"
          "ADD t7, t7, a\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n ADD t7, t7, a\n MOV t1, t7",
          "reads 'sum' before it is written"},

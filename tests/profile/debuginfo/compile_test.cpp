@@ -43,7 +43,6 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     const TZC_HW_CONFIG chip = useChip();
     const LegacyShaderPtr shader = parseLegacy(kShader);
     for (uint32_t i = 0; i < shader->codeCount; ++i) shader->code[i].srcLoc = (i + 1) << 16;
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_OFF);
     const DebugContext info = makeDebugContext();
     setDebugLevel(ztDEBUG_UNOPTIMIZED);
     addVariable(info, info->cuDie, "product", {{2, 2}});
@@ -100,7 +99,6 @@ TEST(DebugInfoOfUniforms, HasTheirComponentsAndLeavesOutSamplers) {
         "fragment\nattribute float2 at\nuniform float gain\nuniform float bias\n"
         "uniform sampler2D picture\nuniform float2 shift\noutput float4 color = t1\n"
         "TEXLD t2, picture, at\nMUL t2, t2, gain\nADD t2, t2, bias\nADD t1, t2, shift.xyxy");
-    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_OFF);
     const DebugContext info = makeDebugContext();
     const std::pair<const char*, uint32_t> cases[] = {
         {"gain", 0x1}, {"bias", 0x2}, {"picture", 0}, {"shift", 0xC}};

@@ -9,14 +9,18 @@
 #include "profile/debuginfo/debuginfo.h"
 #include "tzc/options.h"
 
-struct DestroyDebugContext {
-    void operator()(TZC_DI_CONTEXT* context) const { tzcDIDestroyContext(context); }
-};
-using DebugContext = std::unique_ptr<TZC_DI_CONTEXT, DestroyDebugContext>;
-
 inline void setDebugLevel(uint32_t level) {
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = level;
 }
+
+/* Other tests of the process compile as if nobody had asked for debug information. */
+struct DestroyDebugContext {
+    void operator()(TZC_DI_CONTEXT* context) const {
+        tzcDIDestroyContext(context);
+        setDebugLevel(ztDEBUG_OFF);
+    }
+};
+using DebugContext = std::unique_ptr<TZC_DI_CONTEXT, DestroyDebugContext>;
 
 inline DebugContext makeDebugContext() {
     setDebugLevel(ztDEBUG_LOCATIONS);

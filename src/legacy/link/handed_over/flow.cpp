@@ -222,6 +222,12 @@ std::span<const Inst> simpleBodyOf(const ztSHADER* shader, const Inst& call) {
     return isSimple ? body : std::span<const Inst>();
 }
 
+// Forward, or on with a loop around this one.
+bool leadsOut(const ztSHADER* shader, std::span<const Inst> loop, const Inst& inst) {
+    return sl::isJump(inst) && (inst.target.index > indexOf(shader, loop.back()) ||
+                                inst.target.index < indexOf(shader, loop.front()));
+}
+
 // The jump that alone decides, each time round, whether the loop goes on: its first or its last
 // one. Null where there may be others.
 const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
@@ -233,7 +239,7 @@ const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
             (inst.opcode == ztSL_CALL && simpleBodyOf(shader, inst).empty()))
             return nullptr;
         if (!sl::isJump(inst)) continue;
-        if (inst.target.index > indexOf(shader, last)) {
+        if (leadsOut(shader, loop, inst)) {
             if (test || !isFirst || !inst.target.condition) return nullptr;
             test = &inst;
         }
@@ -291,17 +297,20 @@ bool Reach::testsTheSame(std::span<const Inst> loop) const {
 // A loop ends by a jump behind it, by a RET or KILL, or perhaps by what it calls.
 void Reach::noteJump(const Inst& jump, uint32_t index) {
     const uint32_t target = jump.target.index;
+    const auto loop = target < index ? codeOf(shader_).subspan(target, index + 1 - target)
+                                     : std::span<const Inst>();
+    const auto isExit = [&](const Inst& inst) { return leadsOut(shader_, loop, inst); };
     farthestTarget_ = std::max(farthestTarget_, target);
     if (target == index)
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader goes to itself, and never ends", nameOf(jump),
                       sl::stageName(shader_));
     else if (!jump.target.condition && target < index && farthestTarget_ <= index &&
-             exitEnd_ <= target)
+             exitEnd_ <= target && std::ranges::none_of(loop, isExit))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
                       sl::stageName(shader_));
-    else if (target < index && testsTheSame(codeOf(shader_).subspan(target, index + 1 - target)))
+    else if (target < index && testsTheSame(loop))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop whose test always finds the same, and "
                       "which never ends unless it does at once",
