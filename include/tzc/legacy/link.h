@@ -27,10 +27,10 @@ TZC_BEGIN_DECLS
 #define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u /* arrays end behind the last element that is read */
 #define ztLINK_NO_UNIFORM_BLOCKS 0x8000u  /* none is made for uniforms that find no registers */
 /* The shaders count as checked: limits and interfaces are not looked at again, only for an input
- * that no stage writes, and the vertex stage is taken to have its ids and transform feedback as the
- * chip needs them. Shared variables of a compute shader stay at the addresses that its code has.
- * Without this flag a link gives each work group a part of the memory, if the shader has
- * ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. It is no bit of its own: whoever asks for
+ * that no stage writes, and the vertex stage is taken to have its transform feedback, and ids that
+ * lie in temps, as the chip needs them. Shared variables of a compute shader stay at the addresses
+ * that its code has. Without this flag a link gives each work group a part of the memory, if the
+ * shader has ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY. It is no bit of its own: whoever asks for
  * ztLINK_KEEP_OUTPUTS gets it too. */
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS
 #define ztLINK_SEPARATE_STAGES 0x20000u /* one stage is linked alone, for a pipeline */

@@ -169,10 +169,9 @@ ztSTATUS replaceHelperInvocation(ztSHADER* shader) {
 
 ztSTATUS prepare(ztSHADER* shader, uint32_t linkFlags) {
     TZC_TRY(ztSHADER_Pack(shader));
-    // Validated code already has what this adds, and so has that of an earlier link.
-    const bool isPrepared = linkFlags & ztLINK_VALIDATED || shader->flags & ztSHADER_FLAG_LINKED;
-    if (shader->type == ztSHADER_TYPE_VERTEX && !isPrepared)
-        TZC_TRY(patch::prepareVertexShader(shader));
+    // The code of an earlier link already has what this adds.
+    if (shader->type == ztSHADER_TYPE_VERTEX && !(shader->flags & ztSHADER_FLAG_LINKED))
+        TZC_TRY(patch::prepareVertexShader(shader, linkFlags & ztLINK_VALIDATED));
     TZC_TRY(joinModifiers(shader));
     _ztRewriteSamplerAssign(shader);
     TZC_TRY(loadCounters(shader));

@@ -14,8 +14,9 @@ namespace tzc::patch {
 // advanced_blend.cpp: blend equations that the chip lacks, at the end of main.
 ztSTATUS blendOutputs(ztSHADER* shader, ztSHADER* library);
 // vertices.cpp: makes integers of the vertex and instance ids where the chip gives floats, adds the
-// start of the draw, and writes transform feedback by stores.
-ztSTATUS prepareVertexShader(ztSHADER* shader);
+// start of the draw, and writes transform feedback by stores. Validated code has all that already,
+// but for ids that are still inputs.
+ztSTATUS prepareVertexShader(ztSHADER* shader, bool isValidated);
 // main_code.cpp: puts the parts of main together, behind all functions.
 ztSTATUS gatherMain(ztSHADER* shader);
 

@@ -220,9 +220,15 @@ ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::
 
 }  // namespace
 
-ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
+ztSTATUS patch::prepareVertexShader(ztSHADER* shader, bool isValidated) {
+    // For the older generator the ids of validated code are inputs like others. The full linker has
+    // the chip fill them, so there they are prepared, unless they lie in temps.
+    if (isValidated && (!usesFullLinker() || findUsedId(shader, ztBUILTIN_VERTEX_ID) ||
+                        findUsedId(shader, ztBUILTIN_INSTANCE_ID)))
+        return ztSTATUS_OK;
     TZC_TRY(moveIdsToTemps(shader));
-    const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
+    const bool captures =
+        !isValidated && shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
     const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS) && chipHas(TZC_HW_INTEGER);

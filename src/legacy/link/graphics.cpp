@@ -127,7 +127,10 @@ ztSTATUS passPointCoord(ztSHADER* producer, const ztSHADER* fragment) {
     return addOutput(producer, "#PointCoord", ztTYPE_FLOAT_X2, ztPRECISION_DEFAULT, 0);
 }
 
+// Some chips leave out the w of the fragment's position, and the legacy generator computes it from
+// this varying. The full linker reads it where the chip puts it.
 ztSTATUS passPositionW(ztSHADER* producer, ztSHADER* fragment) {
+    if (usesFullLinker()) return ztSTATUS_OK;
     const ztOUTPUT* position = outputWithTemp(producer, ztBUILTIN_POSITION);
     if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
         builtin(outputsOf(producer), ztBUILTIN_POSITION_W) || chipHas(TZC_HW_POSITION_W))

@@ -261,6 +261,27 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
     EXPECT_GT(inMemory, 0u);
 }
 
+// Whoever reads the members needs no address of the block, which takes no register from them. On
+// the way through NUR, it is the members that move to memory.
+TEST(LegacyBlocks, TheMembersOfTheDefaultBlockMayFillAllRegisters) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+        const ChipWithBlocks chip;
+        const uint32_t flags = useLevel(level);
+        const uint32_t length = tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX);
+        ztGetGLSLCaps()->words[ztGLSL_STAGE_UNIFORM_VECTORS] = length;
+        const std::vector<std::string> texts = {
+            "vertex\n uniform float4 u[" + std::to_string(length) +
+                "]\n output float4 gl_Position = t1\n ADD t1, u[0], u[" +
+                std::to_string(length - 1) + "]",
+            "fragment\n output float4 color = t1 location(0)\n MOV t1, 1.0"};
+        LegacyProgram sources(texts), linked(texts);
+        for (ztSHADER* stage : linked.pointers())
+            if (stage) stage->defaultUBO = 1;
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << level;
+        EXPECT_EQ(difference(sources, linked), "") << linked.listing();
+    }
+}
+
 TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
     const ChipWithBlocks chip;
     const struct {

@@ -556,6 +556,25 @@ TEST(Roads, TheFullLinkerDoesWhatItsDriverAsks) {
     EXPECT_TRUE(codeWith(0) != usual);
 }
 
+TEST(Roads, TheFullLinkerHasTheChipFillTheIdsOfValidatedCodeToo) {
+    const Texts texts = {R"(vertex
+        attribute float4 a
+        attribute int gl_VertexID
+        attribute int gl_InstanceID
+        output float4 gl_Position = t1
+        I2F t2.x, gl_VertexID.x
+        I2F t2.y, gl_InstanceID.x
+        ADD t1, a, t2.xyxy)",
+                         "fragment\n output float4 color location(0) = t1\n MOV t1, 1.0"};
+    for (const char* chip : {"full", "small", "unified"})
+        for (const bool isPipeline : {false, true})
+            EXPECT_EQ(
+                linksRight(texts,
+                           {.chip = chip, .withFlags = ztLINK_VALIDATED, .isPipeline = isPipeline}),
+                "")
+                << chip << isPipeline;
+}
+
 // Bit by bit they are denormal numbers, which no load of floats keeps here.
 TEST(Roads, SmallIntegersLieBesideFloatsInABlock) {
     const std::string vertex =

@@ -139,7 +139,7 @@ TEST(LegacyTables, KeepRandomShadersRight) {
     }
 }
 
-TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsAnOutputForThePointsCoordinate) {
+TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsOutputsForWhatTheChipGivesAFragment) {
     for (const std::string chip : {"es3", "reference"}) {
         useChip(chip);
         const LegacyShaderPtr vertex =
@@ -150,8 +150,8 @@ TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsAnOutputForThePointsCoordinate)
         const auto has = [&](int32_t id) {
             return outputsOf(vertex.get()).find([&](auto* each) { return each->nameLength == id; });
         };
-        EXPECT_EQ(has(ztBUILTIN_POINT_COORD) != nullptr, chip == "es3");
-        EXPECT_TRUE(has(ztBUILTIN_POSITION_W));
+        for (const int32_t id : {ztBUILTIN_POINT_COORD, ztBUILTIN_POSITION_W})
+            EXPECT_EQ(has(id) != nullptr, chip == "es3") << id;
     }
 }
 

@@ -123,6 +123,8 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
 // (a) Most links have ztLINK_CUT_UNIFORM_ARRAYS, and spare these registers: see fateOfUnread().
 // (b) Whoever reads a member marks the address too, so nobody reads anything of this block. Why it
 //     gets a register there is not known, but without it all later uniforms would move.
+//
+// When registers run short, some of these lose theirs again: see placeOrMakeRoom().
 enum class Fate {
     Placed,     // gets registers, and so the application sees it
     Shown,      // the application sees it all the same,
@@ -162,7 +164,7 @@ class Mapping {
                     uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
                 switch (fateOf(uniform)) {
                     case Fate::Placed:
-                        TZC_TRY(place(position));
+                        TZC_TRY(placeOrMakeRoom(position));
                         break;
                     case Fate::Shown:
                         uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
@@ -305,6 +307,40 @@ class Mapping {
         const bool isConstant =
             uniform->flags & ztUNIFORM_FLAG_INITIALIZED && sl::registerCountOf(uniform) == 1;
         return isConstant ? placeConstant(position) : placeRange(position, position);
+    }
+
+    // When registers run short, all uniforms give theirs back that no instruction reads there.
+    ztSTATUS placeOrMakeRoom(uint32_t position) {
+        if (const ztSTATUS status = place(position); status != ztSTATUS_NOT_FOUND) return status;
+        for (ztUNIFORM* uniform : uniformsOf(shader_)) {
+            if (uniform->physical < 0 || !isSpare(uniform)) continue;
+            _ztCG_MarkRegisterMap({&codegen_->constantImage[uniform->physical], rowsOf(uniform)},
+                                  sl::componentsRead(uniform->swizzle), ztCG_FREE);
+            uniform->physical = -1;
+            --uniform->mappingLevel;
+        }
+        const ztSTATUS status = place(position);
+        const bool canGoWithout =
+            status == ztSTATUS_NOT_FOUND && isSpare(shader_->uniforms[position]);
+        return canGoWithout ? ztSTATUS_OK : status;
+    }
+    // Of a block of the compiler's own: a member that the code loads from memory, or the address if
+    // it loads nothing. That counts as read when a member is.
+    bool isSpare(const ztUNIFORM* uniform) const {
+        const int32_t block = uniform->blockIndex;
+        if (block == -1 ||
+            (block != shader_->defaultUboIndex && block != shader_->constantUboIndex))
+            return false;
+        if (uniform->category == ztUNIFORM_BLOCK_MEMBER)
+            return !(uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER);
+        return uniform->category == ztUNIFORM_BLOCK_ADDRESS &&
+               std::ranges::none_of(codeOf(shader_), [&](const ztSL_INSTRUCTION& inst) {
+                   return reads(inst, 0, uniform) || reads(inst, 1, uniform);
+               });
+    }
+    static bool reads(const ztSL_INSTRUCTION& inst, uint32_t which, const ztUNIFORM* uniform) {
+        const sl::Source source = sl::sourceOf(inst, which);
+        return source.isUniform() && source.number() == uniform->index;
     }
 
     const ztLINKTREE* tree_;

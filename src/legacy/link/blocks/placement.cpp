@@ -83,8 +83,8 @@ class Placement {
         //     that the addresses take      1   1   1   1   2   2
         //     spare                        0   0   1   1   2   4
         //
-        // Of four or eight blocks one stays unused. A single one has none set aside, so a shader
-        // whose default block fills every register does not link.
+        // Of four or eight blocks one stays unused. A single one has none set aside: if the default
+        // block fills every register, its address goes without (codegen/resources/uniforms.cpp).
         const int64_t forAddresses = int64_t{shader_->uniformBlockCount} - 1;
         left_ -= plainVectors + forAddresses;
         spare_ = forAddresses - (shader_->uniformBlockCount / 4 + 1);
