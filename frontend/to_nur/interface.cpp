@@ -62,25 +62,6 @@ constexpr NUR_ImageFormat kImageFormats[] = {
 };
 // clang-format on
 
-// Whether a variable on the same side, or the member of a block, names a component of one of these
-// locations.
-bool sharesLocations(const spirv::Module& module, Stage stage, const Instruction& variable,
-                     uint32_t first, uint32_t count) {
-    const auto meets = [&](const spirv::Decorations& decorations, const Type& type) {
-        const uint32_t location = decorations.get(spv::DecorationLocation);
-        return decorations.contains(spv::DecorationComponent) && location < first + count &&
-               first < location + type.slots;
-    };
-    return std::ranges::any_of(module.variables, [&](const Instruction& other) {
-        if (isInput(other) != isInput(variable)) return false;
-        const Type& type = typeOfOneVertex(module, stage, other);
-        return meets(module.decorations(other.result), type) ||
-               std::ranges::any_of(type.fields, [&](const spirv::Field& field) {
-                   return meets(field.decorations, *field.type);
-               });
-    });
-}
-
 // Whether the shader may see a buffer change without a store to this variable.
 bool mayChangeUnseen(const spirv::Module& module, const Instruction& variable, const Type& block) {
     const spirv::Decorations& whole = module.decorations(variable.result);
@@ -242,9 +223,7 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
                                          storage, flags | NUR_SYMFLAG_MATCH_BY_LOCATION);
     const uint32_t component = decorations.get(spv::DecorationComponent);
     nurSymbolSetLocation(symbol, static_cast<int32_t>(location));
-    // Without a component, a variable has its locations to itself.
-    if (decorations.contains(spv::DecorationComponent) ||
-        sharesLocations(module_, shader_.stage, variable, location, type->slots))
+    if (decorations.contains(spv::DecorationComponent))
         nurSymbolSetComponent(symbol, static_cast<int32_t>(component));
     if (decorations.contains(spv::DecorationNoPerspective)) nurSymbolSetNoPerspective(symbol);
     spirv::describeVarying(name, *type, location, component,

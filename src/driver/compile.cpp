@@ -92,10 +92,15 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
     return checkNotDestroyed(context->hwConfig->privateData, "private data");
 }
 
-void tzc::warnOfClient(uint32_t clientApi) {
-    if (clientApi < NUR_CLIENT_KIND_COUNT) return;
-    TZC_WARN(ztSTATUS_INVALID_ARGUMENT, "the request's clientApi is %u, which is no NUR_ClientKind",
-             clientApi);
+void tzc::warnOfUnknown(uint32_t clientApi, uint32_t compileFlags) {
+    if (clientApi >= NUR_CLIENT_KIND_COUNT)
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the request's clientApi is %u, which is no NUR_ClientKind", clientApi);
+    // Those of driverOptionFlags are others.
+    constexpr uint32_t kGaps = 0x1300, kEnd = 2 * TZC_COMPILE_NO_OPTION_DUMPS;
+    if (const uint32_t unknown = compileFlags & (kGaps | ~(kEnd - 1)))
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the request's compileFlags have 0x%x, which is no TZC_COMPILE_* flag", unknown);
 }
 
 // A front end writes into its symbols, but what they are and whose must stay known: the type is one

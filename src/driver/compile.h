@@ -9,11 +9,11 @@ namespace tzc {
 
 // Without a chip nothing can be compiled.
 ztSTATUS checkContext(const TZC_SYSTEM_CONTEXT* context);
-void warnOfClient(uint32_t clientApi);  // if there is no such one
+void warnOfUnknown(uint32_t clientApi, uint32_t compileFlags);
 template <class Request>
 ztSTATUS checkRequest(const Request* request) {
     if (!request) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no request");
-    warnOfClient(request->clientApi);
+    warnOfUnknown(request->clientApi, request->compileFlags);
     return checkContext(request->systemContext);
 }
 ztSTATUS checkShader(const NUR_Shader* shader);

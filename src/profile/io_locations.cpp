@@ -8,6 +8,7 @@
 
 #include "nur/refusal.h"
 #include "opt/vectorize/sharing.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -52,6 +53,21 @@ TZC_ERR findOverlap(IoSymbols symbols, const NUR_Symbol** outSecond) {
         }
     }
     return TZC_OK;
+}
+
+// What names no component begins with the first one. Alone it has its locations to itself.
+void nameFirstComponents(IoSymbols symbols) {
+    const auto namesComponent = [](const NUR_Symbol* io) {
+        return isLocated(io) && io->layoutFlags & NUR_LAYOUT_HAS_COMPONENT;
+    };
+    uint64_t shared = 0;
+    for (const NUR_Symbol* io : symbols)
+        if (namesComponent(io)) shared |= locationsOf(io);
+    if (!shared) return;
+    for (NUR_Symbol* io : symbols) {
+        if (isLocated(io) && !namesComponent(io) && locationsOf(io) & shared)
+            nurSymbolSetComponent(io, 0);
+    }
 }
 
 void clearLists(NUR_IdList* lists) {
@@ -131,6 +147,8 @@ TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* sha
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
     clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
+    nameFirstComponents(lists.perVertex);
+    nameFirstComponents(lists.perPatch);
     TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
     TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
     const NUR_Symbol* second = nullptr;

@@ -892,6 +892,17 @@ TEST(Mistakes, NamesThatAreTakenAreNamed) {
               TZC_ERR_ALREADY_PRESENT);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has another function 'main'"));
 
+    const auto addPosition = [shader](uint32_t storageClass) {
+        uint32_t id;
+        return NUR_Shader_AddSymbolWithName(shader, NUR_SYM_VARIABLE, "gl_Position",
+                                            tzc::typeAt(shader, NUR_TYPE_FLOAT_X4), storageClass,
+                                            &id);
+    };
+    EXPECT_EQ(addPosition(NUR_STORAGE_IN), TZC_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(addPosition(NUR_STORAGE_OUT), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("input is called gl_in.gl_Position"));
+
     uint32_t nameId, id;
     ASSERT_EQ(NUR_Shader_AddString(shader, "tint", &nameId), TZC_OK);
     const uint32_t structId = request.symbol("surface")->typeId;
@@ -1021,6 +1032,24 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
                                          : "'count' .* has no value: .* NUR_UNIFLAG_INITIALIZED"),
                   "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+TEST(Mistakes, AnIntegerThatIsGivenForAFloatIsNoticed) {
+    for (const uint32_t bits : {3u, 0u, std::bit_cast<uint32_t>(3.0f)}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            vec2 uniform gain = vec2(1.0, 1.0);
+            vec4 out layout(location=0) color;
+            function @main(void)() { MOV color, gain.xxxx
+                RET })");
+        const uint32_t value[32] = {bits};
+        ASSERT_EQ(NUR_Shader_AddConstant(shader.get(), NUR_TYPE_FLOAT_X2, value,
+                                         &findSymbol(shader.get(), "gain")->uniform->constId),
+                  TZC_OK);
+        Request request;
+        request.param.shader = shader.get();
+        EXPECT_THAT(request.compile(),
+                    testing::ContainsRegex(bits == 3 ? "'gain' .* bits of a small integer" : "^$"));
     }
 }
 

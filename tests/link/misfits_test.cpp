@@ -1,6 +1,7 @@
 // Programs that must not link. Memory that stays behind is found by the sanitizer.
 #include <gmock/gmock.h>
 
+#include "bed/chip_with.h"
 #include "bed/nur/passes.h"
 #include "bed/refusal.h"
 #include "hep_test.h"
@@ -8,6 +9,7 @@
 #include "link/request.h"
 #include "link/stage_text.h"
 #include "nur/views.h"
+#include "tzc/driver_options.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/setters.h"
@@ -128,6 +130,29 @@ TEST(Misfits, RequestsThatContradictThemselves) {
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << reason;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+    }
+}
+
+TEST(Misfits, WhatADriverHardlyMeansIsNoticed) {
+    const std::pair<void (*)(LinkRequest&), const char*> mistakes[] = {
+        {[](LinkRequest&) {}, "^$"},
+        {[](LinkRequest& r) { r.param.compileFlags |= TZC_DRIVER_INLINE; },
+         "compileFlags have 0x200, which is no"},
+        {[](LinkRequest& r) {
+             r.context.allocateVideoMemory = [](auto... arguments) {
+                 const ztSTATUS status = ztoSHADER_AllocateVidMem(arguments...);
+                 *std::get<7>(std::tuple(arguments...)) += 4;
+                 return status;
+             };
+         },
+         "instruction memory .* address 0x.*4, which must be a multiple of 256"},
+    };
+    for (const auto& [change, warning] : mistakes) {
+        LinkRequest request(useChip("full"), {vertexText()});
+        change(request);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
     }
 }
 
@@ -1036,6 +1061,15 @@ TEST(Misfits, StagesThatTheChipLacksAreNoticed) {
     }
 }
 
+TEST(Misfits, TexelsThatTheChipCannotFetch) {
+    const std::vector<std::string> texts = {
+        vertexText(), fragmentText("sampler2D uniform layout(set=0 binding=0) map;",
+                                   "TEXLD_U color, map, ivec2(1, 2)")};
+    expectStatuses({{"with the instruction", texts, ztSTATUS_OK}}, chipWith({TZC_HW_TEXLD_U}));
+    expectStatuses({{"without it", texts, ztSTATUS_FAILED, "library has it, as NUR_INTRIN_IMAGE"}},
+                   chipWith({{TZC_HW_TEXLD_U, false}}, "full"));
+}
+
 TEST(Misfits, Interfaces) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
     // As from a front end that has forgotten its client.
@@ -1156,6 +1190,10 @@ TEST(Misfits, StagesThatTheDriverJoins) {
                   .find("one has integers at location 1 and the other floats"),
               std::string::npos);
 
+    EXPECT_NE(joinedReport(mixed, kFragment, 1, ztSTATUS_INVALID_ARGUMENT)
+                  .find("fragment stage in place 1, and its place is 4"),
+              std::string::npos);
+
     const std::vector<std::string> control = {
         stageText("VK:TC\ninput_vertices 3\noutput_vertices 3", "", "")};
     constexpr uint32_t kControl = TZC_PEP_STAGE_TESS_CONTROL;
@@ -1207,7 +1245,7 @@ TEST(Misfits, TessellationThatIsCompiledApart) {
         const bool isForFours = other == &fours || other == &told;
         const ztSTATUS status = isForFours ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
         TZC_HW_LINK_REQUEST stages = {&threes.context,
-                                      {&threes.pep.stages[TZC_PEP_STAGE_TESS_CONTROL],
+                                      {nullptr, &threes.pep.stages[TZC_PEP_STAGE_TESS_CONTROL],
                                        &other->pep.stages[TZC_PEP_STAGE_TESS_EVALUATION]}};
         TZC_HW_PIPELINE_SHADERS_STATES states;
         (void)tzcInitializeHwPipelineShadersStates(&threes.context, &states);

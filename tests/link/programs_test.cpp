@@ -71,6 +71,15 @@ TEST(Programs, BuiltInsAndSharedLocations) {
          fragmentText(in + "vec2 out layout(location=1 component=2) high; vec2 out "
                            "layout(location=1 component=0) low;",
                       "MOV color, v.xyyx\nADD high, v, 1.0\nMUL low, v.yx, 3.0")},
+        {"the first component where another names its own",
+         vertexText(
+             "vec2 in layout(location=2) a; float in layout(location=2 component=3) b;"
+             "vec2[2] out layout(location=1) low; float out layout(location=2 component=2) c;",
+             "MUL low[0], a, b.xx\nADD low[1], a.yx, b.xx\nADD c, b, a.x"),
+         fragmentText(
+             "vec2[2] in layout(location=1) low; float in layout(location=2 component=2) c;"
+             "vec3 out layout(location=1) rgb; float out layout(location=1 component=3) a;",
+             "MOV color, low[1].xyyx\nMUL rgb, low[0].xyx, c.xxx\nMOV a, c")},
         {"both in OpenGL",
          vertexText("vec2 out v; float in layout(location=2 component=3) a; vec2 in "
                     "layout(location=2 component=0) b;",

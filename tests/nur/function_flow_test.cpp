@@ -9,6 +9,7 @@
 #include "bed/nur/checker.h"
 #include "bed/seeds.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/open_swizzle.h"
 #include "tzc/nur/api.h"
 
 using testing::IsEmpty;
@@ -201,6 +202,7 @@ class RandomEditor {
         fresh.kind = NUR_OPND_UNDEF;
         fresh.id = operand->id;
         fresh.isDest = isDest;
+        fresh.spareBits = tzc::kOpenSwizzle;
         EXPECT_EQ(std::memcmp(operand, &fresh, sizeof fresh), 0);
     }
 

@@ -257,7 +257,8 @@ TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
             &context, {&profile->stages[4], {}, {}, {}, &profile->stages[0]}};
         hepTestCaptureConsole();
         EXPECT_EQ(tzcProgramHwShaderStages(&swapped, &states, 0), ztSTATUS_INVALID_ARGUMENT);
-        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("that of a stage before the one"));
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr("fragment stage in place 0, and its place is 4"));
     }
     EXPECT_EQ(commands[0], commands[1]);
 }

@@ -330,6 +330,10 @@ static bool acceptsOperation(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INS
             return mcHasFeature(codec, TZC_HW_FMA);
         case MC_OP_IMG_ATOM:
             return mcHasFeature(codec, TZC_HW_IMG_ATOM);
+        case MC_OP_TEXLD_U_S_L:
+        case MC_OP_TEXLD_U_U_L:
+        case MC_OP_TEXLD_U_F_L:
+            return mcHasFeature(codec, TZC_HW_TEXLD_U);
         case MC_PSEUDO_TEXLD_U:
             return isImmediate(&decoded.sources[2]);
         case MC_PSEUDO_TEXLD_U_L:

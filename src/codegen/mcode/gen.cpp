@@ -33,6 +33,8 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     if (!ctx->rejectedCount++) {
         const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
+                   isFetch =
+                       inst->opcode >= NUR_OP_TEXLD_U_F_L && inst->opcode <= NUR_OP_TEXLD_U_U_L,
                    isOfHalves = inst->dest && typeInfo(inst->dest).componentTypeId == NUR_TYPE_HALF;
         (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
                          nameOf(inst), stageName(ctx->shader),
@@ -41,6 +43,7 @@ static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
                          : inst->opcode == NUR_OP_EMIT
                              ? ": a compile makes it of EMIT0, and for a second one tzcCopyShader "
                                "must copy the shader before the first"
+                         : isFetch    ? ": a built-in library has it, as NUR_INTRIN_IMAGE_FETCH"
                          : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
                                       : "");
     }

@@ -41,6 +41,11 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     } else if (!address) {
         TZC_WARN(ztSTATUS_OUT_OF_MEMORY, "allocateVideoMemory gives the %s the address 0",
                  request.name);
+    } else if (address % request.alignment) {
+        TZC_WARN(
+            ztSTATUS_INVALID_ARGUMENT,
+            "allocateVideoMemory gives the %s the address 0x%x, which must be a multiple of %u",
+            request.name, address, request.alignment);
     }
     return address;
 }

@@ -33,10 +33,20 @@ ztSTATUS release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const c
     return ztSTATUS_OK;
 }
 
-// How far down the pipeline the stage works.
-uint32_t rankOf(const Sep& sep) {
-    constexpr uint32_t kRanks[] = {0, 1, 5, 4, 2, 3};  // by TZC_SEP_STAGE
-    return kRanks[std::min<size_t>(stageOf(sep), std::size(kRanks) - 1)];
+// Where the stage belongs in a request.
+uint32_t placeOf(const Sep& sep) {
+    switch (stageOf(sep)) {
+        case TZC_SEP_STAGE_VS:
+            return TZC_PEP_STAGE_VERTEX;
+        case TZC_SEP_STAGE_HS:
+            return TZC_PEP_STAGE_TESS_CONTROL;
+        case TZC_SEP_STAGE_DS:
+            return TZC_PEP_STAGE_TESS_EVALUATION;
+        case TZC_SEP_STAGE_GS:
+            return TZC_PEP_STAGE_GEOMETRY;
+        default:
+            return TZC_PEP_STAGE_FRAGMENT;
+    }
 }
 
 // The code of another chip may run all the same, or do anything.
@@ -106,7 +116,6 @@ ztSTATUS checkPatches(const TZC_HW_LINK_REQUEST& request) {
 }
 
 ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
-    const Sep* before = nullptr;
     for (uint32_t place = 0; place < TZC_HW_STAGE_COUNT; ++place) {
         const Sep* sep = request.stages[place];
         if (!sep) continue;
@@ -115,13 +124,12 @@ ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
                               "a stage of the pipeline has no code: its profile was never filled");
         }
         if (isCompute(*sep)) continue;  // tzcLinkHwShaders() refuses what stands beside it
-        if (before && rankOf(*sep) <= rankOf(*before)) {
+        if (placeOf(*sep) != place) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                              "the profile in place %u of the pipeline is that of a stage before "
-                              "the one in front of it, or of the same",
-                              place);
+                              "the pipeline has the profile of the %s stage in place %u, and its "
+                              "place is %u",
+                              stageName(*sep), place, placeOf(*sep));
         }
-        before = sep;
     }
     return ztSTATUS_OK;
 }

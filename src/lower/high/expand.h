@@ -85,6 +85,9 @@ void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);
 // Warns of members that share bytes, or that the chip cannot read.
 void warnOfMemberLayout(const NUR_Symbol* block);
+// Warns of a vector that has its first component everywhere since nobody gave it a swizzle. For a
+// source with that mark: see nur/code/open_swizzle.h.
+void warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether an argument fits the parameter of the function that PARM names.
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);

@@ -5,6 +5,7 @@
 #include "lower/high/expand.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/open_swizzle.h"
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
 #include "support/block_table.h"
@@ -101,6 +102,37 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     return TZC_OK;
 }
 
+// Whether more than one channel of the source counts.
+bool readsSeveral(const NUR_Inst* inst, const NUR_Operand* source) {
+    const bool writesSeveral = inst->dest && inst->dest->swizzle != NUR_ENABLE_X;
+    switch (inst->opcode) {
+        case NUR_OP_INTRINSIC: {
+            const uint32_t function = inst->src[0]->intrinsic;
+            return writesSeveral || function == NUR_INTRIN_LENGTH ||
+                   function == NUR_INTRIN_DISTANCE;
+        }
+        case NUR_OP_PARM:  // checkArgument() has looked at the parameter
+        case NUR_OP_DOT:
+        case NUR_OP_DP2:
+        case NUR_OP_DP3:
+        case NUR_OP_DP4:
+        case NUR_OP_CROSS:
+        case NUR_OP_LENGTH:
+        case NUR_OP_ALL:
+        case NUR_OP_ANY:
+            return true;
+        case NUR_OP_ATTR_LD:
+            return writesSeveral && source == inst->src[0];
+        case NUR_OP_ATTR_ST:
+        case NUR_OP_STORE:
+            return writesSeveral && source == inst->src[2];
+        default:
+            if (nurOpcodeIsTextureSample(inst->opcode)) return source == inst->src[1];
+            if (isImageAccess(inst->opcode)) return source != inst->src[0];
+            return writesSeveral && opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE;
+    }
+}
+
 // Whether the stage has the function. As an opcode, a BARRIER that has nobody to wait for does
 // nothing. As a function it would be looked for in a library.
 TZC_ERR checkStage(const NUR_Inst* inst) {
@@ -132,6 +164,7 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     if (!list->parameters) return refuse(inst, "list of arguments");
     const std::span<NUR_Operand*> args = argsOf(list->parameters);
     for (size_t i = 0; i < args.size(); ++i) {
+        if (args[i] && hasOpenSwizzle(args[i])) warnOfNoSwizzle(inst, args[i]);
         const bool hasModifiers = args[i] && args[i]->kind == NUR_OPND_TEXLD;
         if (hasModifiers) TZC_TRY(checkModifiers(inst, args[i]));
         if (!isEmpty(args[i]) || mayLackArgument(function->intrinsic, i)) continue;
@@ -325,6 +358,23 @@ const char* frontEndFormOf(uint32_t opcode) {
 
 }  // namespace
 
+void tzc::warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
+    const bool isVector = (source->kind == NUR_OPND_SYMBOL || source->kind == NUR_OPND_CONST) &&
+                          typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR;
+    if (!isVector || source->swizzle || !readsSeveral(inst, source)) return;
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const bool isConstant = source->kind == NUR_OPND_CONST;
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage reads the first component of %s%s%s for all, since nobody has given "
+        "it a swizzle: see NUR_Operand_SetSwizzle",
+        nameOf(inst), stageName(shader), isConstant ? "" : "'",
+        isConstant ? "a constant" : nameOf(source->symbol), isConstant ? "" : "'");
+    // The first stands for all.
+    for (NUR_Inst* other : AllInsts(shader))
+        for (NUR_Operand* operand : AllSources(other)) closeSwizzle(operand);
+}
+
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (const char* form = frontEndFormOf(inst->opcode))
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -336,6 +386,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
         if (!hasKnownType(shader, source)) return refuseType(source->typeId);
+        if (hasOpenSwizzle(source) && !isEmpty(source)) warnOfNoSwizzle(inst, source);
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
         if (source->kind == NUR_OPND_IMMEDIATE)
             warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});

@@ -39,6 +39,7 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
     warnOfMask(inst);
+    warnOfSign(inst);
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     const bool makesMatrix = inst->dest && isMatrix(&typeInfo(inst->dest->typeId));

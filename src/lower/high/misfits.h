@@ -99,6 +99,9 @@ bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
 // may be meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
+// A source has a component for each of xyzw, also for those that are not written. So `color.zw =
+// uv` has the last one of uv twice, unless its swizzle is shifted.
+void warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source);
 // A vector that goes whole into a shorter variable, and its last components nowhere, such as a vec4
 // that is added to a vec2.
 void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
@@ -108,8 +111,10 @@ void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
 
 // Where the types are right, but a number in the code can hardly be meant.
 void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
-// COMPARE gives all ones for true, and the instruction behind it may want a 1.
+// COMPARE gives all ones for true, and an instruction soon behind it may want a 1.
 void warnOfMask(const NUR_Inst* inst);
+// Only a mask is less than 0, and no other boolean.
+void warnOfSign(const NUR_Inst* inst);
 
 // ---- misfits_aggregates.cpp
 

@@ -1,5 +1,6 @@
 // Arguments for the shader's own functions.
 #include "lower/high/misfits.h"
+#include "nur/code/open_swizzle.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -82,6 +83,7 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
                           type.name, given->name, nameOf(parameter));
     }
+    if (type.componentCount > 1 && hasOpenSwizzle(argument)) warnOfNoSwizzle(parm, argument);
     if (given->componentCount < type.componentCount) warnOfOneNumber(parm, parameter, type);
     if (given->componentCount > type.componentCount && isReadWhole(argument, *given))
         warnOfLongArgument(parm, parameter, argument);

@@ -72,6 +72,16 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol), type.name);
 }
 
+void misfits::warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
+    const uint32_t read = channelsReadFor(inst, source);
+    if (read & NUR_ENABLE_X || !(read >> type.componentCount) || !isReadWhole(source, type)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has the last component of '%s' for several: the swizzle of a "
+             "source begins at x, wherever the write enable does",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+}
+
 void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                                const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
     const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;

@@ -89,6 +89,15 @@ TZC_ERR checkDistance(const NUR_Inst* inst, std::span<NUR_Operand* const> args) 
                                                                 : TZC_OK;
 }
 
+// The condition comes first, then what the result is where it holds, and where not.
+TZC_ERR checkSelect(const NUR_Inst* inst, std::span<NUR_Operand* const> args,
+                    const NUR_BuiltinTypeInfo& result) {
+    TZC_TRY(refuseMatrices(inst, args));
+    for (size_t i = 0; i < args.size(); ++i)
+        TZC_TRY(checkValue(inst, args[i], i ? Numbers::kChosen : Numbers::kAny, result));
+    return TZC_OK;
+}
+
 bool accessesImage(uint32_t function) {
     return function == NUR_INTRIN_IMAGE_LOAD || function == NUR_INTRIN_IMAGE_LOAD_3D ||
            function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D ||
@@ -113,6 +122,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     if (queriesImage(function)) return checkQuery(inst);
 
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
+    if (result && function == NUR_INTRIN_SELECT) return checkSelect(inst, args, *result);
     if (result && function == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
     if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));
     const Function& known = kFunctions[function];

@@ -60,25 +60,76 @@ void warnOfBitsBehind(const NUR_Inst* inst, const NUR_Operand* first, const NUR_
              static_cast<int>(first->immediate), bits);
 }
 
-bool comparesWithOne(const NUR_Inst* inst) {
-    return (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) &&
-           inst->src[1]->kind == NUR_OPND_IMMEDIATE && inst->src[1]->immediate == 1;
+// What gave the boolean its value, if that is one of the few instructions before this one; else
+// null.
+const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Operand* boolean) {
+    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL))
+        return nullptr;
+    const uint32_t channel = nurSwizzleChannel(boolean->swizzle, 0);
+    uint32_t left = 8;
+    for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev) {
+        if (before->opcode == NUR_OP_LABEL || before->opcode == NUR_OP_CALL) return nullptr;
+        const NUR_Operand* dest = before->dest;
+        if (dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol == boolean->symbol &&
+            nurEnableHas(dest->swizzle, channel))
+            return before;
+    }
+    return nullptr;
+}
+
+// What stands for true in an operand, as far as that is known.
+enum class Truth : uint8_t {
+    kUnknown,
+    kOne,
+    kMask
+};
+Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (operand->kind == NUR_OPND_IMMEDIATE)
+        return operand->immediate == 1 ? Truth::kOne : Truth::kUnknown;
+    const NUR_Inst* writer = writerOf(inst, operand);
+    switch (writer ? +writer->opcode : uint32_t{NUR_OP_NOP}) {
+        case NUR_OP_COMPARE:
+            return Truth::kMask;
+        case NUR_OP_SET:
+        case NUR_OP_ANY:
+        case NUR_OP_ALL:
+        case NUR_OP_LOGICAL_NOT:
+            return Truth::kOne;
+        default:
+            return Truth::kUnknown;
+    }
+}
+
+// Whether the instruction makes a 1 of what is true in the mask, or compares it with one.
+bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operand* other) {
+    return truthIn(inst, mask) == Truth::kMask &&
+           (inst->opcode == NUR_OP_CONVERT || truthIn(inst, other) == Truth::kOne);
 }
 
 }  // namespace
 
 void misfits::warnOfMask(const NUR_Inst* inst) {
-    const NUR_Inst* before = inst->prev;
-    if (!before || before->opcode != NUR_OP_COMPARE) return;
-    const NUR_Operand *mask = before->dest, *source = inst->src[0];
-    const bool readsMask = source->kind == NUR_OPND_SYMBOL && mask->kind == NUR_OPND_SYMBOL &&
-                           source->symbol == mask->symbol &&
-                           typeFlagsOf(source->typeId) & NUR_BUILTIN_BOOL;
-    if (!readsMask || (inst->opcode != NUR_OP_CONVERT && !comparesWithOne(inst))) return;
+    const bool converts = inst->opcode == NUR_OP_CONVERT;
+    if (!converts && inst->condition != NUR_COND_EQ && inst->condition != NUR_COND_NE) return;
+    const NUR_Operand *a = inst->src[0], *b = converts ? a : inst->src[1];
+    const NUR_Operand* mask = takesOneFor(inst, a, b) ? a : takesOneFor(inst, b, a) ? b : nullptr;
+    if (!mask) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
              "-1: see SET",
-             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(mask->symbol));
+}
+
+void misfits::warnOfSign(const NUR_Inst* inst) {
+    const NUR_Operand *a = inst->src[0], *b = inst->src[1];
+    const bool isBelowZero = inst->condition == NUR_COND_LT && a->kind == NUR_OPND_SYMBOL &&
+                             b->kind == NUR_OPND_IMMEDIATE && !b->immediate;
+    if (!isBelowZero || !(typeFlagsOf(a->typeId) & NUR_BUILTIN_BOOL)) return;
+    const bool isInput = a->symbol->storageClass == NUR_STORAGE_IN;
+    if (!isInput && truthIn(inst, a) != Truth::kOne) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage never finds '%s' less than 0: it has 1 for what is true",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(a->symbol));
 }
 
 void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {

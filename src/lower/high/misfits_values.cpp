@@ -26,6 +26,7 @@ struct Rule {
     // What becomes of the source when it is not like the result, as areAlike() has it:
     Fate floatForBool;     // such as 0.5 for a bool
     Fate literalForFloat;  // such as 1 for a float
+    Fate boolForFloat;     // a bool variable
     Fate other;            // such as an int variable for a float
     // Whether it warns of a vector that is shorter than the result, whatever it holds. Some
     // operations that are not listed do not go by components: COPY takes a number of bytes.
@@ -34,14 +35,14 @@ struct Rule {
 
 // clang-format off
 constexpr Rule kRules[] = {
-    //                           floatForBool  literalForFloat   other         warnsOfShortVector
-    {Numbers::kUnlisted,         kPasses,      kPasses,          kPasses,      false},  // BITCAST
-    {Numbers::kAny,              kPasses,      kPasses,          kPasses,      true},   // CONVERT
-    {Numbers::kCopied,           kIsRefused,   kWarnsOfTinyBits, kPasses,      true},   // MOV
-    {Numbers::kChosen,           kIsRefused,   kWarnsOfTinyBits, kWarnsOfBits, true},   // CMOV
-    {Numbers::kFloatsOrIntegers, kIsRefused,   kIsRefused,       kIsRefused,   true},   // ADD
-    {Numbers::kFloats,           kIsRefused,   kIsRefused,       kIsRefused,   true},   // SQRT
-    {Numbers::kIntegers,         kIsRefused,   kIsRefused,       kIsRefused,   true},   // LSHIFT
+    //                           floatForBool  literalForFloat   boolForFloat  other         warnsOfShortVector
+    {Numbers::kUnlisted,         kPasses,      kPasses,          kPasses,      kPasses,      false},  // BITCAST
+    {Numbers::kAny,              kPasses,      kPasses,          kPasses,      kPasses,      true},   // CONVERT
+    {Numbers::kCopied,           kIsRefused,   kWarnsOfTinyBits, kWarnsOfBits, kPasses,      true},   // MOV
+    {Numbers::kChosen,           kIsRefused,   kWarnsOfTinyBits, kWarnsOfBits, kWarnsOfBits, true},   // CMOV
+    {Numbers::kFloatsOrIntegers, kIsRefused,   kIsRefused,       kIsRefused,   kIsRefused,   true},   // ADD
+    {Numbers::kFloats,           kIsRefused,   kIsRefused,       kIsRefused,   kIsRefused,   true},   // SQRT
+    {Numbers::kIntegers,         kIsRefused,   kIsRefused,       kIsRefused,   kIsRefused,   true},   // LSHIFT
 };
 // clang-format on
 
@@ -49,9 +50,9 @@ Fate fateOf(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type, const Ru
             const NUR_BuiltinTypeInfo& result) {
     if (areAlike(result, type)) return kPasses;
     if (result.flags & NUR_BUILTIN_BOOL) return rule.floatForBool;
-    const bool isLiteral = source->kind == NUR_OPND_IMMEDIATE;
-    return isLiteral && result.componentTypeId == NUR_TYPE_FLOAT ? rule.literalForFloat
-                                                                 : rule.other;
+    if (result.componentTypeId != NUR_TYPE_FLOAT) return rule.other;
+    if (source->kind == NUR_OPND_IMMEDIATE) return rule.literalForFloat;
+    return type.flags & NUR_BUILTIN_BOOL ? rule.boolForFloat : rule.other;
 }
 
 void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_BuiltinTypeInfo& type,
@@ -183,7 +184,10 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
                     ? checkComponents(inst, source, channelsReadFor(inst, source))
                     : checkResource(inst, source, result));
     }
-    if (source->typeId == inst->dest->typeId) return TZC_OK;
+    if (source->typeId == inst->dest->typeId) {
+        if (!(inst->dest->swizzle & NUR_ENABLE_X)) warnOfUnshiftedVector(inst, source);
+        return TZC_OK;
+    }
     if (!isBuiltinType(source->typeId) && source->kind == NUR_OPND_SYMBOL)
         return refuseSymbol(inst, "takes one value from all of", source->symbol);
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);

@@ -9,6 +9,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
+#include "support/numeric.h"
 #include "tzc/nur/api.h"
 
 namespace tzc {
@@ -42,6 +43,18 @@ void eraseIf(NUR_IdList& list, Predicate predicate) {
 
 // ---- uniforms
 
+// Somebody may have written an integer for the value of a float. Kernels have such floats too.
+void warnOfTinyFloats(const NUR_Symbol* uniform, const NUR_Const& value,
+                      const NUR_BuiltinTypeInfo& type) {
+    const std::span words(value.value.u32, type.componentCount);
+    if (type.componentTypeId != NUR_TYPE_FLOAT || isOpenClKernel(shaderOf(uniform)) ||
+        std::ranges::none_of(words, isSmallIntegerInFloat))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the value of '%s' of the %s stage is a float with the bits of a small integer",
+             nameOf(uniform), stageName(shaderOf(uniform)));
+}
+
 // The bits of a constant are taken as they are, so those of a float make another number of an int.
 TZC_ERR checkConstant(const NUR_Symbol* uniform, uint32_t typeId, uint32_t constId) {
     const NUR_Shader* shader = shaderOf(uniform);
@@ -54,7 +67,10 @@ TZC_ERR checkConstant(const NUR_Symbol* uniform, uint32_t typeId, uint32_t const
                           nameOf(uniform), stageName(shader), typeId == uniform->typeId ? "" : "s");
     }
     const NUR_BuiltinTypeInfo& given = typeInfo(value->typeId);
-    if (misfits::areAlike(type, given)) return TZC_OK;
+    if (misfits::areAlike(type, given)) {
+        warnOfTinyFloats(uniform, *value, given);
+        return TZC_OK;
+    }
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage has the type %s, and its value is a constant of the "
                       "type %s",

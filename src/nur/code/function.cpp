@@ -1,6 +1,7 @@
 // Functions: their tables, their symbols, and the records that hang on their instructions.
 #include "tzc/nur/function.h"
 
+#include "nur/code/open_swizzle.h"
 #include "nur/refusal.h"
 #include "nur/shader/debugged.h"
 #include "nur/shader/tables.h"
@@ -161,6 +162,7 @@ TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand
     *operand = {};
     operand->kind = NUR_OPND_UNDEF;
     operand->id = id;
+    operand->spareBits = kOpenSwizzle;
     if (operand->id == id) return TZC_OK;
     // A million operands: the next ones would have the ids of others.
     recycleEntry(function->operandTable, operand, id);

@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "nur/code/opcode_table.h"
+#include "nur/code/open_swizzle.h"
 #include "nur/refusal.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -242,10 +243,12 @@ void NUR_Operand_SetTexldOffset(NUR_Operand* operand, NUR_Operand* offset) {
 // ---- single fields
 
 void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle) {
-    if (isThere(operand)) operand->swizzle = swizzle;
+    if (!isThere(operand)) return;
+    operand->swizzle = swizzle;
+    closeSwizzle(operand);
 }
 void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable) {
-    if (isThere(operand)) operand->swizzle = enable;
+    NUR_Operand_SetSwizzle(operand, enable);
 }
 void NUR_Operand_UpdateSwizzle(NUR_Operand* operand, uint32_t swizzle) {
     NUR_Operand_SetSwizzle(operand, swizzle);

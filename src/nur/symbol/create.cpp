@@ -56,9 +56,14 @@ TZC_ERR NUR_Shader_AddSymbolWithName(NUR_Shader* shader, uint32_t kind, const ch
     uint32_t id = NUR_NONE;
     const TZC_ERR err = NUR_Shader_AddSymbol(shader, kind, nameId, type, storageClass, &id);
     if (outId && (!err || err == TZC_ERR_ALREADY_PRESENT)) *outId = id;
-    return err == TZC_ERR_ALREADY_PRESENT && kind == NUR_SYM_VARIABLE
-               ? refuseName(shader, symbolAt(shader, id), type->typeId, storageClass)
-               : err;
+    if (err != TZC_ERR_ALREADY_PRESENT || kind != NUR_SYM_VARIABLE) return err;
+    const NUR_Symbol* known = symbolAt(shader, id);
+    const bool isOtherSide = shader->clientKind == NUR_CLIENT_VK &&
+                             known->storageClass != storageClass &&
+                             (nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE);
+    if (!isOtherSide) return refuseName(shader, known, type->typeId, storageClass);
+    return TZC_REFUSE(err, "the %s stage has another variable '%s': the input is called gl_in.%s",
+                      stageName(shader), name, name);
 }
 
 NUR_Symbol* NUR_Shader_AddInput(NUR_Shader* shader, uint32_t typeId, uint32_t perPatch,

@@ -7,6 +7,7 @@
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "nur/code/questions.h"
+#include "nur/driver_shader.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
@@ -887,7 +888,22 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"DP2 x, three, three", "DP2 .* reads 2 components of 'three', a vec3"},
           {"DP2 x, three.xy, three.yz", "^$"},
           {"MUL w.xyz, tall, w", "^$"},
-          {"MUL w, w.xyz, tall", "^$"}}) {
+          {"MUL w, w.xyz, tall", "^$"},
+          {"MOV vec2 w.zw, vec2 w.xyyy", "MOV .* last component of 'w' for several"},
+          {"MOV vec2 w.zw, vec2 w.xxxy", "^$"},
+          {"MOV vec2 w.zw, vec2 w.yyyy", "^$"},
+          {"MOV x, truth", "MOV .* copies the bits of a bool to a float"},
+          {"INTRINSIC w, select, [w, w, truth]", "select .* copies the bits of a bool to a vec4"},
+          {"INTRINSIC w, select, [truth, w, 0.5]", "^$"},
+          {"COMPARE.lt truth, x, 0.5\nMOV w, x\nJMPC.eq end, truth, true\nLABEL end:",
+           "JMPC .* COMPARE gives -1"},
+          {"COMPARE.lt truth, x, 0.5\nSET.lt other, x, 0.1\nSET.eq other, other, truth",
+           "SET .* for what is true in 'truth'"},
+          {"COMPARE.lt truth, x, 0.5\nSET.lt truth, x, 0.1\nCMOV.eq x, truth, true, 0.5", "^$"},
+          {"COMPARE.lt truth, x, 0.5\nCMOV.lt x, truth, 0, 0.5", "^$"},
+          {"SET.lt truth, x, 0.5\nCMOV.lt x, truth, 0, 0.5", "never finds 'truth' less than 0"},
+          {"CMOV.lt w, gl_FrontFacing, 0, w", "never finds 'gl_FrontFacing' less than 0"},
+          {"CMOV.lt w, number.x, 0, w", "^$"}}) {
         const ShaderPtr shader = readShader(inMain(R"(
             struct Empty { }
             struct Empty uniform layout(std140 set=0 binding=0) empty;
@@ -898,13 +914,100 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
             struct Same { float g; ivec2 j; }
             struct List global list; struct Swapped global swapped; struct Same global same;
             vec4 global w; mat4X3 global tall; float global x;
-            vec3 global three; ivec4 global number; bool global truth;
+            vec3 global three; ivec4 global number; bool global truth; bool global other;
+            bool in gl_FrontFacing;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
         EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
+}
+
+// A new operand reads x everywhere, until NUR_Operand_SetSwizzle is called.
+TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
+    const struct {
+        const char* code;
+        bool isMeant = false;
+    } cases[] = {
+        {"MOV w, a"},
+        {"MUL w, a, a"},
+        {"MUL w, a, vec4(1.0, 2.0, 3.0, 4.0)"},
+        {"DOT x, a, a"},
+        {"TEXLD w, tex, place"},
+        {"IMG_READ w, image, texel"},
+        {"STORE w, data, 0u, a"},
+        {"INTRINSIC w, normalize, [a]"},
+        {"INTRINSIC x, length, [a]"},
+        {"PARM @f, [a]\nCALL @f"},
+        {"MOV x, a", true},
+        {"MUL w, x, 0.5", true},
+        {"LOAD w, data, 0u", true},
+        {"INTRINSIC x, max, [a, 0.5]", true},
+    };
+    for (const auto& [code, isMeant] : cases) {
+        const ShaderPtr shader = readShader(inMain(R"(
+            struct Data { vec4 a; }
+            struct Data buffer layout(std430 set=0 binding=1) data;
+            sampler2D uniform layout(set=0 binding=2) tex;
+            image_2d uniform layout(set=0 binding=3) image;
+            vec4 in layout(location=0) a; vec2 in layout(location=1) place;
+            vec4 global w; float global x; ivec2 global texel;
+            function @f(void)(vec4 inparm a) { RET })",
+                                                   code));
+        NUR_Function* main = shader->mainFunction;
+        const auto renew = [main](NUR_Operand*& operand) {
+            const NUR_Operand* old = operand;
+            if (old->kind != NUR_OPND_CONST &&
+                (old->kind != NUR_OPND_SYMBOL || old->symbol->kind != NUR_SYM_VARIABLE))
+                return;
+            ASSERT_EQ(NUR_Function_NewOperand(main, &operand), TZC_OK);
+            if (old->kind == NUR_OPND_CONST)
+                NUR_Operand_SetConst(operand, old->typeId, old->constId);
+            else
+                NUR_Operand_SetSymbol(operand, main, old->symbol->id);
+        };
+        NUR_Inst* inst = firstInst(main);
+        for (NUR_Operand*& source : sourcesOf(inst)) {
+            if (source->kind == NUR_OPND_PARAMETERS)
+                std::ranges::for_each(argsOf(source->parameters), renew);
+            renew(source);
+        }
+        const DriverShader kept = loadShader(saveShader(shader.get()));
+        for (NUR_Shader* each : {shader.get(), kept.get()}) {
+            hepTestCaptureConsole();
+            EXPECT_EQ(Compiler(each).compileTo(2), "") << code;
+            const std::string console = hepTestTakeConsole();
+            const bool isNoticed = !isMeant && each == shader.get();
+            EXPECT_EQ(console.find("nobody has given it a swizzle") != std::string::npos, isNoticed)
+                << code << console;
+            EXPECT_LE(std::ranges::count(console, '\n'), 1) << code << console;
+        }
+    }
+}
+
+TEST(Expand, WarnsOfANumberThatCountsElementsAndNoBytes) {
+    for (const auto& [offset, type, isNoticed] :
+         {std::tuple{"gl_LocalInvocationIndex", "uint", true},
+          {"gl_GlobalInvocationID.x", "vec4", true},
+          {"gl_LocalInvocationIndex", "uchar", false},
+          {"bytes", "uint", false}}) {
+        const ShaderPtr shader = readShader(
+            "VK:compute\ngroup_size 4 1 1\nuint in gl_LocalInvocationIndex;"
+            "uvec3 in gl_GlobalInvocationID; uint global bytes; " +
+            std::string(type) +
+            " global v; struct Data { vec4[4] a; }"
+            "struct Data buffer layout(std430 set=0 binding=1) data;\n"
+            "function @main(void)() { MUL bytes, gl_LocalInvocationIndex, 4u\n"
+            "LOAD v, data, uint " +
+            offset + "\nRET }");
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << offset;
+        EXPECT_EQ(
+            hepTestTakeConsole().find("for an offset, which counts bytes") != std::string::npos,
+            isNoticed)
+            << offset << " " << type;
     }
 }
 
