@@ -60,10 +60,10 @@ template <class Block, class Member>
 bool hasNameOfOther(Members<Block> blocks, const Block* block, const Member* member) {
     const std::string_view name = sl::nameOf(member);
     const size_t dot = name.find('.');
-    if (dot == std::string_view::npos || sl::nameOf(block).starts_with(name.substr(0, dot)))
-        return false;
-    return blocks.find(
-        [&](const Block* other) { return sl::nameOf(other) == name.substr(0, dot); });
+    if (dot == std::string_view::npos) return false;
+    const std::string_view owner(name.data(), dot);
+    return !sl::nameOf(block).starts_with(owner) &&
+           blocks.find([&](const Block* other) { return sl::nameOf(other) == owner; });
 }
 
 template <class Block, class Member>

@@ -83,9 +83,10 @@ struct Output {
 const ztOUTPUT* outputFor(const ztSHADER* producer, const ztSHADER* consumer,
                           const ztATTRIBUTE* input) {
     constexpr std::string_view kOfVertex = "gl_in.";
-    const std::string_view name = sl::nameOf(input);
+    std::string_view name = sl::nameOf(input);
     if (name.starts_with(kOfVertex)) {
-        const int32_t id = sl::builtinId(name.substr(kOfVertex.size()));
+        name.remove_prefix(kOfVertex.size());
+        const int32_t id = sl::builtinId(name);
         return outputsOf(producer).find(
             [id](const ztOUTPUT* output) { return id && sl::isBuiltin(output, id); });
     }
