@@ -1,6 +1,7 @@
 // The uniforms of a program across its stages.
 #include "link/uniform_checks.h"
 
+#include <cstring>
 #include <numeric>
 
 #include "hwpass/uniform_blocks/table.h"
@@ -64,6 +65,32 @@ bool haveOneSize(const NUR_Symbol* a, const NUR_Symbol* b) {
     return a->uniformBlock->dataSize == b->uniformBlock->dataSize || (a->flags | b->flags) & kMade;
 }
 
+// Null for what is no member of one.
+const NUR_Symbol* blockOf(const NUR_Symbol* uniform) {
+    if (uniform->kind != NUR_SYM_UNIFORM ||
+        uniform->storageClass != NUR_UNIFORM_UNIFORM_BLOCK_MEMBER) {
+        return nullptr;
+    }
+    const auto blocks = idsOf(shaderOf(uniform)->uniformBlocks);
+    const size_t index = static_cast<uint32_t>(uniform->uniform->blockIndex);
+    return index < blocks.size() ? symbolAt(shaderOf(uniform), blocks[index]) : nullptr;
+}
+
+TZC_ERR refusePair(TZC_ERR err, const NUR_Symbol* earlier, const NUR_Symbol* symbol) {
+    const NUR_Symbol *one = blockOf(earlier), *other = blockOf(symbol);
+    if (one && other && std::strcmp(nameOf(one), nameOf(other)) != 0 &&
+        std::strcmp(nameOf(earlier), nameOf(symbol)) == 0) {
+        return TZC_REFUSE(err,
+                          "'%s' lies in the block '%s' of the %s stage, and in '%s' of the %s "
+                          "stage",
+                          nameOf(symbol), nameOf(one), stageName(shaderOf(earlier)), nameOf(other),
+                          stageName(shaderOf(symbol)));
+    }
+    return TZC_REFUSE(err, "'%s' of the %s stage and '%s' of the %s stage are declared differently",
+                      nameOf(earlier), stageName(shaderOf(earlier)), nameOf(symbol),
+                      stageName(shaderOf(symbol)));
+}
+
 // compare(symbol, earlier, &isPair) for the symbols of two stages, until each has found its pair.
 template <class Compare>
 TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
@@ -79,11 +106,7 @@ TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
         uint32_t isPair = 0;
         for (uint32_t i = 0; i < unpaired.size() && !isPair; ++i) {
             if (const TZC_ERR err = compare(symbol, unpaired[i], &isPair)) {
-                return TZC_REFUSE(err,
-                                  "'%s' of the %s stage and '%s' of the %s stage are declared "
-                                  "differently",
-                                  nameOf(unpaired[i]), stageName(earlier), nameOf(symbol),
-                                  stageName(shader));
+                return refusePair(err, unpaired[i], symbol);
             }
             if (isPair) unpaired.erase(i);
         }

@@ -105,11 +105,13 @@ TZC_ERR indexInOrder(const NUR_Shader* shader, IoSymbols symbols, TZC_ERR tooMan
     return TZC_OK;
 }
 
-bool locationsEndBy(IoSymbols symbols, uint32_t limit) {
-    return std::ranges::all_of(symbols, [limit](const NUR_Symbol* io) {
-        return !isLive(io) || !hasLocation(io) ||
-               uint64_t{static_cast<uint32_t>(io->location)} + regCountOf(io) <= limit;
+// The first that has a location there; null when all end by the limit.
+const NUR_Symbol* findBeyond(IoSymbols symbols, uint32_t limit) {
+    const auto beyond = std::ranges::find_if(symbols, [limit](const NUR_Symbol* io) {
+        return isLive(io) && hasLocation(io) &&
+               uint64_t{static_cast<uint32_t>(io->location)} + regCountOf(io) > limit;
     });
+    return beyond == symbols.end() ? nullptr : *beyond;
 }
 
 // What a stage and its neighbours know each other by got its index when they were laid out, as by
@@ -189,7 +191,7 @@ TZC_ERR tzcLNK_AssignInputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* s
     TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kInputs, &lists));
     for (const IoList* inputs : {&lists.perVertex, &lists.perPatch}) {
         if (shader->kind == NUR_SHADER_VERTEX) {
-            if (!locationsEndBy(*inputs, context.hwConfig->caps.maxInputs)) {
+            if (findBeyond(*inputs, context.hwConfig->caps.maxInputs)) {
                 return TZC_REFUSE(TZC_ERR_TOO_MANY_INPUTS,
                                   "the vertex stage has inputs at location %u or above, which the "
                                   "chip lacks",
@@ -211,12 +213,15 @@ TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* 
     for (const IoList* outputs : {&lists.perVertex, &lists.perPatch}) {
         // No reader is known here that could do without one.
         for (NUR_Symbol* output : *outputs) output->flags &= ~NUR_SYMFLAG_UNUSED;
-        if (shader->kind == NUR_SHADER_FRAGMENT &&
-            !locationsEndBy(*outputs, context.renderTargetLimit)) {
+        const NUR_Symbol* lost = shader->kind == NUR_SHADER_FRAGMENT
+                                     ? findBeyond(*outputs, context.renderTargetLimit)
+                                     : nullptr;
+        if (lost) {
             return TZC_REFUSE(TZC_ERR_TOO_MANY_OUTPUTS,
                               "the fragment stage has outputs at location %u or above, for which "
-                              "there are no targets%s",
-                              context.renderTargetLimit,
+                              "there are no targets: '%s' takes %u from %u on%s",
+                              context.renderTargetLimit, nameOf(lost), regCountOf(lost),
+                              static_cast<uint32_t>(lost->location),
                               context.renderTargetLimit ? "" : "; ztInitGLSLCaps sets the limits");
         }
         TZC_TRY(byLocation ? indexByLocation(*outputs)

@@ -1473,7 +1473,7 @@ TEST(Misfits, MoreThanTheChipHas) {
              {vertexText(), fragmentText("vec4 out layout(location=8) more;",
                                          "MOV more, vec4(0.0, 0.0, 0.0, 1.0)")},
              ztSTATUS_TOO_MANY_OUTPUTS,
-             "location 8 or above"},
+             "location 8 or above, .*: 'more' takes 1 from 8 on"},
             {"just enough varyings", varyings(15), ztSTATUS_OK},
             {"varyings for the chip", varyings(18), ztSTATUS_VERTEX_BUFFER_FULL,
              "19 varyings .* at most 17"},

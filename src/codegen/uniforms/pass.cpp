@@ -94,8 +94,10 @@ TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& address
 
 TZC_ERR tzc::refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot) return err;
-    return TZC_REFUSE(err, "the %s stage needs more %s than the chip has for it", stageName(shader),
-                      err == kNoSamplerSlot ? "textures" : "constant registers");
+    return TZC_REFUSE(
+        err, "the %s stage needs more %s of the chip's description", stageName(shader),
+        err == kNoSamplerSlot ? "textures than it has by the stageSamplerCount"
+                              : "constant registers than it has by the constRegCount");
 }
 
 void TZC_UA_GetPassProp(TZC_PASS_PROPERTY* property, void*) {

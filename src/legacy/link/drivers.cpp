@@ -110,8 +110,10 @@ ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& sta
         stages[slot] = shader;
     }
     if (stages[kCompute] && present(stages).count() > 1) {
-        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE,
-                          "a compute stage makes a program of its own");
+        const bool isKernel = stages[kCompute]->type == ztSHADER_TYPE_CL;
+        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "a %s makes a program of its own%s",
+                          isKernel ? "kernel" : "compute stage",
+                          isKernel ? ": one of the shaders has the type 4, ztSHADER_TYPE_CL" : "");
     }
     for (const ztSHADER* shader : present(stages)) {
         TZC_TRY(shader->notStagesRelatedLinkError);

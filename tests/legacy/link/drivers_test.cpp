@@ -126,6 +126,11 @@ TEST(LegacyLink, AStageInThePlaceOfAnotherIsRefused) {
                   "a vertex shader is given for the fragment stage");
     expectRefusal([&] { return ztLinkKernel(vertex, kFlags, nullptr); },
                   "a vertex shader is given for the kernel");
+    // 4 is the number of the fragment stage among the hints.
+    const LegacyShaderPtr kernel = parseLegacy("kernels");
+    ztSHADER* all[] = {vertex, kernel.get()};
+    expectRefusal([&] { return ztLinkProgram(2, all, kFlags, nullptr, nullptr); },
+                  "a kernel makes a program .* has the type 4, ztSHADER_TYPE_CL");
 }
 
 TEST(LegacyLink, TellsWhereTheOtherStageHasAMember) {
@@ -642,6 +647,26 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n F2I u2.x, a.x\n again:\n JMP.L end, u2.x, 0u\n ADD t1, t1, a\n"
          "SUB u2.x, u2.x, 1u\n JMP again\n end:",
          "closes a loop whose test always finds the same"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.L end, t2.x, a.x\n ADD t1, t1, a\n"
+         "ADD t2.x, t2.x, 1.0\n JMP again\n end:",
+         "closes a loop that counts away from its end"},
+        {"MOV i2.x, 4\n MOV t1, a\n again:\n ADD t1, t1, a\n SUB i2.x, i2.x, 1\n"
+         "JMP.L again, i2.x, 8",
+         "closes a loop that counts away from its end"},
+        {"MOV i2.x, 4\n MOV t1, a\n again:\n JMP.L end, i2.x, 0\n ADD t1, t1, a\n"
+         "ADD i2.x, i2.x, -1\n JMP again\n end:",
+         ""},
+        // Behind 0 comes the greatest number.
+        {"MOV u2.x, 4u\n MOV t1, a\n again:\n JMP.GE end, u2.x, 5u\n ADD t1, t1, a\n"
+         "SUB u2.x, u2.x, 1u\n JMP again\n end:",
+         ""},
+        {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:",
+         "JMP .* compares the result of CMP with 1, and true is -1"},
+        {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.NE end, i2.x, 0\n MOV t1, u.xyyy\n end:", ""},
+        {"MOV t1, a\n SET.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:", ""},
+        {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n SET.G i2.x, a.y, 0.5\n JMP.EQ end, i2.x, 1\n"
+         "MOV t1, u.xyyy\n end:",
+         ""},
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xy",
          "has 2 components of a coordinate for 'l', which takes 3"},
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xyz", ""},
@@ -687,6 +712,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          },
          "in the vertex shader takes 2 for a bool: true is 1"},
         {[](ztSHADER* shader) { shader->code[0].target.format = ztSL_UNORM8; },
+         "MOV in the vertex shader has the ztSL_FORMAT 11, of which no shader has numbers"},
+        {[](ztSHADER* shader) { shader->code[0].source[0].format = ztSL_UNORM8; },
          "MOV in the vertex shader has the ztSL_FORMAT 11, of which no shader has numbers"},
         {[](ztSHADER* shader) { shader->compilerVersion = 320; },
          "the vertex shader has the compilerVersion 320, which is no version"},
@@ -880,6 +907,9 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
         {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.x", ztSTATUS_OK,
          "expects the value that it writes"},
         {"MOV u3, 1u\n ATOMCMPXCHG u2.x, S.x, u3.xy", ztSTATUS_OK, ""},
+        {"ADD u2.x, S.x, 4u", ztSTATUS_OK, "the compute shader stores nothing"},
+        {"ADD u2.x, S.x, 4u\n BARRIER", ztSTATUS_OK, "the compute shader stores nothing"},
+        {"BARRIER", ztSTATUS_OK, ""},
         {"output float4 color = t1\n MOV t1, 1.0", ztSTATUS_OK, "nobody takes the output 'color'"},
         {"DSX t1, 1.0\n STORE t1, S, 0u", ztSTATUS_OK, "DSX .* compares neighbours"},
         {"storageblock Mine size(16) shared { uint4 a offset(0) }\n" + use, ztSTATUS_OK,
@@ -1119,6 +1149,52 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
         EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << code << console;
         EXPECT_NE(console.find(reason), console.npos) << code << console;
     }
+}
+
+// ztSHADER_AddOutput gives an output the number of its record for a location.
+TEST(LegacyLink, TheFirstTargetHasTheFirstColour) {
+    struct Output {
+        const char* name;
+        uint32_t type, length, temp;
+    };
+    const Output depth = {"gl_Depth", ztTYPE_FLOAT, 1, 7}, color = {"color", ztTYPE_FLOAT_X4, 1, 2};
+    const std::tuple<std::vector<Output>, uint32_t, const char*> rows[] = {
+        {{color, depth}, 0, ""},
+        {{depth, color}, 1, "'color', has location 1: .* 'gl_Depth' comes before it"},
+        // The length in the place of the temp, and the other way round.
+        {{{"color", ztTYPE_FLOAT_X4, 2, 1}, depth}, 0, "'color' but for the last of 2 elements"},
+    };
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const auto& [outputs, location, reason] : rows) {
+            LegacyProgram program(
+                {kVertexHead + "MOV t1, a", "fragment\n MOV t2, 1.0\n MOV t7.x, 0.5"});
+            for (const auto& [name, type, length, temp] : outputs)
+                ASSERT_EQ(ztSHADER_AddOutput(program.shaders[ztHINTS_STAGE_FRAGMENT].get(), name,
+                                             type, length, temp, ztPRECISION_HIGH),
+                          ztSTATUS_OK);
+            hepTestCaptureConsole();
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << reason;
+            const std::string console = hepTestTakeConsole();
+            EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << reason << console;
+            EXPECT_TRUE(std::regex_search(console, std::regex(reason))) << reason << console;
+            EXPECT_EQ(program.state.hints->psRtOutputs[0], location) << reason << level;
+        }
+    }
+}
+
+TEST(LegacyLink, TwoOutputsOfOneNameAreRefusedWithoutMore) {
+    useChip("full");
+    LegacyProgram program(
+        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+         "output float4 gl_Position = t2\n MOV t2, a",
+         "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+    hepTestCaptureConsole();
+    const ztSTATUS status = program.link(kFlags);
+    const std::string console = hepTestTakeConsole();
+    EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
+    EXPECT_EQ(faultOfReport(console, status, "has two outputs 'gl_Position'"), "");
 }
 
 TEST(LegacyLink, WarnsOfVaryingsThatNobodyWrites) {
@@ -1600,6 +1676,16 @@ TEST(LegacyLink, BlocksOfTwoStagesHaveOneLayout) {
                                        other + "LOAD t1, B, 0"});
             EXPECT_EQ(program.link(flags) == ztSTATUS_OK, other == mine) << level << other;
         }
+        if (level != ztNURCG_FULL_LINKER) continue;
+        LegacyProgram named({kVertexHead + "uniformblock B " + mine + "LOAD t1, B, 0",
+                             "fragment\n output float4 o location(0) = t1\n uniformblock C " +
+                                 mine + "LOAD t1, C, 0"});
+        hepTestCaptureConsole();
+        const ztSTATUS status = named.link(flags);
+        EXPECT_EQ(status, ztSTATUS_DECLARATION_MISMATCH);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                "'m' lies in the block 'B' of the vertex stage, and in 'C' of"),
+                  "");
     }
 }
 

@@ -205,10 +205,16 @@ TEST(LegacyMistakes, AVertexMayBeMissingInThePatchesOfTheDriver) {
                                         "attribute int gl_PatchVerticesIn\n"
                                         "JMP.L few, gl_PatchVerticesIn.x, 8\n ATTR_LD") +
                                "\n few:";
+    const std::string jumping =
+        replaced(kControl, "ATTR_LD", "JMP.GE few, gl_InvocationID.x, 2\n ATTR_LD") + "\n few:";
     for (const auto& [control, count, reason] :
          {std::tuple(reading, 3, "names the vertex 7 of patches that have 3"),
           {reading, 8, ""},
-          {asking, 3, ""}}) {
+          {asking, 3, ""},
+          {kControl, 2, "names the vertex 2 of patches that have 2, by gl_InvocationID"},
+          {replaced(kControl, "v, i10.x", "v, gl_InvocationID.x"), 2, "2, by gl_InvocationID"},
+          {kControl, 3, ""},
+          {jumping, 2, ""}}) {
         LegacyProgram program({kVertex, control, kEvaluation, kFragment});
         ztSHADER* shader = program.shaders[ztHINTS_STAGE_TESS_CONTROL].get();
         shader->tcsInputVerticesPatched = true;

@@ -320,6 +320,10 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddSource(s, ztSL_KIND_TEMP, 1 << 22, 0, ztSL_FLOAT, kHigh); });
     refuses("places label 7 twice", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddLabel(s, 7); });
+    const LegacyShaderPtr calling = newShader(ztSHADER_TYPE_VERTEX);
+    require(ztSHADER_AddOpcodeConditional(calling.get(), ztSL_CALL, ztSL_ALWAYS, 0, 0));
+    refuses("calls label 0, which is nowhere: a CALL takes the label in", ztSTATUS_INVALID_DATA,
+            [&] { return ztSHADER_Pack(calling.get()); });
     ztFUNCTION *f, *g;
     require(ztSHADER_AddFunction(s, "f", &f));
     require(ztSHADER_AddFunction(s, "g", &g));

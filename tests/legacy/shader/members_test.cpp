@@ -3,6 +3,7 @@
 
 #include "bed/chip.h"
 #include "bed/listed_app.h"
+#include "bed/refusal.h"
 #include "bed/results.h"
 #include "hep_test.h"
 #include "legacy/shader/samples.h"
@@ -295,8 +296,12 @@ TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
     require(ztSHADER_ExpandArraysOfArrays(s));
     EXPECT_EQ(s->variables[0]->arrayLength, 6);
     s->storageBlocks[0]->blockFlags = 0;
+    hepTestCaptureConsole();
     EXPECT_EQ(ztGetSBUnsizedArrayLength(s, s->storageBlocks[0], 100, &length),
               ztSTATUS_INVALID_REQUEST);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_REQUEST,
+                            "has no ztBLOCK_FLAG_UNSIZED"),
+              "");
 }
 
 // An array of structures has a record above its elements. At the top each of them counts.

@@ -234,6 +234,26 @@ void warnOfUnwrittenShared(const HandedOver& handed) {
                  sl::stageName(handed.shader), handed.sharedRead->name);
 }
 
+// What only orders the accesses of others has no source.
+bool mayStore(const ztSHADER* shader, const Inst& inst) {
+    if (inst.opcode != ztSL_CALL)
+        return sl::hasFlag(inst, sl::kWritesMemory) && inst.source[0].kind != ztSL_KIND_NONE;
+    const ztFUNCTION* callee = calleeOf(shader, inst);
+    return !callee || !callee->codeLength;
+}
+
+// Of one that has outputs, warnOfComputedOutput() tells. A kernel may only try its compiler.
+void warnOfNoStore(const HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    if (handed.mayStore || shader->type != ztSHADER_TYPE_COMPUTE || shader->outputCount) return;
+    const auto computes = [](const Inst& inst) { return sl::roleOf(inst) == sl::Role::Written; };
+    if (std::ranges::any_of(codeOf(shader), computes))
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the %s shader stores nothing: STORE and its like, atomic operations and "
+                 "IMAGE_WR do",
+                 sl::stageName(shader));
+}
+
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
     const ztSHADER* shader = handed.shader;
     if (sl::typeInfoOf(counter).category != ztCATEGORY_ATOMIC) {

@@ -55,6 +55,7 @@ struct HandedOver {
     // The block of shared variables, once code has loaded from it, and whether any may store there.
     const ztSTORAGE_BLOCK* sharedRead = nullptr;
     bool isSharedWritten = false;
+    bool mayStore = false;  // anything that others can see, to memory
 
     // Gives whether it was untold.
     bool markTold(Doubt doubt) {
@@ -112,6 +113,7 @@ ztSTATUS checkTypes(const ztSHADER* shader);
 ztSTATUS checkStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);
 ztSTATUS checkUniformLocations(const ztSHADER* shader);
+void warnOfColorLocation(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);
 void warnOfUnknownOutput(const ztSHADER* shader);
@@ -193,6 +195,8 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
 ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which, const ztATTRIBUTE* input);
 // For an ATTR_LD.
 void warnOfMissingVertex(HandedOver& handed, const Inst& load);
+// For one whose vertex a temp names, which has got the number from this instruction.
+void warnOfMissingVertex(HandedOver& handed, const Inst& load, const Inst& maker);
 // For an input that is read.
 void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input);
 // At the end, when it is known which temps are written.
@@ -209,8 +213,11 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
 // For one whose first source is a constant.
 void warnOfConstantAddress(HandedOver& handed, const Inst& inst);
+// Whether others may see what it does: it stores, or calls a function that has no code here.
+bool mayStore(const ztSHADER* shader, const Inst& inst);
 // At the end, when it is known who stores there.
 void warnOfUnwrittenShared(const HandedOver& handed);
+void warnOfNoStore(const HandedOver& handed);
 // Of an atomic counter that an instruction names.
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 
@@ -226,6 +233,8 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which);
 void warnOfConversion(HandedOver& handed, const Inst& conversion);
 void warnOfNegatedBool(HandedOver& handed, const Inst& negation);
 void warnOfBitTest(HandedOver& handed, const Inst& inst);
+// For a test of a temp that the other instruction has written.
+void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker);
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument);
 void warnOfTexelNumbers(HandedOver& handed, const Inst& load, const ztUNIFORM* sampler);
 void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& load);

@@ -290,6 +290,24 @@ ztSTATUS checkColors(const ztSHADER* shader) {
                       sl::shownName(matrix), sl::typeInfoOf(matrix).name);
 }
 
+// Only ztSHADER_AddOutput leaves the fieldIndex 0, and it gives an output the number of its record
+// for a location. So a depth that is declared first leaves no colour for the first target.
+void warnOfColorLocation(const ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_FRAGMENT) return;
+    const auto isColor = [](const ztOUTPUT* output) {
+        return !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
+    };
+    const ztOUTPUT* first = outputsOf(shader).find(isColor);
+    if (!first || !first->index || first->location != first->index || first->fieldIndex ||
+        outputsOf(shader).find(
+            [&](const ztOUTPUT* output) { return isColor(output) && !output->location; }))
+        return;
+    TZC_WARN(ztSTATUS_INVALID_DATA,
+             "the first colour of the fragment shader, '%s', has location %d: ztSHADER_AddOutput "
+             "numbers all outputs, and '%s' comes before it",
+             sl::shownName(first), first->location, sl::shownName(outputsOf(shader).at(0)));
+}
+
 void warnOfComputedOutput(const ztSHADER* shader) {
     if (!isOfWorkGroup(shader)) return;
     const ztOUTPUT* output = outputsOf(shader).find([](const ztOUTPUT*) { return true; });

@@ -275,22 +275,54 @@ bool neverLeaves(std::span<const Inst> loop, const Inst& test) {
            zero.format == ztSL_UINT && zero.isConstant() && !zero.bits();
 }
 
+// By how much it moves the counter: 1 for up, -1 for down, and 0 where that is not sure.
+int32_t stepOf(const Inst& inst, const sl::TempUse& counter) {
+    const Source sum = sl::sourceOf(inst, 0), step = sl::sourceOf(inst, 1);
+    if ((inst.opcode != ztSL_ADD && inst.opcode != ztSL_SUB) || !step.isConstant() ||
+        !sum.isTemp() || sum.hasModifier() || sum.isIndexed() || sum.offset() ||
+        sum.number() != counter.temp || sl::isLong(step.format))
+        return 0;
+    const bool isNegative = step.bits() >> 31;
+    return isNegative == (inst.opcode == ztSL_SUB) ? 1 : -1;
+}
+
+// Whether the test ends the loop when the counter is less, and each round makes it more, or the
+// other way round. Its sense may be wrong. An unsigned one may be meant to pass 0.
+bool countsAway(std::span<const Inst> loop, const Inst& test) {
+    const uint32_t condition = test.target.condition, format = test.source[0].format;
+    const bool isLess = condition == ztSL_COND_L || condition == ztSL_COND_LE;
+    const bool isMore = condition == ztSL_COND_G || condition == ztSL_COND_GE;
+    if ((!isLess && !isMore) || !(sl::isFloat(format) || sl::isSigned(format))) return false;
+    const sl::TempUses temps = sl::tempsOf(test);
+    const auto counter = std::ranges::find(temps, sl::Place::Source0, &sl::TempUse::place);
+    if (counter == temps.end()) return false;
+    int32_t way = 0;
+    for (const Inst& inst : loop) {
+        const auto isWritten = [&](const sl::TempUse& use) { return isWrittenIn({&inst, 1}, use); };
+        if (inst.opcode == ztSL_CALL) return false;
+        if (std::ranges::none_of(temps, isWritten)) continue;
+        const int32_t step = isWritten(*counter) ? stepOf(inst, *counter) : 0;
+        if (!step || (way && way != step)) return false;
+        way = step;
+    }
+    const bool endsWhenLess = isLess != (&test == &loop.back());
+    return way == (endsWhenLess ? 1 : -1);
+}
+
 }  // namespace
 
 // The counter of a loop may have been forgotten. A test of uniforms alone may be meant to keep the
 // loop from ever running.
-bool Reach::testsTheSame(std::span<const Inst> loop) const {
-    const Inst* test = loop.size() < kLongLoop ? onlyTest(shader_, loop) : nullptr;
-    if (!test) return false;
-    if (neverLeaves(loop, *test)) return true;
+bool Reach::testsTheSame(std::span<const Inst> loop, const Inst& test) const {
+    if (neverLeaves(loop, test)) return true;
     const auto isChanged = [&](const sl::TempUse& use) {
         if (use.isIndexed) return true;
-        if (isSetAnew(shader_, loop, *test, use)) return false;
+        if (isSetAnew(shader_, loop, test, use)) return false;
         return isWrittenIn(loop, use) || std::ranges::any_of(loop, [&](const Inst& inst) {
                    return inst.opcode == ztSL_CALL && isWrittenIn(simpleBodyOf(shader_, inst), use);
                });
     };
-    const sl::TempUses temps = sl::tempsOf(*test);
+    const sl::TempUses temps = sl::tempsOf(test);
     return temps.begin() != temps.end() && std::ranges::none_of(temps, isChanged);
 }
 
@@ -310,10 +342,21 @@ void Reach::noteJump(const Inst& jump, uint32_t index) {
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
                       sl::stageName(shader_));
-    else if (target < index && testsTheSame(loop))
+    else if (target < index && loop.size() < kLongLoop)
+        warnOfTest(jump, loop);
+}
+
+void Reach::warnOfTest(const Inst& jump, std::span<const Inst> loop) {
+    const Inst* test = onlyTest(shader_, loop);
+    if (test && testsTheSame(loop, *test))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop whose test always finds the same, and "
                       "which never ends unless it does at once",
+                      nameOf(jump), sl::stageName(shader_));
+    else if (test && countsAway(loop, *test))
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader closes a loop that counts away from its end: a JMP out "
+                      "of it has the condition that ends it",
                       nameOf(jump), sl::stageName(shader_));
 }
 

@@ -37,7 +37,8 @@ class Reach {
     ztSTATUS checkTarget(const Inst& jump, uint32_t index);
     bool isInStretch(uint32_t index) const { return index >= stretchStart_ && index < stretchEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
-    bool testsTheSame(std::span<const Inst> loop) const;
+    void warnOfTest(const Inst& jump, std::span<const Inst> loop);
+    bool testsTheSame(std::span<const Inst> loop, const Inst& test) const;
     const ztFUNCTION* findFunction(uint32_t index);
 
     HandedOver& handed_;

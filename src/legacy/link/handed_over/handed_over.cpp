@@ -50,6 +50,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkFunctionEnds(shader));
     TZC_TRY(checkPosition(shader));
     TZC_TRY(checkColors(shader));
+    warnOfColorLocation(shader);
     TZC_TRY(checkLayout(shader));
     // These two go over the code already, so that nothing is told of code that they refuse.
     TZC_TRY(checkJumps(shader));
@@ -85,8 +86,10 @@ ztSTATUS checkCode(HandedOver& handed) {
         TZC_TRY(checkSources(handed, textures, inst));
         TZC_TRY(textures.leave(inst));
         if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(shader, inst));
-        if (sl::hasFlag(inst, sl::kReadsMemory | sl::kSideEffect))
+        if (sl::hasFlag(inst, sl::kReadsMemory | sl::kSideEffect)) {
             TZC_TRY(checkPlace(shader, inst));
+            handed.mayStore |= mayStore(shader, inst);
+        }
         warnOfCondition(handed, inst);
         warnOfFormat(handed, inst);
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
@@ -116,10 +119,12 @@ ztSTATUS checkCode(HandedOver& handed) {
     if (isGeometry) vertices.warn();
     pointers.warn();
     warnOfUnwrittenShared(handed);
+    warnOfNoStore(handed);
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     // What is missing may stand where it never runs, of which is told already.
     if (!reach.hasDeadEnd()) {
         temps.warnOfUnwrittenOutput();
+        temps.warnOfSwappedLength();
         temps.warnOfUnwrittenArgument();
         temps.warnOfUncalledFunction();
         temps.warnOfUnwrittenResult();

@@ -233,20 +233,40 @@ void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input) {
                   counted, given);
 }
 
-// Code that asks for the size of the patch may know that there is such a vertex.
-void warnOfMissingVertex(HandedOver& handed, const Inst& load) {
+namespace {
+
+bool isInvocation(const ztSHADER* shader, const Source& vertex) {
+    const ztATTRIBUTE* input =
+        vertex.kind == ztSL_KIND_ATTRIBUTE ? attributesOf(shader).at(vertex.number()) : nullptr;
+    return input && sl::isBuiltin(input, ztBUILTIN_INVOCATION_ID);
+}
+
+// Code that asks for the size of the patch may know that there is such a vertex, and so may code
+// that jumps.
+void warnOfVertexBeyond(HandedOver& handed, const Inst& load, const Source& vertex) {
     const ztSHADER* shader = handed.shader;
-    const Source vertex = sl::sourceOf(load, 1);
-    if (shader->type != ztSHADER_TYPE_TCS || !shader->tcsInputVerticesPatched ||
-        !vertex.isConstant() || sl::isFloat(vertex.format) ||
-        vertex.bits() < shader->inputPatchVertices ||
+    const uint32_t count = shader->inputPatchVertices;
+    if (shader->type != ztSHADER_TYPE_TCS || !shader->tcsInputVerticesPatched) return;
+    const bool isOwn = isInvocation(shader, vertex);
+    const uint32_t last = isOwn ? shader->layout.tcs.outputVertices - 1 : vertex.bits();
+    if ((!isOwn && (!vertex.isConstant() || sl::isFloat(vertex.format))) || last < count ||
         attributesOf(shader).find([](const ztATTRIBUTE* input) {
             return sl::isBuiltin(input, ztBUILTIN_PATCH_VERTICES_IN);
-        }))
+        }) ||
+        (isOwn && std::ranges::any_of(codeOf(shader), sl::isJump)))
         return;
     TZC_WARN_ONCE(handed, Doubt::kNoVertex,
-                  "%s in the %s shader names the vertex %u of patches that have %u", nameOf(load),
-                  sl::stageName(shader), vertex.bits(), shader->inputPatchVertices);
+                  "%s in the %s shader names the vertex %u of patches that have %u%s", nameOf(load),
+                  sl::stageName(shader), last, count, isOwn ? ", by gl_InvocationID" : "");
+}
+
+}  // namespace
+
+void warnOfMissingVertex(HandedOver& handed, const Inst& load) {
+    warnOfVertexBeyond(handed, load, sl::sourceOf(load, 1));
+}
+void warnOfMissingVertex(HandedOver& handed, const Inst& load, const Inst& maker) {
+    if (maker.opcode == ztSL_MOV) warnOfVertexBeyond(handed, load, sl::sourceOf(maker, 0));
 }
 
 void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {

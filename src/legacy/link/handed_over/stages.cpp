@@ -126,6 +126,13 @@ bool isNeeded(const ztSHADER* producer, const ztSHADER* consumer, const Output& 
     });
 }
 
+// The conversion refuses two of one name, and only the second may be written.
+bool isOneOfTwo(const ztSHADER* producer, const ztOUTPUT* record) {
+    return linkLevel() != ztNURCG_LEGACY && outputsOf(producer).find([&](const ztOUTPUT* other) {
+        return other != record && !other->arrayIndex && sl::haveOneName(other, record);
+    });
+}
+
 // Of one output. It may be meant so, or forgotten.
 ztSTATUS warnOfUnwritten(const ztSHADER* producer, const ztSHADER* consumer) {
     sl::Scratch<uint8_t> written;
@@ -134,7 +141,9 @@ ztSTATUS warnOfUnwritten(const ztSHADER* producer, const ztSHADER* consumer) {
     for (const ztOUTPUT* record : outputsOf(producer)) {
         if (record->arrayIndex) continue;
         const Output output(producer, record, {written.begin(), written.size()});
-        if (!output.unwritten || !isNeeded(producer, consumer, output)) continue;
+        if (!output.unwritten || !isNeeded(producer, consumer, output) ||
+            isOneOfTwo(producer, record))
+            continue;
         TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,
                  "the %s stage never writes %sits output '%s', which the next one needs",
                  sl::stageName(producer), output.unwritten == output.all ? "" : "a part of ",

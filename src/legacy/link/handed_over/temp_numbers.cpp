@@ -90,6 +90,13 @@ void NumberWalk::noteRead(sl::Place place, uint32_t components, NumberNotes& not
             notes.mistakenAs |= bitOf(held);
 }
 
+const Inst* NumberWalk::makerOf(uint32_t components, const NumberNotes& notes) const {
+    if (!notes.lastWrite.end || components & ~notes.lastWrite.components || !isIntact(notes))
+        return nullptr;
+    const Inst& maker = shader_->code[notes.lastWrite.end - 1];
+    return sl::targetOf(maker).isIndexed() ? nullptr : &maker;
+}
+
 // Whether the instruction surely finds what the last write left: no jump, CALL or RET stands
 // between the two, and no function begins or ends there.
 bool NumberWalk::isIntact(const NumberNotes& notes) const {

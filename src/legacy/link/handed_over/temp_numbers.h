@@ -32,6 +32,8 @@ class NumberWalk {
     void begin(const ztSL_INSTRUCTION& inst);
     void noteRead(sl::Place place, uint32_t components, NumberNotes& notes) const;
     void noteWrite(const sl::TempUse& use, NumberNotes& notes) const;
+    // The instruction that surely gave the temp all that this one reads of it; null for none.
+    const ztSL_INSTRUCTION* makerOf(uint32_t components, const NumberNotes& notes) const;
 
   private:
     Numbers numbersLoaded(const ztSL_INSTRUCTION& load);

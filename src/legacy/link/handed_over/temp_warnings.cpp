@@ -62,6 +62,24 @@ void Temps::warnOfUnwrittenOutput() const {
     }
 }
 
+// Only ztSHADER_AddOutput leaves the fieldIndex 0. It takes the length of an array before the temp:
+// with the two swapped, the colour in temp 5 becomes an array of 5 from temp 1 on.
+void Temps::warnOfSwappedLength() const {
+    if (shader_->type != ztSHADER_TYPE_FRAGMENT) return;
+    for (const ztOUTPUT* output : outputsOf(shader_)) {
+        const uint32_t last = output->arrayLength;
+        if (output->arrayIndex || last < 2 || output->tempIndex != 1 || output->fieldIndex ||
+            sl::isBuiltin(output) || last >= notes_.size() || !notes_[last].written ||
+            std::any_of(&notes_[1], &notes_[last],
+                        [](const TempNotes& notes) { return notes.written; }))
+            continue;
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the fragment shader never writes its output '%s' but for the last of %u "
+                 "elements: ztSHADER_AddOutput takes the arrayLength before the temp",
+                 sl::shownName(output), last);
+    }
+}
+
 // The caller writes it, unless it means a variable that has no value.
 void Temps::warnOfUnwrittenArgument() const {
     for (const ztFUNCTION* routine : routinesOf(shader_))

@@ -110,6 +110,13 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     if (isInKernel_) notes.inKernel |= neededBy(inst, use);
     notes.read |= components;
     numbers_.noteRead(use.place, components, notes.numbers);
+    const bool isTest = use.place == sl::Place::Source0 &&
+                        inst.source[1].kind == ztSL_KIND_CONSTANT && compares(inst);
+    const bool isVertex = use.place == sl::Place::Source1 && inst.opcode == ztSL_ATTR_LD;
+    if (!isTest && !isVertex) return;
+    const Inst* maker = numbers_.makerOf(components, notes.numbers);
+    if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
+    if (maker && isVertex) warnOfMissingVertex(handed_, inst, *maker);
 }
 
 void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {

@@ -70,6 +70,7 @@ class Temps {
     // Whether an index without an array may have written any temp, so that the notes say nothing.
     bool mayAllBeWritten() const { return mayAllBeWritten_; }
     void warnOfUnwrittenOutput() const;
+    void warnOfSwappedLength() const;
     void warnOfUnwrittenArgument() const;
     void warnOfUncalledFunction() const;
     void warnOfUnwrittenResult() const;

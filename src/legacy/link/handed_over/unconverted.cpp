@@ -29,12 +29,13 @@ Numbers mistakenIn(const NumberNotes& notes) {
 // ---------------------------------------------------------------- in one instruction
 
 void warnOfFormat(HandedOver& handed, const Inst& inst) {
-    if (isNormalized(inst.target.format) && handed.shader->type != ztSHADER_TYPE_CL)
-        TZC_WARN_ONCE(handed, Doubt::kNumbers,
-                      "%s in the %s shader has the ztSL_FORMAT %u, of which no shader has numbers: "
-                      "a ztTYPE is none",
-                      nameOf(inst), sl::stageName(handed.shader),
-                      static_cast<uint32_t>(inst.target.format));
+    const uint32_t formats[] = {inst.target.format, inst.source[0].format, inst.source[1].format};
+    for (const uint32_t format : formats)
+        if (isNormalized(format) && handed.shader->type != ztSHADER_TYPE_CL)
+            TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                          "%s in the %s shader has the ztSL_FORMAT %u, of which no shader has "
+                          "numbers: a ztTYPE is none",
+                          nameOf(inst), sl::stageName(handed.shader), format);
     const bool isFloat = sl::isFloat(inst.target.format);
     if (!(isFloat ? isOfIntegersAlone(inst) : isOfFloatsAlone(inst)) || !chipHas(TZC_HW_INTEGER))
         return;
@@ -111,6 +112,20 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
                       "%s in the %s shader has the ztSL_CONDITION %u, which tests the bits of "
                       "floats",
                       nameOf(inst), sl::stageName(handed.shader), condition);
+}
+
+// A lone CMP gives -1 for true, and a front end may have taken that for a bool.
+void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker) {
+    const uint32_t condition = test.target.condition, made = maker.target.condition;
+    const Source number = sl::sourceOf(test, 1);
+    if (!compares(test) || (condition != ztSL_COND_EQ && condition != ztSL_COND_NE) ||
+        !number.isConstant() || number.longBits() != 1 || maker.opcode != ztSL_CMP || !made ||
+        made >= ztSL_COND_NZ || sl::isFloat(maker.target.format) || !chipHas(TZC_HW_INTEGER))
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kOddConstant,
+                  "%s in the %s shader compares the result of CMP with 1, and true is -1 there: "
+                  "SET gives 1",
+                  nameOf(test), sl::stageName(handed.shader));
 }
 
 // The entry part of a kernel hands the arguments to the body as they are. A chip that runs kernels

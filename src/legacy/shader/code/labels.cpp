@@ -88,8 +88,10 @@ static ztSTATUS checkLabels(const ztSHADER* shader) {
             lost = label;
     });
     if (!lost) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader jumps to label %u, which is nowhere",
-                      sl::stageName(shader), lost->id);
+    const bool isCalled = shader->code[lost->users->index].opcode == ztSL_CALL;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader %s label %u, which is nowhere%s",
+                      sl::stageName(shader), isCalled ? "calls" : "jumps to", lost->id,
+                      isCalled ? ": a CALL takes the label in the function's record" : "");
 }
 
 // One that comes behind the sources of an instruction is meant for the next.

@@ -287,7 +287,10 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
     if (!length) return ztSTATUS_INVALID_ARGUMENT;
     const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
-    if (!last) return ztSTATUS_INVALID_REQUEST;
+    if (!last)
+        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST, "the storage block '%s' has no %s",
+                          block ? block->name : "",
+                          ztIsSBUnsized(block) ? "members" : "ztBLOCK_FLAG_UNSIZED");
     // A buffer may end before the array.
     const int64_t byteSize = std::max<int64_t>(int64_t{bufferSize} - last->memoryOffset, 0);
     if (last->arrayStride > 0)
