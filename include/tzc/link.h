@@ -28,7 +28,7 @@ typedef struct TZC_PROGRAM_PUSH_CONST_RANGE {
 /* The pipeline layout. */
 typedef struct TZC_PROGRAM_RESOURCE_LAYOUT {
     uint32_t setCount;
-    const TZC_PROGRAM_DESCRIPTOR_SET* sets;
+    const TZC_PROGRAM_DESCRIPTOR_SET* sets; /* in any order: each binding names its set */
     uint32_t pushConstCount;
     const TZC_PROGRAM_PUSH_CONST_RANGE* pushConsts;
 } TZC_PROGRAM_RESOURCE_LAYOUT;

@@ -166,6 +166,15 @@ class PhiReplacer {
             warn("takes an integer for a float, or a float for an integer");
     }
 
+    // Whoever has filled it anew for the next label has changed the first value too.
+    void warnOfSharedOperand(std::span<const NUR_PhiOperand> incoming) const {
+        const auto isShared = [](const NUR_PhiOperand& a, const NUR_PhiOperand& b) {
+            return a.value == b.value && a.label != b.label;
+        };
+        if (std::ranges::adjacent_find(incoming, isShared) != incoming.end())
+            warn("has one operand for the values of two labels, and each needs its own");
+    }
+
     // Whether the code on the way to the phi may still read its variable when the value is known.
     static bool needsOldValue(const Region* region, const Region* here) {
         const bool endsLoop = !here || region->place >= here->place;
@@ -182,6 +191,7 @@ class PhiReplacer {
             warnOfType(phi, entry.value);
             isInPlace |= needsOldValue(region, here);
         }
+        warnOfSharedOperand(incoming);
 
         NUR_Symbol* duplicate;
         TZC_TRY(duplicateVariableOf(phi, &duplicate));

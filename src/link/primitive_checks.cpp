@@ -160,6 +160,30 @@ void warnOfEarlyRead(const NUR_Shader* control) {
              nameOf(symbolAt(control, id)));
 }
 
+// An invocation has the number of the vertex that it writes. Of those that it reads there may be
+// fewer.
+void warnOfOwnVertex(const NUR_Shader* control) {
+    const uint32_t given = control->layout.tess.outputVertexCount,
+                   taken = control->layout.tess.inputVertexCount;
+    if (!taken || given <= taken) return;
+    const NUR_Symbol* input = nullptr;
+    forEachFirst(control, [&](const NUR_Inst* inst) {
+        const auto isSymbol = [inst](uint32_t source) {
+            return inst->src[source] && inst->src[source]->kind == NUR_OPND_SYMBOL &&
+                   inst->src[source]->symbol;
+        };
+        if (inst->opcode == NUR_OP_ATTR_LD && isSymbol(0) && isSymbol(1) &&
+            inst->src[0]->symbol->storageClass == NUR_STORAGE_IN &&
+            isNamed(inst->src[1]->symbol, NUR_NAME_GL_INVOCATION_ID))
+            input = inst->src[0]->symbol;
+    });
+    if (!input) return;
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "each of the %u invocations of the tessellation control stage reads its own vertex of "
+             "'%s', and its patches have %u vertices",
+             given, nameOf(input), taken);
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
@@ -265,6 +289,7 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
     if (control->level == NUR_LEVEL_HIGH) {
         warnOfMissingLevels(control, domain);
         warnOfEarlyRead(control);
+        warnOfOwnVertex(control);
     }
     return TZC_OK;
 }

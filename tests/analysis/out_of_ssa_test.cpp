@@ -330,6 +330,24 @@ TEST(OutOfSsa, RefusesAPhiInAFunctionWithoutLabels) {
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has no value for one of its labels"));
 }
 
+// Whoever fills it anew for the second label has changed the first value too.
+TEST(OutOfSsa, WarnsOfOneOperandForTwoLabels) {
+    for (const bool isShared : {false, true}) {
+        const ShaderPtr shader = readShader(
+            "VK:vertex\nint global i;\nfunction @main(void)() {\nLABEL a:\nJMPC.lt c, i, 3\n"
+            "LABEL b:\nLABEL c:\nSPV_PHI i, {[1, a], [1, b]}\nRET\n}\n");
+        for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
+            if (inst->opcode != NUR_OP_SPV_PHI || !isShared) continue;
+            NUR_PhiOperand* entries = inst->src[0]->phi->operands;
+            entries[1].value = entries[0].value;
+        }
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), TZC_OK);
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::ContainsRegex(isShared ? "one operand for the values" : "^$"));
+    }
+}
+
 // They run, but hardly do what somebody wanted.
 TEST(OutOfSsa, WarnsOfPhisThatMayNotBeMeant) {
     for (const auto& [phi, warning] :

@@ -1169,6 +1169,7 @@ TEST(Mistakes, GiveWarnings) {
         function @main(void)() {
             TEXLD   c, depth, a
             TEXLD   c, plain.xxxx, a
+            TEXLD   c.w, plain.xxxx, a
             TEXLD   c, plain, a.xx
             MOV     c.x, 4
             TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
@@ -1177,13 +1178,19 @@ TEST(Mistakes, GiveWarnings) {
             MOV     color, c
             RET
         })");
+    // Nobody has given the last one a swizzle. Whoever writes xxxx means it.
+    NUR_Inst* read = Request::inst(NUR_OP_TEXLD, plain.get())->next->next->next;
+    ASSERT_EQ(NUR_Function_NewOperand(plain->mainFunction, &read->src[0]), TZC_OK);
+    NUR_Operand_SetSymbol(read->src[0], plain->mainFunction, findSymbol(plain.get(), "plain")->id);
     Request ofPlain;
     ofPlain.param.shader = plain.get();
     ofPlain.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
     const std::string doubts = ofPlain.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
-    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* first component of 'plain' for all"));
+    const size_t open = doubts.find("first component of 'plain' for all");
+    EXPECT_NE(open, std::string::npos) << doubts;
+    EXPECT_EQ(doubts.find("first component of 'plain' for all", open + 1), std::string::npos);
     EXPECT_THAT(doubts, testing::Not(testing::HasSubstr("'a' for all")));  // as for a ramp
     EXPECT_THAT(doubts, testing::ContainsRegex("MOV .* bits of the integer 4 for a float"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
@@ -1531,8 +1538,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ADD vec2 v.xy, v, vec2(0.5, 0.5)", ""},
         {"ADD pair, v, vec2(0.5, 0.5)", "ADD .* makes a vec2 of 'v', a vec4"},
         {"MOV float v.xyzw, 0.5", "MOV .* writes 4 components of 'v' with a float"},
-        {"ATOMMAX i, b, i, 7u", ""},
-        {"ATOMMAX i, b, i, 4294967295u", "ATOMMAX .* compares as int, .* type uint"},
+        {"MOV i, 0\n ATOMMAX i, b, i, 7u", ""},
+        {"MOV i, 0\n ATOMMAX i, b, i, 4294967295u", "ATOMMAX .* compares as int, .* type uint"},
         {"MOV mat4 poses[4], 0.0", ""},
         {"MOV mat4 poses[1], 0.0", "MOV .* index 1 for 'poses', which counts registers"},
         {"LOAD v, b, 0", ""},
@@ -1589,7 +1596,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
 
 // Some of these loops are unrolled before anybody asks what they read.
 TEST(Mistakes, WarnOfLoopsThatLackSomething) {
-    const std::string load = "LOAD v, b, i\n", next = "ADD i, i, 1\n";
+    const std::string load = "LOAD v, b, i\n", next = "ADD i, i, 16\n";
     const auto from = [](const std::string& code) {  // tests at its top
         return "LABEL on:\n JMPC.ge out, i, n\n" + code + "JMP on\n LABEL out:";
     };
@@ -1631,6 +1638,77 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
                 CONVERT n, given.x
                 MOV i, 0
                 )" + code + "\n MOV color, sum\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
+    }
+}
+
+// An offset that goes up by less than an element has can only be the number of one.
+TEST(Mistakes, WarnOfOffsetsThatCountElements) {
+    const std::string local = "'gl_LocalInvocationI",
+                      bytes = ".* for an offset, which counts bytes";
+    const auto loop = [](const std::string& code, const char* count) {
+        return "MOV i, 0\n LABEL on:\n" + code + "JMPC.lt on, i, " + count;
+    };
+    const std::tuple<std::string, const char*, std::string> cases[] = {
+        {"LOAD v, b, uint gl_LocalInvocationIndex", "uint", local + bytes},
+        {"LOAD v, b, uint gl_GlobalInvocationID.x", "uvec4", "'gl_GlobalInvocationID'" + bytes},
+        {"LOAD v, b, uint gl_LocalInvocationIndex", "uchar", ""},
+        {"MUL i, gl_LocalInvocationIndex, 4u\n LOAD v, b, i", "uint", ""},
+        {"MIN i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", local + bytes},
+        {"MUL i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", ""},
+        {"MOV pair.x, gl_LocalInvocationID.x\n MUL pair.y, gl_LocalInvocationID.x, 4u\n"
+         "MIN pair, pair, n\n LOAD v, b, uint pair.y",
+         "uint", ""},
+        {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 1\n", "n"), "uint", "'i'" + bytes},
+        {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 4\n", "n"), "uint", ""},
+        {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 1\n", "4"), "uint", "the offset 1, "},
+        {loop("LSHIFT n, i, 2\n LOAD v, b, n\n STORE v, b, 0u, v\n ADD i, i, 1\n", "4"), "uint",
+         ""},
+    };
+    for (const auto& [code, type, warning] : cases) {
+        SCOPED_TRACE(code + " " + type);
+        const ShaderPtr shader = readShader(
+            "VK:compute\ngroup_size 4 4 1\nuint in gl_LocalInvocationIndex;"
+            "uvec3 in gl_GlobalInvocationID; uvec3 in gl_LocalInvocationID;"
+            "uint global i; uint global n; uvec2 global pair; " +
+            std::string(type) +
+            " global v; struct Data { uint[99] a; }"
+            "struct Data buffer layout(std430 set=0 binding=3) b;\n"
+            "function @main(void)() {\n LOAD n, b, 16u\n" +
+            code + "\n STORE v, b, 0u, v\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), warning.empty() ? 0 : 1) << console;
+    }
+}
+
+// Each invocation has an element of its own, if all run the access.
+TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
+    const std::string guard = "JMPC.ge out, gl_LocalInvocationID.x, 4u\n";
+    const std::pair<std::string, const char*> cases[] = {
+        {"MUL i, gl_LocalInvocationID.x, 4u\n STORE n, s, i, 7u", ""},
+        {"MUL i, gl_LocalInvocationID.x, 16u\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
+        {"LSHIFT i, gl_LocalInvocationID.x, 4\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
+        {"MUL i, gl_LocalInvocationID.y, 16u\n STORE n, s, i, 7u", ""},
+        {guard + "MUL i, gl_LocalInvocationID.x, 8u\n STORE n, s, i, 7u", ""},
+        {"MUL i, gl_LocalInvocationID.x, 16u\n STORE n, b, i, 7u", ""},
+    };
+    for (const auto& [code, warning] : cases) {
+        SCOPED_TRACE(code);
+        const ShaderPtr shader = readShader(
+            "VK:compute\ngroup_size 8 2 1\nuvec3 in gl_LocalInvocationID; uint global i;"
+            "uint global n; uint buffer shared s size 32; struct Data { uint[99] a; }"
+            "struct Data buffer layout(std430 set=0 binding=3) b;\n"
+            "function @main(void)() {\n" +
+            code + "\n LABEL out:\n LOAD n, s, 0u\n STORE n, b, 0u, n\n RET }");
         Request request;
         request.param.shader = shader.get();
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;

@@ -219,6 +219,38 @@ TEST(Kernel, SharesMemoryInEachGroup) {
     }
 }
 
+TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
+    const struct {
+        const char *was, *is;
+        uint32_t addressSpace;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {"", "", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK, "^$"},
+        {"", "", NUR_ADDRSPACE_CONSTANT, ztSTATUS_OK,
+         "STORE .* where 'results' points, which is constant memory"},
+        {"BARRIER", "BARRIER\nMOV number, results", NUR_ADDRSPACE_GLOBAL, ztSTATUS_INVALID_DATA,
+         "MOV .* the address in 'results'"},
+        {"gl_GlobalInvocationID.x, 4u", "gl_GlobalInvocationID.x, 1u", NUR_ADDRSPACE_GLOBAL,
+         ztSTATUS_OK, "STORE .* takes 'gl_GlobalInvocationID' for an offset"},
+        {"STORE   none, results, at",
+         "ADD at, results, gl_GlobalInvocationID.x\nSTORE none, at, 0u", NUR_ADDRSPACE_GLOBAL,
+         ztSTATUS_OK, "STORE .* takes 'gl_GlobalInvocationID' for an offset"},
+    };
+    for (const auto& [was, is, addressSpace, status, words] : rows) {
+        SCOPED_TRACE(is);
+        std::string text = kTurning;
+        text.replace(text.find(was), std::string_view(was).size(), is);
+        text.insert(text.find("function"), "float global number;\n");
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        findSymbol(kernel.shader.get(), "results")->addressSpace = addressSpace;
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(words));
+    }
+}
+
 // As OpenCL says, also of a kernel whose front end has named no API, or another.
 TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
     constexpr uint32_t kResults = 0x7000000;

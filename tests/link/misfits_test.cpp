@@ -302,6 +302,29 @@ TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
 }
 
 // Its registers were given out without the layout, so the profile could not name them.
+// No stage can hand it on, whether or not code chooses among several.
+TEST(Misfits, ATextureWithItsSamplerIsNoInputOrOutput) {
+    for (const uint32_t storage : {NUR_STORAGE_IN, NUR_STORAGE_OUT}) {
+        for (const std::string place : {"", "[i.x]"}) {
+            const std::string type = place.empty() ? "sampler2D " : "sampler2D[2] ";
+            LinkRequest request(
+                useChip("full"),
+                {vertexText(),
+                 fragmentText("image_2d uniform layout(set=0 binding=0) map;"
+                              "sampler[2] uniform layout(set=0 binding=1) filter; int global i;" +
+                                  type + (storage == NUR_STORAGE_IN ? "in" : "out") + " both;",
+                              "MOV i, 1\nTEXLD color, both" + place + ", vec2(0.5, 0.5)")});
+            NUR_Shader* shader = request.param.shaders[TZC_PEP_STAGE_FRAGMENT];
+            nurSymbolSetSampledImage(findSymbol(shader, "both"), findSymbol(shader, "map"), 0,
+                                     findSymbol(shader, "filter"),
+                                     place.empty() ? 0 : NUR_ELEMENT_BY_REGISTER);
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), ztSTATUS_INVALID_DATA);
+            EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("not NUR_STORAGE_GLOBAL"));
+        }
+    }
+}
+
 TEST(Misfits, AStageIsNotCompiledBeforeItsLink) {
     const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
                                          1 << TZC_PEP_STAGE_FRAGMENT};
@@ -927,6 +950,9 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          ztSTATUS_INVALID_DATA, "names vertex 1 of 'corner', which has 1"},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40",
          ztSTATUS_INVALID_INDEX, "reads vertex 40, and its patches have 3"},
+        {kControl, "input_vertices 3", "input_vertices 2", ztSTATUS_OK,
+         "3 invocations .* own vertex of 'tone', and its patches have 2"},
+        {kControl, "input_vertices 3", "input_vertices 4", ztSTATUS_OK, ""},
         {kControl, "input_vertices 3", "", ztSTATUS_OK,
          "nurShaderSetInputVertexCount .* is for patches of 3"},
         {kControl, "input_vertices 3\noutput_vertices 3",

@@ -240,6 +240,17 @@ TEST(Programs, TheLayerHasRoomBesideAllVaryings) {
     }
 }
 
+// Where stages are linked together, nobody but the next one takes the distances.
+TEST(Programs, AnArrayOfManyDistancesReachesTheNextStage) {
+    EXPECT_EQ(linksRight({vertexText("float[9] out gl_ClipDistance;",
+                                     numbered(9, "MUL gl_ClipDistance[#], place.x, #.5")),
+                          fragmentText("float[9] in gl_ClipDistance;",
+                                       "ADD color, gl_ClipDistance[8].xxxx, "
+                                       "gl_ClipDistance[1].xxxx")},
+                         {.chip = useChip("full"), .runs = 1}),
+              "");
+}
+
 // Only the last stage before the fragments keeps to it: another one must see what was written.
 TEST(Programs, PointsStayWithinTheRangeOfTheChip) {
     const auto isClamped = [](bool byChip, std::initializer_list<std::string_view> stages) {

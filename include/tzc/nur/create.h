@@ -58,7 +58,7 @@ TZC_API TZC_ERR NUR_Function_AddSymbol(NUR_Function* function, uint32_t kind, ui
 TZC_API TZC_ERR NUR_Function_AddSymbolWithName(NUR_Function* function, uint32_t kind,
                                                const char* name, const NUR_Type* type,
                                                uint32_t storageClass, uint32_t* outId);
-/* The storage class says whether the parameter goes in, out or both ways. */
+/* The storage class is NUR_STORAGE_INPARM, OUTPARM, or IOPARM for what goes both ways. */
 TZC_API TZC_ERR NUR_Function_AddParameter(NUR_Function* function, const char* name, uint32_t typeId,
                                           uint32_t storageClass, uint32_t* outId);
 TZC_API TZC_ERR NUR_Function_AddLocalVariable(NUR_Function* function, const char* name,

@@ -44,6 +44,21 @@ TZC_ERR getLibraryWith(const char* name, const TZC_LIB_LINK_CONTEXT& context,
                                       isGraphicsStage(context.shader->kind), name, outLibrary);
 }
 
+TZC_ERR refuseWithoutLibrary(const LinkRequest& request, const char* name) {
+    constexpr const char* kNeeded =
+        "the built-in one needs ztInitGLSLCaps and the driver's own compiler";
+    const bool isCall = request.inst && request.inst->opcode == NUR_OP_INTRINSIC;
+    if (isCall)
+        return TZC_REFUSE(TZC_ERR_LIBRARY_UNAVAILABLE,
+                          "no library has '%s', which the code calls by the NUR_INTRIN_ number %u; "
+                          "%s",
+                          name, request.inst->src[0]->intrinsic, kNeeded);
+    return TZC_REFUSE(TZC_ERR_LIBRARY_UNAVAILABLE,
+                      "no library has '%s', which this chip needs here, as for some formats of "
+                      "images; %s",
+                      name, kNeeded);
+}
+
 TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
     if (!context.entry->library && context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
     Vector<LinkRequest> requests(context.mm);
@@ -67,13 +82,7 @@ TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bo
         // stay as they are, and a later pass refuses them.
         if (!err && !library) return TZC_OK;
         if (!err) err = importer.getFunction(library, name, &function);
-        if (err == TZC_ERR_LIBRARY_UNAVAILABLE)
-            return TZC_REFUSE(
-                err,
-                "no library has '%s', which this chip needs here, as for some formats of "
-                "images; the built-in one needs ztInitGLSLCaps and the driver's own "
-                "compiler",
-                name);
+        if (err == TZC_ERR_LIBRARY_UNAVAILABLE) return refuseWithoutLibrary(request, name);
         TZC_TRY(err);
         isChanged = true;
         TZC_TRY(rules.patch(context, request, function));

@@ -1,4 +1,4 @@
-// Steps of the first pass at the low level.
+// Steps of the first passes at the low level.
 #pragma once
 
 #include "pass/pass.h"
@@ -11,5 +11,7 @@ TZC_ERR convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 void decidePrecisions(NUR_Shader* shader);
 // Takes constants out of the indexes of arrays: a[i + 2] reads from the third element on.
 TZC_ERR mergeConstantOffsets(TZC_PASS_WORKER* worker);
+// Of accesses that can hardly be meant so. The instructions must be numbered.
+void warnOfMemoryDoubts(const NUR_Shader* shader, const TZC_DU_INFO* du);
 
 }  // namespace tzc

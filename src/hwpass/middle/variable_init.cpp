@@ -14,6 +14,7 @@
 // An output that the code does not read gets no zero. But gl_PointSize must have a value, which is
 // 1 where the shader writes none: see the last functions.
 #include "analysis/def_use/def_use.h"
+#include "hwpass/low/steps.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -240,6 +241,8 @@ uint32_t TZC_VARINIT_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     NUR_Shader_RenumberInstIds(shader);
+    // This needs the chains too, and loops that have been unrolled.
+    if (shader->level == NUR_LEVEL_MIDDLE_LOWERED) warnOfMemoryDoubts(shader, worker->duInfo);
     Map<NUR_Symbol*, Start> starts(worker->mm);
     TZC_TRY(findStarts(shader, worker->duInfo, starts));
     const NUR_Symbol* missingSize = findMissingPointSize(shader, worker->duInfo);

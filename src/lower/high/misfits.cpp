@@ -36,6 +36,7 @@ void warnOfUnreadSource(const NUR_Inst* inst) {
 TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
     warnOfUnreadSource(inst);
+    if (inst->srcCount) warnOfTurnedBits(inst);
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
     warnOfMask(inst);

@@ -93,10 +93,16 @@ TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_
 // destination has.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 
+// Of a source that has the type of one number, and gives several to the components of the result.
+void warnOfScalarType(const NUR_Inst* inst, const NUR_Operand* source);
+// A constant has nothing behind its last component.
+void warnOfShortConstant(const NUR_Inst* inst, const NUR_Operand* source,
+                         const NUR_BuiltinTypeInfo& type);
+
 // Whether it is a vector whose swizzle names each component once, in order.
 bool isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type);
-// A vector that is read whole into a longer result has its last component in the rest of it. That
-// may be meant so.
+// A vector that is read whole into a longer result has its last component in the rest of it. Where
+// that is one component, as in `color.w = uv.y`, it is meant so.
 void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
 // A source has a component for each of xyzw, also for those that are not written. So `color.zw =
@@ -115,6 +121,8 @@ void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 void warnOfMask(const NUR_Inst* inst);
 // Only a mask is less than 0, and no other boolean.
 void warnOfSign(const NUR_Inst* inst);
+// NOT_BITWISE turns only a mask round. Of what is not true or 1 it makes -1 or -2.
+void warnOfTurnedBits(const NUR_Inst* inst);
 
 // ---- misfits_aggregates.cpp
 

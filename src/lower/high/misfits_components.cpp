@@ -14,6 +14,12 @@ bool holdsMatrix(const NUR_Operand* operand) {
     return isMatrix(&typeInfo(operand->typeId));
 }
 
+// Whether a vector that is read whole has its last component in several of these channels.
+bool repeatsLast(const NUR_BuiltinTypeInfo& vector, uint32_t channels) {
+    const uint32_t last = channels >> (vector.componentCount - 1);
+    return last & (last - 1);
+}
+
 }  // namespace
 
 uint32_t misfits::componentsOf(const NUR_Operand* operand) {
@@ -64,10 +70,28 @@ bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& 
            source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
 }
 
+void misfits::warnOfScalarType(const NUR_Inst* inst, const NUR_Operand* source) {
+    const uint32_t read =
+        readsOneChannel(source)
+            ? 0
+            : NUR_Swizzle_GetUsedChannels(channelsReadFor(inst, source), source->swizzle);
+    if (read & (read - 1)) warnOfSwizzle(inst, source);
+}
+
+void misfits::warnOfShortConstant(const NUR_Inst* inst, const NUR_Operand* source,
+                                  const NUR_BuiltinTypeInfo& type) {
+    if (type.kind != NUR_TYPEKIND_VECTOR || type.regCount != 1 || type.flags & NUR_BUILTIN_PACKED ||
+        !(NUR_Swizzle_GetUsedChannels(channelsReadFor(inst, source), source->swizzle) >>
+          type.componentCount))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage reads a component behind the last one of a constant, a %s",
+             nameOf(inst), stageName(functionOf(inst)->shader), type.name);
+}
+
 void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                                 const NUR_BuiltinTypeInfo& type) {
-    if (!isReadWhole(source, type) || !(channelsReadFor(inst, source) >> type.componentCount))
-        return;
+    if (!isReadWhole(source, type) || !repeatsLast(type, channelsReadFor(inst, source))) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than '%s' has, a %s",
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol), type.name);
 }
@@ -75,7 +99,7 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
 void misfits::warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
     const uint32_t read = channelsReadFor(inst, source);
-    if (read & NUR_ENABLE_X || !(read >> type.componentCount) || !isReadWhole(source, type)) return;
+    if (read & NUR_ENABLE_X || !isReadWhole(source, type) || !repeatsLast(type, read)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage has the last component of '%s' for several: the swizzle of a "
              "source begins at x, wherever the write enable does",

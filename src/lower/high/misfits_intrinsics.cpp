@@ -98,6 +98,28 @@ TZC_ERR checkSelect(const NUR_Inst* inst, std::span<NUR_Operand* const> args,
     return TZC_OK;
 }
 
+// GLSL has a scalar behind the vectors, as in mix(a, b, 0.5), and none before them. One that is to
+// be spread may still stand there, but hardly before vectors alone.
+void warnOfOrder(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
+    const auto isOfKind = [](const NUR_Operand* argument, uint32_t kind) {
+        return argument->kind == NUR_OPND_SYMBOL && typeInfo(argument->typeId).kind == kind &&
+               argument->symbol->typeId == argument->typeId;
+    };
+    const uint32_t function = inst->src[0]->intrinsic;
+    const bool isMix = function == NUR_INTRIN_MIX;
+    if ((!isMix && function != NUR_INTRIN_CLAMP) || args.size() != 3 ||
+        !isOfKind(args[0], NUR_TYPEKIND_SCALAR) || !isOfKind(args[2], NUR_TYPEKIND_VECTOR) ||
+        (isMix && !isOfKind(args[1], NUR_TYPEKIND_VECTOR)))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has the scalar '%s' first and the vector '%s' last: its arguments "
+             "are %s",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(args[0]->symbol),
+             nameOf(args[2]->symbol),
+             isMix ? "the two values and then the share of the second"
+                   : "the value, the least and the most");
+}
+
 bool accessesImage(uint32_t function) {
     return function == NUR_INTRIN_IMAGE_LOAD || function == NUR_INTRIN_IMAGE_LOAD_3D ||
            function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D ||
@@ -129,6 +151,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     if (!result || !known.argumentCount) return TZC_OK;
     TZC_TRY(checkResult(inst, *result, known.numbers));
     if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));
+    warnOfOrder(inst, args);
     for (const NUR_Operand* argument : args) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
         if (known.keepsLength) {

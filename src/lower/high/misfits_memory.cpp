@@ -1,7 +1,6 @@
 // Accesses to memory that cannot be meant so: a texture or a float for an address, or a place that
 // no member has.
 #include "lower/high/misfits.h"
-#include "nur/symbol/builtin_names.h"
 #include "tzc/nur/swizzle.h"
 
 using namespace tzc;
@@ -79,35 +78,15 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
              nameOf(block), size);
 }
 
-// An offset counts bytes. The number of an invocation may have been meant for that of an element.
-void warnOfElementNumber(const NUR_Inst* inst, uint32_t size) {
-    const NUR_Symbol* offset = symbolOfKinds(inst->src[1], NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
-    if (!offset || size < 2) return;
-    switch (offset->nameId) {
-        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-            return TZC_WARN(TZC_ERR_INVALID_DATA,
-                            "%s in the %s stage takes '%s' for an offset, which counts bytes",
-                            NUR_OpcodeNames[inst->opcode], stageName(shaderOf(offset)),
-                            nameOf(offset));
-    }
-}
-
 // The chip reads whole components. Blocks begin aligned, but for push constants, which begin at the
 // byte that they say. In a kernel the pointer itself may be unaligned.
 TZC_ERR checkAlignment(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(inst->src[0]);
     const NUR_Operand* offset = inst->src[1];
-    if (!block || isOpenClKernel(shaderOf(block))) return TZC_OK;
+    if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
+        return TZC_OK;
     const NUR_BuiltinTypeInfo& type = accessedType(inst);
     const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
-    if (offset->kind != NUR_OPND_IMMEDIATE) {
-        warnOfElementNumber(inst, size);
-        return TZC_OK;
-    }
     const uint32_t start = isPushed(block) ? block->offset : 0;
     if (!size || (start + offset->immediate) % size == 0) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -175,10 +154,10 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
 // that of a scalar variable.
 void warnOfLoneNumber(const NUR_Inst* store, const NUR_Operand* value,
                       const NUR_BuiltinTypeInfo& stored, const NUR_BuiltinTypeInfo& type) {
+    const uint32_t written = store->dest->swizzle;
     const bool isLone = value->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_SCALAR &&
                         value->symbol->typeId == value->typeId;
-    if (!isLone || stored.kind != NUR_TYPEKIND_VECTOR || store->dest->swizzle == NUR_ENABLE_X)
-        return;
+    if (!isLone || stored.kind != NUR_TYPEKIND_VECTOR || !(written & (written - 1))) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage writes a %s, by the type of its destination, and '%s' "
              "is a %s",
@@ -193,6 +172,12 @@ bool isForOwnMemory(uint32_t opcode) {
 }
 
 void warnOfQualifier(const NUR_Inst* inst) {
+    const NUR_Symbol* argument = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    if (argument && argument->addressSpace == NUR_ADDRSPACE_CONSTANT && !isPlainLoad(inst->opcode))
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage writes where '%s' points, which is constant memory by "
+                        "its address space",
+                        nameOf(inst), stageName(shaderOf(argument)), nameOf(argument));
     const NUR_Symbol* block = blockIn(inst->src[0]);
     if (!block) return;
     const bool isWrong =

@@ -132,6 +132,22 @@ void misfits::warnOfSign(const NUR_Inst* inst) {
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(a->symbol));
 }
 
+void misfits::warnOfTurnedBits(const NUR_Inst* inst) {
+    const bool comparesWithZero =
+        (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) && inst->srcCount > 1 &&
+        inst->src[1]->kind == NUR_OPND_IMMEDIATE && !inst->src[1]->immediate;
+    if (inst->condition != NUR_COND_NZ && inst->condition != NUR_COND_NOT && !comparesWithZero)
+        return;
+    const NUR_Inst* writer = writerOf(inst, inst->src[0]);
+    if (!writer || writer->opcode != NUR_OP_NOT_BITWISE ||
+        truthIn(writer, writer->src[0]) != Truth::kOne)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage always finds '%s' true: NOT_BITWISE makes -2 of 1, and "
+             "LOGICAL_NOT 0",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(inst->src[0]->symbol));
+}
+
 void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     switch (inst->opcode) {
         case NUR_OP_LSHIFT:

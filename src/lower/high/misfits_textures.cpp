@@ -1,6 +1,7 @@
 // Texture reads that cannot be meant so: a place with too few components, a value where a texture
 // belongs, or a modifier that the read does not take.
 #include "lower/high/misfits.h"
+#include "nur/code/open_swizzle.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/swizzle.h"
 
@@ -76,13 +77,13 @@ void warnOfOtherRead(const NUR_Inst* inst) {
 // A source that nobody gave a swizzle reads the first component for all.
 void warnOfForgottenSwizzle(const NUR_Inst* inst) {
     const NUR_Operand* texture = inst->src[0];
-    if (texture->swizzle != NUR_SWIZZLE_XXXX || inst->dest->swizzle == NUR_ENABLE_X ||
+    if (texture->swizzle || !hasOpenSwizzle(texture) || inst->dest->swizzle == NUR_ENABLE_X ||
         texture->kind != NUR_OPND_SYMBOL ||
         typeInfo(texture->typeId).flags & NUR_BUILTIN_SAMPLER_SHADOW)
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage gets the first component of '%s' for all, as its "
-             "swizzle is xxxx",
+             "%s in the %s stage gets the first component of '%s' for all, since "
+             "nobody has given it a swizzle",
              NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
              nameOf(texture->symbol));
 }

@@ -132,6 +132,10 @@ TZC_ERR checkResource(const NUR_Inst* inst, const NUR_Operand* source,
     if (block && holdsFloats(&result))
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
     if (block) warnOfSize(inst, source);
+    const NUR_Symbol* argument = symbolOfKinds(source, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    if (argument && argument->uniform->isPointer && holdsFloats(&result))
+        return refuseSymbol(inst, "takes a value, where LOAD must get it, from the address in",
+                            argument);
     return TZC_OK;
 }
 
@@ -188,6 +192,11 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
         if (!(inst->dest->swizzle & NUR_ENABLE_X)) warnOfUnshiftedVector(inst, source);
         return TZC_OK;
     }
+    if (source->kind == NUR_OPND_SYMBOL && source->symbol->kind == NUR_SYM_FIELD)
+        return refuseSymbol(inst,
+                            "names a member of a struct, to which the id of another shader's "
+                            "symbol may lead,",
+                            source->symbol);
     if (!isBuiltinType(source->typeId) && source->kind == NUR_OPND_SYMBOL)
         return refuseSymbol(inst, "takes one value from all of", source->symbol);
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
@@ -209,6 +218,8 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
             break;
     }
     if (rule.warnsOfShortVector) warnOfShortVector(inst, source, *type);
+    if (type->kind == NUR_TYPEKIND_SCALAR) warnOfScalarType(inst, source);
+    if (source->kind == NUR_OPND_CONST) warnOfShortConstant(inst, source, *type);
     warnOfLongVector(inst, source, result, *type);
     return TZC_OK;
 }

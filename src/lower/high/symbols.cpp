@@ -296,6 +296,19 @@ TZC_ERR reserveRegisters(NUR_Shader* shader) {
     return TZC_OK;
 }
 
+// A texture with its sampler has no registers that a stage could hand on.
+TZC_ERR refuseSampledImages(const NUR_Shader* shader, const NUR_IdList& interface) {
+    for (const uint32_t id : idsOf(interface)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!(symbol->flags & NUR_SYMFLAG_NO_VIRREG)) continue;
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage stands for a texture with its sampler, and has the "
+                          "storage class of an input or output, not NUR_STORAGE_GLOBAL",
+                          nameOf(symbol), stageName(shader));
+    }
+    return TZC_OK;
+}
+
 }  // namespace
 
 TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
@@ -317,6 +330,10 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         TZC_TRY(checkInputOrOutput(symbol));
         return _tzcHLEXPAND_FlattenVariable(shader, symbol);
     };
+    const auto expandInterface = [&](const NUR_IdList& list, auto expand) {
+        TZC_TRY(refuseSampledImages(shader, list));
+        return expandEach(shader, list, expand);
+    };
 
     TZC_TRY(reserveRegisters(shader));
     // Some chips deliver the address of the shared memory in w.
@@ -333,10 +350,10 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
     if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(getGroupCount(shader, &groupCount));
     TZC_TRY(expandUniformBlocks(shader));
     TZC_TRY(expandEach(shader, shader->globals, global));
-    TZC_TRY(expandEach(shader, shader->attributes, input));
-    TZC_TRY(expandEach(shader, shader->perPatchInputs, input));
-    TZC_TRY(expandEach(shader, shader->outputs, output));
-    TZC_TRY(expandEach(shader, shader->perPatchOutputs, output));
+    TZC_TRY(expandInterface(shader->attributes, input));
+    TZC_TRY(expandInterface(shader->perPatchInputs, input));
+    TZC_TRY(expandInterface(shader->outputs, output));
+    TZC_TRY(expandInterface(shader->perPatchOutputs, output));
     TZC_TRY(
         expandBlocks<NUR_StorageBlock, &NUR_Symbol::storageBlock>(shader, shader->storageBlocks));
     TZC_TRY(expandEach(shader, shader->ioBlocks,

@@ -892,6 +892,31 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"MOV vec2 w.zw, vec2 w.xyyy", "MOV .* last component of 'w' for several"},
           {"MOV vec2 w.zw, vec2 w.xxxy", "^$"},
           {"MOV vec2 w.zw, vec2 w.yyyy", "^$"},
+          {"MOV vec2 w.w, vec2 w.xyyy", "^$"},
+          {"MOV w.w, vec2 w.xyyy", "^$"},
+          {"MOV w.xw, vec2 w.xyyy", "^$"},
+          {"STORE w.y, data, 0u, x", "^$"},
+          {"STORE w.xy, data, 0u, x", "STORE .* writes a vec2, .* and 'x' is a float"},
+          {"MUL w, w, float w.xyzw", "MUL .* reads 'w' as one number"},
+          {"MUL w.x, w, float w.xyzw", "^$"},
+          {"MUL w, w, float w.yyyy", "^$"},
+          {"MOV w, vec3(1.0, 2.0, 3.0).xyzw", "MOV .* behind the last one of a constant, a vec3"},
+          {"MOV w.xyz, vec3(1.0, 2.0, 3.0).xyzw", "^$"},
+          {"INTRINSIC w, mix, [x, w, w]", "mix .* scalar 'x' first and the vector 'w' last"},
+          {"INTRINSIC w, mix, [x, w, 0.5]", "^$"},
+          {"INTRINSIC w, mix, [x, x, w]", "^$"},
+          {"INTRINSIC w, mix, [0.0, w, w]", "^$"},
+          {"INTRINSIC w, clamp, [x, x, w]", "clamp .* scalar 'x' first and the vector 'w' last"},
+          {"INTRINSIC w, clamp, [w, x, w]", "^$"},
+          {"INTRINSIC w, smoothstep, [x, x, w]", "^$"},
+          {"SET.lt truth, x, 0.5\nNOT_BITWISE other, truth\nCMOV.nz x, other, 0, 0.5",
+           "CMOV .* always finds 'other' true"},
+          {"SET.lt truth, x, 0.5\nNOT_BITWISE other, truth\nCMOV.eq x, other, 0, 0.5",
+           "CMOV .* always finds 'other' true"},
+          {"SET.lt truth, x, 0.5\nNOT_BITWISE other, truth\nAND_BITWISE other, other, true\n"
+           "CMOV.nz x, other, 0, 0.5",
+           "^$"},
+          {"COMPARE.lt truth, x, 0.5\nNOT_BITWISE other, truth\nCMOV.nz x, other, 0, 0.5", "^$"},
           {"MOV x, truth", "MOV .* copies the bits of a bool to a float"},
           {"INTRINSIC w, select, [w, w, truth]", "select .* copies the bits of a bool to a vec4"},
           {"INTRINSIC w, select, [truth, w, 0.5]", "^$"},
@@ -984,30 +1009,6 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
                 << code << console;
             EXPECT_LE(std::ranges::count(console, '\n'), 1) << code << console;
         }
-    }
-}
-
-TEST(Expand, WarnsOfANumberThatCountsElementsAndNoBytes) {
-    for (const auto& [offset, type, isNoticed] :
-         {std::tuple{"gl_LocalInvocationIndex", "uint", true},
-          {"gl_GlobalInvocationID.x", "vec4", true},
-          {"gl_LocalInvocationIndex", "uchar", false},
-          {"bytes", "uint", false}}) {
-        const ShaderPtr shader = readShader(
-            "VK:compute\ngroup_size 4 1 1\nuint in gl_LocalInvocationIndex;"
-            "uvec3 in gl_GlobalInvocationID; uint global bytes; " +
-            std::string(type) +
-            " global v; struct Data { vec4[4] a; }"
-            "struct Data buffer layout(std430 set=0 binding=1) data;\n"
-            "function @main(void)() { MUL bytes, gl_LocalInvocationIndex, 4u\n"
-            "LOAD v, data, uint " +
-            offset + "\nRET }");
-        hepTestCaptureConsole();
-        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << offset;
-        EXPECT_EQ(
-            hepTestTakeConsole().find("for an offset, which counts bytes") != std::string::npos,
-            isNoticed)
-            << offset << " " << type;
     }
 }
 
