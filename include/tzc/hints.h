@@ -80,7 +80,7 @@ typedef struct ztHINTS {
     uint32_t reserved296;
     uint32_t psDual16Fixup;    /* two pixels to a thread: the position has a register for each */
     uint32_t psHighHalfInputs; /* how many varyings have two registers as well */
-    uint32_t psRtOutputs[16];  /* the location of each target's colour, without gaps: 0 2 -1 -1 */
+    uint32_t psRtOutputs[16];  /* the location of each target's colour, such as 0 2 -1 -1 */
 
     /* Of ztLINK_FRAGMENT_POST_PASS: two instructions behind the fragment code, which drop fragments
      * without colour. To run them, the driver writes psEndPatch[2] to the state psEndPatch[0]. */

@@ -918,8 +918,18 @@ TEST(Mistakes, NamesThatAreTakenAreNamed) {
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("has a member 'tint'"));
 }
 
-TEST(Mistakes, ResultsOfNoTypeAreNamed) {
-    for (const uint32_t opcode : {NUR_OP_ADD, NUR_OP_TEXLD, NUR_OP_INTRINSIC, NUR_OP_LDARR}) {
+TEST(Mistakes, OperandsOfNoTypeAreNamed) {
+    const auto destOf = [](NUR_Inst* inst) { return inst->dest; };
+    const auto secondArgumentOf = [](NUR_Inst* inst) { return inst->src[1]->parameters->args[1]; };
+    const struct {
+        uint32_t opcode;
+        NUR_Operand* (*operandOf)(NUR_Inst*);
+    } kOperands[] = {{NUR_OP_ADD, destOf},
+                     {NUR_OP_TEXLD, destOf},
+                     {NUR_OP_INTRINSIC, destOf},
+                     {NUR_OP_INTRINSIC, secondArgumentOf},
+                     {NUR_OP_LDARR, destOf}};
+    for (const auto& [opcode, operandOf] : kOperands) {
         const ShaderPtr shader = readShader(R"(VK:fragment
             sampler2D uniform layout(set=0 binding=3) tex;
             vec4 in layout(location=0) a; vec4 out layout(location=0) color; vec4[2] global list;
@@ -927,11 +937,11 @@ TEST(Mistakes, ResultsOfNoTypeAreNamed) {
                 MOV       list[0], a
                 ADD       color, a, a
                 TEXLD     color, tex, a.xy
-                INTRINSIC color, floor, [a]
+                INTRINSIC color, max, [a, 0.5]
                 LDARR     color, list, 0
                 RET
             })");
-        Request::inst(opcode, shader.get())->dest->typeId = 99999;
+        operandOf(Request::inst(opcode, shader.get()))->typeId = 99999;
         Request request;
         request.param.shader = shader.get();
         request.param.resourceLayout = nullptr;
@@ -1665,6 +1675,7 @@ TEST(Mistakes, WarnOfOffsetsThatCountElements) {
          "MIN pair, pair, n\n LOAD v, b, uint pair.y",
          "uint", ""},
         {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 1\n", "n"), "uint", "'i'" + bytes},
+        {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 1\n ADD i, i, 3\n", "n"), "uint", ""},
         {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 4\n", "n"), "uint", ""},
         {loop("LOAD v, b, i\n STORE v, b, 0u, v\n ADD i, i, 1\n", "4"), "uint", "the offset 1, "},
         {loop("LSHIFT n, i, 2\n LOAD v, b, n\n STORE v, b, 0u, v\n ADD i, i, 1\n", "4"), "uint",
@@ -1698,6 +1709,9 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
         {"MUL i, gl_LocalInvocationID.x, 16u\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
         {"LSHIFT i, gl_LocalInvocationID.x, 4\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
         {"MUL i, gl_LocalInvocationID.y, 16u\n STORE n, s, i, 7u", ""},
+        {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.y, 7u", ""},
+        {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.x, 7u",
+         "to byte 116 of .* has 32"},
         {guard + "MUL i, gl_LocalInvocationID.x, 8u\n STORE n, s, i, 7u", ""},
         {"MUL i, gl_LocalInvocationID.x, 16u\n STORE n, b, i, 7u", ""},
     };
@@ -1705,7 +1719,8 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
         SCOPED_TRACE(code);
         const ShaderPtr shader = readShader(
             "VK:compute\ngroup_size 8 2 1\nuvec3 in gl_LocalInvocationID; uint global i;"
-            "uint global n; uint buffer shared s size 32; struct Data { uint[99] a; }"
+            "uint global n; uvec2 global pair; uint buffer shared s size 32; struct Data { "
+            "uint[99] a; }"
             "struct Data buffer layout(std430 set=0 binding=3) b;\n"
             "function @main(void)() {\n" +
             code + "\n LABEL out:\n LOAD n, s, 0u\n STORE n, b, 0u, n\n RET }");

@@ -70,8 +70,9 @@ class ElementNumber {
 
     // The variable that holds it, or null.
     const NUR_Symbol* in(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel = 0,
-                         uint32_t depth = 0) const {
+                         uint32_t depth = 0) {
         constexpr uint32_t kFarthest = 4;  // in instructions before the access
+        constexpr uint32_t kMostDefs = 64;
         if (!symbolIn(source) || isIndexed(source)) return nullptr;
         const NUR_Symbol* variable = underlyingSymbol(source);
         const uint32_t read = nurSwizzleChannel(source->swizzle, channel);
@@ -80,6 +81,7 @@ class ElementNumber {
         for (const uint32_t index : defsReaching(du_, inst, source)) {
             const TZC_DU_DEF& def = *defAt(du_, index);
             if (!isRealInst(def.inst) || def.channel != read) continue;
+            if (++seenDefs_ > kMostDefs) return nullptr;
             if (variable && countsRounds(def)) return variable;
             for (const NUR_Operand* passed : passedOnBy(def.inst))
                 if (const NUR_Symbol* found = in(def.inst, passed, read, depth + 1)) return found;
@@ -88,8 +90,8 @@ class ElementNumber {
     }
 
   private:
-    // Whether it adds a little to what it has left in the last round of a loop, or what a later
-    // copy of it has when some rounds were unrolled.
+    // Whether it adds a little to what it has left in the last round of a loop. If others add to
+    // that before it does, they may come to a whole element together.
     bool countsRounds(const TZC_DU_DEF& def) const {
         const NUR_Inst* add = def.inst;
         if (add->opcode != NUR_OP_ADD || add->src[1]->kind != NUR_OPND_IMMEDIATE) return false;
@@ -97,13 +99,13 @@ class ElementNumber {
         if (!step || step >= elementSize_) return false;
         return std::ranges::any_of(defsReaching(du_, add, add->src[0]), [&](uint32_t index) {
             const TZC_DU_DEF& last = *defAt(du_, index);
-            return isRealInst(last.inst) && last.reg == def.reg && last.channel == def.channel &&
-                   last.inst->id >= add->id && functionOf(last.inst) == functionOf(add);
+            return last.inst == add && last.channel == def.channel;
         });
     }
 
     const TZC_DU_INFO* du_;
     uint32_t elementSize_;
+    uint32_t seenDefs_ = 0;
 };
 
 // What the access takes in memory. An atomic operation may have no destination to say it.
@@ -130,7 +132,7 @@ bool warnOfElementNumber(const TZC_DU_INFO* du, const NUR_Inst* inst) {
                  NUR_OpcodeNames[inst->opcode], stageName(shader), offset->immediate);
         return true;
     }
-    const ElementNumber number(du, size);
+    ElementNumber number(du, size);
     const NUR_Symbol* variable = number.in(inst, offset);
     if (!variable) variable = number.in(inst, address);
     if (!variable) return false;
@@ -140,13 +142,13 @@ bool warnOfElementNumber(const TZC_DU_INFO* du, const NUR_Inst* inst) {
     return true;
 }
 
-// How many invocations of a work group have a number of their own in the source. 0 for another
-// source.
-uint32_t numbersIn(const NUR_Operand* source) {
+// How many invocations of a work group have a number of their own in the source, as that channel of
+// the result gets it. 0 for another source.
+uint32_t numbersIn(const NUR_Operand* source, uint32_t resultChannel) {
     const NUR_Symbol* variable = symbolIn(source) ? underlyingSymbol(source) : nullptr;
     if (!variable) return 0;
     const uint32_t(&size)[3] = shaderOf(variable)->layout.compute.groupSize;
-    const uint32_t channel = nurSwizzleChannel(source->swizzle, 0);
+    const uint32_t channel = nurSwizzleChannel(source->swizzle, resultChannel);
     if (variable->nameId == NUR_NAME_GL_LOCAL_INVOCATION_INDEX) return size[0] * size[1] * size[2];
     const bool isId = variable->nameId == NUR_NAME_GL_LOCAL_INVOCATION_ID;
     return isId && channel < 3 ? size[channel] : 0;
@@ -156,12 +158,14 @@ uint32_t numbersIn(const NUR_Operand* source) {
 bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
     const std::span<const uint32_t> defs = defsReaching(du, inst, inst->src[1]);
     if (defs.size() != 1) return false;
-    const NUR_Inst* writer = defAt(du, defs[0])->inst;
+    const TZC_DU_DEF& def = *defAt(du, defs[0]);
+    const NUR_Inst* writer = def.inst;
     const bool isShift = isRealInst(writer) && writer->opcode == NUR_OP_LSHIFT;
     if (!isRealInst(writer) || (!isShift && writer->opcode != NUR_OP_MUL) ||
         writer->src[1]->kind != NUR_OPND_IMMEDIATE)
         return false;
-    const uint64_t count = numbersIn(writer->src[0]), number = writer->src[1]->immediate;
+    const uint64_t count = numbersIn(writer->src[0], def.channel),
+                   number = writer->src[1]->immediate;
     const NUR_Symbol* memory = count ? underlyingSymbol(inst->src[0]) : nullptr;
     if (!memory || std::strcmp(nameOf(memory), "#sh_localMemoryAddress")) return false;
     const uint64_t end =

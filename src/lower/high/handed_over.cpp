@@ -151,6 +151,10 @@ TZC_ERR checkStage(const NUR_Inst* inst) {
                       nameOf(inst), stageName(shader));
 }
 
+bool hasKnownType(const NUR_Shader* shader, const NUR_Operand* operand) {
+    return isBuiltinType(operand->typeId) || typeAt(shader, operand->typeId);
+}
+
 TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     const NUR_Operand *function = inst->src[0], *list = inst->src[1];
     if (function->kind != NUR_OPND_INTRINSIC)
@@ -164,6 +168,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
     if (!list->parameters) return refuse(inst, "list of arguments");
     const std::span<NUR_Operand*> args = argsOf(list->parameters);
     for (size_t i = 0; i < args.size(); ++i) {
+        if (args[i] && !hasKnownType(functionOf(inst)->shader, args[i]))
+            return refuseType(args[i]->typeId);
         if (args[i] && hasOpenSwizzle(args[i])) warnOfNoSwizzle(inst, args[i]);
         const bool hasModifiers = args[i] && args[i]->kind == NUR_OPND_TEXLD;
         if (hasModifiers) TZC_TRY(checkModifiers(inst, args[i]));
@@ -278,10 +284,6 @@ TZC_ERR fillSources(NUR_Inst* inst) {
 bool isPlacedTwice(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->label;
     return label->definition && label->definition != inst;
-}
-
-bool hasKnownType(const NUR_Shader* shader, const NUR_Operand* operand) {
-    return isBuiltinType(operand->typeId) || typeAt(shader, operand->typeId);
 }
 
 // A front end that builds several shaders at once may have mixed them up. Gives the name of what

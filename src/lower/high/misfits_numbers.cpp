@@ -61,9 +61,10 @@ void warnOfBitsBehind(const NUR_Inst* inst, const NUR_Operand* first, const NUR_
 }
 
 // What gave the boolean its value, if that is one of the few instructions before this one; else
-// null.
+// null. An array has several values.
 const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Operand* boolean) {
-    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL))
+    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL) ||
+        !isBuiltinType(boolean->symbol->typeId))
         return nullptr;
     const uint32_t channel = nurSwizzleChannel(boolean->swizzle, 0);
     uint32_t left = 8;

@@ -926,6 +926,9 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
            "SET .* for what is true in 'truth'"},
           {"COMPARE.lt truth, x, 0.5\nSET.lt truth, x, 0.1\nCMOV.eq x, truth, true, 0.5", "^$"},
           {"COMPARE.lt truth, x, 0.5\nCMOV.lt x, truth, 0, 0.5", "^$"},
+          {"SET.lt bools[1], x, 0.5\nCOMPARE.lt bools[0], x, 0.1\n"
+           "CMOV.eq x, bools[1], true, 0.5",
+           "^$"},
           {"SET.lt truth, x, 0.5\nCMOV.lt x, truth, 0, 0.5", "never finds 'truth' less than 0"},
           {"CMOV.lt w, gl_FrontFacing, 0, w", "never finds 'gl_FrontFacing' less than 0"},
           {"CMOV.lt w, number.x, 0, w", "^$"}}) {
@@ -940,7 +943,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
             struct List global list; struct Swapped global swapped; struct Same global same;
             vec4 global w; mat4X3 global tall; float global x;
             vec3 global three; ivec4 global number; bool global truth; bool global other;
-            bool in gl_FrontFacing;
+            bool[2] global bools; bool in gl_FrontFacing;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
