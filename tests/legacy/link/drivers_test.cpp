@@ -656,6 +656,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV i2.x, 4\n MOV t1, a\n again:\n JMP.L end, i2.x, 0\n ADD t1, t1, a\n"
          "ADD i2.x, i2.x, -1\n JMP again\n end:",
          ""},
+        {"MOV i2.xy, 1\n MOV t1, a\n again:\n ADD i2.x, i2.y, -1\n ADD i2.y, i2.y, 3\n"
+         "ADD t1, t1, a\n JMP.L again, i2.x, 20",
+         ""},
         // Behind 0 comes the greatest number.
         {"MOV u2.x, 4u\n MOV t1, a\n again:\n JMP.GE end, u2.x, 5u\n ADD t1, t1, a\n"
          "SUB u2.x, u2.x, 1u\n JMP again\n end:",

@@ -91,6 +91,10 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
          kInvalid, "names a vertex of 'p', which the patch has once"},
         {kControl, "MOV t2.x, 1.0", "output float4 p patch = t20\n ATTR_ST t20, t9, 0\n$&",
          ztSTATUS_OK, ""},
+        {kControl, "MOV t2.x, 1.0", "output float4 p[1] patch = t20\n ATTR_ST t20, t9, i10.x\n$&",
+         ztSTATUS_OK, ""},
+        {kControl, "MOV t2.x, 1.0", "output float4 p patch = t20\n ATTR_ST t20, t9, 0.0\n$&",
+         ztSTATUS_OK, ""},
         {kControl, "MOV t4.x, 3.0", "", ztSTATUS_OK, "never writes gl_TessLevelOuter.2., which"},
         {kControl, "MOV t5.x, 4.0", "", ztSTATUS_OK, ""},  // a triangle has three sides
         {kControl, "MOV t6.x, 1.0", "", ztSTATUS_OK, "never writes gl_TessLevelInner.0., which"},
@@ -1122,6 +1126,9 @@ TEST(LegacyMistakes, AWordHasFourBytes) {
         {"MUL u2.x, #global_id.x, 2u\n MUL u2.x, u2.x, 2u\n STORE u9.x, S, u2.x", ""},
         {"MOV u2.x, #global_id.x\n MUL u2.x, u2.x, 4u\n STORE u9.x, S, u2.x", ""},
         {"STORE u9.x, S, #local_id.y", ""},  // which is 0
+        {"MOV u2.x, #global_id.x\n CALL f\n STORE u9.x, S, u2.x\n JMP end\n"
+         "function f(inout u2.x) {\n MUL u2.x, u2.x, 4u\n RET\n }\n end:",
+         ""},
         {"STORE temp.uchar(9).hp.x, S, #global_id.x", ""},
         {"MUL u2.x, #global_id.x, 4u\n STORE1 u9.x, S.x, u2.x",
          "STORE1 .* stores its second source, temp 2, and not temp 9"},

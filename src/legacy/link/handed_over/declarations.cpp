@@ -290,8 +290,9 @@ ztSTATUS checkColors(const ztSHADER* shader) {
                       sl::shownName(matrix), sl::typeInfoOf(matrix).name);
 }
 
-// Only ztSHADER_AddOutput leaves the fieldIndex 0, and it gives an output the number of its record
-// for a location. So a depth that is declared first leaves no colour for the first target.
+// An output with the fieldIndex 0 was most likely made by ztSHADER_AddOutput, which gives it the
+// number of its record for a location. So a depth that is declared first leaves no colour for the
+// first target.
 void warnOfColorLocation(const ztSHADER* shader) {
     if (shader->type != ztSHADER_TYPE_FRAGMENT) return;
     const auto isColor = [](const ztOUTPUT* output) {

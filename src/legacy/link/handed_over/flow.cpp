@@ -280,7 +280,8 @@ int32_t stepOf(const Inst& inst, const sl::TempUse& counter) {
     const Source sum = sl::sourceOf(inst, 0), step = sl::sourceOf(inst, 1);
     if ((inst.opcode != ztSL_ADD && inst.opcode != ztSL_SUB) || !step.isConstant() ||
         !sum.isTemp() || sum.hasModifier() || sum.isIndexed() || sum.offset() ||
-        sum.number() != counter.temp || sl::isLong(step.format))
+        sum.number() != counter.temp || sl::isLong(step.format) ||
+        sl::componentsRead(sum.swizzle, counter.components) != counter.components)
         return 0;
     const bool isNegative = step.bits() >> 31;
     return isNegative == (inst.opcode == ztSL_SUB) ? 1 : -1;

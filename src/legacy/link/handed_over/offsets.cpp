@@ -28,6 +28,7 @@ Offsets::Kind Offsets::kindOf(const Source& source, uint32_t positions) const {
     const uint32_t temp = source.number() + source.offset();
     if (!source.isTemp() || source.isIndexed() || temp >= held_.size()) return kOther;
     const uint32_t read = sl::componentsRead(source.swizzle, positions);
+    if (held_[temp].callCount != callCount_) return kOther;  // a function may have changed it
     const auto& got = held_[temp].got;
     for (const Kind kind : {kPlain, kInWords})
         if (!(read & ~got[kind]) && !(read & (got[kOther] | got[kPlain + kInWords - kind])))
@@ -88,12 +89,17 @@ void Offsets::checkAccess(const Inst& access) {
 
 void Offsets::note(const Inst& inst) {
     if (!held_.size()) return;
+    if (inst.opcode == ztSL_CALL) ++callCount_;
     if (takesAddress(inst) && isOfWords(inst)) checkAccess(inst);
     const sl::Role role = sl::roleOf(inst);
     if (role != sl::Role::Written && role != sl::Role::Updated) return;
     const sl::Target target = sl::targetOf(inst);
     const uint32_t temp = target.number() + target.offset();
-    if (temp < held_.size()) held_[temp].got[kindComputed(inst)] |= target.enable;
+    if (temp >= held_.size()) return;
+    Held& held = held_[temp];
+    const Kind kind = kindComputed(inst);
+    if (held.callCount != callCount_) held = {.got = {}, .callCount = callCount_};
+    held.got[kind] |= target.enable;
 }
 
 }  // namespace tzc::tree

@@ -30,6 +30,7 @@ class Offsets {
     // The components of a temp that got a value of each kind.
     struct Held {
         uint8_t got[kKindCount];
+        uint32_t callCount;  // how many calls stood before it was written
         bool isWritten() const { return got[kOther] | got[kPlain] | got[kInWords]; }
     };
 
@@ -41,6 +42,7 @@ class Offsets {
 
     HandedOver& handed_;
     const ztSHADER* shader_;
+    uint32_t callCount_ = 0;
     sl::Scratch<Held> held_;  // by temp; empty where nothing is to be checked
 };
 

@@ -111,8 +111,8 @@ const ztOUTPUT* outputAt(const ztSHADER* shader, uint32_t temp) {
 // What the patch has once is no vertex's: there the second source is the number of a register.
 ztSTATUS checkStoredElement(const ztSHADER* shader, const ztOUTPUT* output, const Source& element) {
     const uint32_t count = sl::registerCountOf(output);
-    const bool isKnown = element.isConstant() && !sl::isFloat(element.format);
-    if (isKnown ? element.bits() < count : count > 1) return ztSTATUS_OK;
+    const bool isArray = count > 1 || output->flags & ztOUTPUT_FLAG_ARRAY;
+    if (element.isConstant() ? element.bits() < count : isArray) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "ATTR_ST in the %s shader names a vertex of '%s', which the patch has once: "
                       "MOV and its like write it",

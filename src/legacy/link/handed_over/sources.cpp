@@ -245,7 +245,8 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
                           "uniform can have",
                           nameOf(inst), sl::stageName(shader), sl::shownName(input),
                           sl::typeInfoOf(input).name);
-    if (!input->nameLength && input->location == -1)
+    // At level 0 a varying may have an empty name in both stages, and they meet by that.
+    if (!input->nameLength && input->location == -1 && linkLevel() != ztNURCG_LEGACY)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader reads an input that has neither a name nor a "
                           "location, so nothing gets there",

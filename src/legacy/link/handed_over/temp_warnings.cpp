@@ -62,7 +62,7 @@ void Temps::warnOfUnwrittenOutput() const {
     }
 }
 
-// Only ztSHADER_AddOutput leaves the fieldIndex 0. It takes the length of an array before the temp:
+// ztSHADER_AddOutput leaves the fieldIndex 0, and takes the length of an array before the temp:
 // with the two swapped, the colour in temp 5 becomes an array of 5 from temp 1 on.
 void Temps::warnOfSwappedLength() const {
     if (shader_->type != ztSHADER_TYPE_FRAGMENT) return;
