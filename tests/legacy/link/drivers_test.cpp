@@ -604,6 +604,22 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MUL t1, a, t5\n CALL f\n ADD t1, t1, t5\n function f(out t5) {\n MOV t5, a\n RET\n }",
          "reads temp 5 before it is written"},
         {"CALL f\n MUL t1, a, t5\n CALL f\n function f(out t5) {\n MOV t5, a\n RET\n }", ""},
+        // It does not matter where the function stands.
+        {"function f(out t5) {\n MOV t5, a\n RET\n }\n MUL t1, a, t5\n CALL f\n ADD t1, t1, t5",
+         "reads temp 5 before it is written"},
+        {"function f() {\n MOV t5, a\n RET\n }\n MUL t1, a, t5\n CALL f\n ADD t1, t1, t5",
+         "reads temp 5 before it is written"},
+        {"function f(out t5) {\n MOV t5, a\n RET\n }\n CALL f\n MUL t1, a, t5", ""},
+        {"CALL f\n MOV t5, a\n MOV t1, t6\n"
+         "function f(in t5, out t6) {\n ADD t5, t5, a\n MUL t6, t5, 2.0\n RET\n }",
+         "reads temp 5 before it is written"},
+        {"function f(in t5, out t6) {\n ADD t5, t5, a\n MUL t6, t5, 2.0\n RET\n }\n"
+         "CALL f\n MOV t5, a\n MOV t1, t6",
+         "reads temp 5 before it is written"},
+        // It needs nothing of its argument.
+        {"CALL f\n MOV t1, t6\n"
+         "function f(in t5, out t6) {\n MOV t5, a\n MUL t6, t5, 2.0\n RET\n }",
+         ""},
         // What the first call makes, a later one reads.
         {"MOV t2.x, 0.0\n CALL g\n MOV t1, t6\n CALL g\n ADD t1, t1, t6\n"
          "function g(out t6) {\n JMP.EQ make, t2.x, 0.0\n MUL t6, t5, 2.0\n RET\n"

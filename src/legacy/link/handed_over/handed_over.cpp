@@ -21,13 +21,15 @@
 //     textures.cpp      texture loads: their coordinates and what modifies them
 //     images.cpp        reads and writes of images: their shape, their texels and qualifiers
 //     unconverted.cpp   floats that are taken for integers, or the other way round
-//     temps.cpp         what is read before it is written, or never written
+//     early_reads.cpp   what is read before it is written
+//     temps.cpp         what is never written
 //     stages.cpp        outputs that another stage or the chip waits for in vain
 //
 // The functions check...() refuse what has no meaning, and end the link. The functions warnOf...()
 // tell of what is legal but odd, and change nothing; most tell of a kind of Doubt once for a
 // shader. All links pay for these checks, so a new one joins the walk through the code in
 // checkCode() and adds none of its own.
+#include "legacy/link/handed_over/early_reads.h"
 #include "legacy/link/handed_over/flow.h"
 #include "legacy/link/handed_over/offsets.h"
 #include "legacy/link/handed_over/pointers.h"
@@ -71,11 +73,13 @@ ztSTATUS checkCode(HandedOver& handed) {
     Textures textures(handed);
     Reach reach(handed);
     Temps temps(handed);
+    EarlyReads earlyReads(shader);
     Pointers pointers(handed);
     Offsets offsets(handed);
     Vertices vertices(shader);
     const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
     TZC_TRY(temps.prepare());
+    TZC_TRY(earlyReads.prepare());
     TZC_TRY(pointers.prepare());
     TZC_TRY(offsets.prepare());
     for (const Inst& inst : codeOf(shader)) {
@@ -110,7 +114,9 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_CROSS) warnOfCross(handed, inst);
         TZC_TRY(reach.goOnTo(inst));
         if (reach.isAlive()) {
-            temps.note(inst);
+            const sl::TempUses uses = sl::tempsOf(inst);
+            temps.note(inst, uses);
+            TZC_TRY(earlyReads.note(inst, uses));
             TZC_TRY(pointers.note(inst));
             offsets.note(inst);
         }
@@ -130,7 +136,8 @@ ztSTATUS checkCode(HandedOver& handed) {
         temps.warnOfUnwrittenResult();
     }
     temps.noteOtherWriters();
-    temps.warnOfUnwrittenTemp();
+    earlyReads.noteFunctions();
+    temps.warnOfUnwrittenTemp(earlyReads);
     textures.warnOfShortCoordinate(temps.notes());
     warnOfMistakenTemp(handed, temps.notes());
     warnOfOutputNumbers(handed, temps.notes());

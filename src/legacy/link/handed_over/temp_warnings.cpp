@@ -1,7 +1,8 @@
 // Warnings of what is read before anything has written it, or is never written: temps, the outputs
 // and variables that lie in them, and the arguments of functions. The notes that they go by are
-// made in temps.cpp. Whether a function does with its arguments what it declares is told by
-// arguments.cpp.
+// made in temps.cpp and early_reads.cpp. Whether a function does with its arguments what it
+// declares is told by arguments.cpp.
+#include "legacy/link/handed_over/early_reads.h"
 #include "legacy/link/handed_over/temps.h"
 #include "legacy/shader/code/calls.h"
 
@@ -163,13 +164,13 @@ void Temps::warnOfUnwrittenResult() const {
         }
 }
 
-void Temps::warnOfUnwrittenTemp() const {
+void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
     if (readBehind_ && !writtenBehind_)
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads temp %u, to which nothing writes",
                  sl::stageName(shader_), readBehind_);
     for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
         const TempNotes& notes = notes_[temp];
-        const bool isEarly = notes.writtenTooLate() & notes.read;
+        const bool isEarly = earlyReads.componentsIn(temp);
         // Of a program of kernels one is left, and what the others did is gone.
         const bool isOfKernels = shader_->type == ztSHADER_TYPE_CL;
         const bool isUnwritten = (isOfKernels ? notes.inKernel : notes.read) & ~notes.written;
