@@ -109,8 +109,6 @@ static uint64_t hashWithoutNumbers(std::string line) {
     const size_t source = line.find(".cpp:"), id = line.find("(id:");
     if (id != std::string::npos) eraseNumber(id, id + 4);
     if (source != std::string::npos) eraseNumber(line.rfind(' ', source) + 1, source + 5);
-    // Some names have the number of their shader: "#sh12_groupIndex"
-    for (size_t name; (name = line.find("#sh")) != std::string::npos;) eraseNumber(name, name + 3);
     const size_t path = line.find(" /");
     if (path != std::string::npos) line.erase(path, line.find(' ', path + 1) - path);
     return std::hash<std::string>()(line);
