@@ -106,8 +106,11 @@ static uint64_t hashWithoutNumbers(std::string line) {
     const auto eraseNumber = [&line](size_t from, size_t number) {
         line.erase(from, line.find_first_not_of("0123456789", number) - from);
     };
-    const size_t source = line.find(".cpp:"), id = line.find("(id:");
-    if (id != std::string::npos) eraseNumber(id, id + 4);
+    for (const std::string_view before : {"(id:", "#TempRegSpillMemAddr"}) {
+        const size_t id = line.find(before);
+        if (id != std::string::npos) eraseNumber(id, id + before.size());
+    }
+    const size_t source = line.find(".cpp:");
     if (source != std::string::npos) eraseNumber(line.rfind(' ', source) + 1, source + 5);
     const size_t path = line.find(" /");
     if (path != std::string::npos) line.erase(path, line.find(' ', path + 1) - path);
