@@ -1,12 +1,26 @@
-// Loops whose counter nobody counts, or counts down to a number below 0 that it cannot hold.
+// Warns of loops that go on for ever, for one of two mistakes:
+//
+//     while (i < n) sum += v;              nothing counts i
+//     while (i >= 0) sum += v[i--];        i is unsigned, so it is never below 0
+//
+// The test must be the only way out. These may be meant:
+//
+//     while (i < n) {                      there is a second way out
+//         sum += v;
+//         if (sum > 9) break;
+//     }
+//     do sum += v; while (n > 3);          n may never be above 3, which gives one round
+//     while (debug) sum += v;              debug is a constant, so the test will be removed. If the
+//                                          loop stays, code generation warns of it
 #include "nur/refusal.h"
 #include "nur/symbol/known_words.h"
-#include "opt/loops/loop.h"
-#include "opt/loops/rounds.h"
+#include "opt/loops/hoisting.h"
 
 using namespace tzc;
 
 namespace {
+
+// ---- the way out
 
 bool leadsOut(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
     for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block))
@@ -14,103 +28,90 @@ bool leadsOut(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
     return false;
 }
 
-// Whether the block ends with a test that has the same outcome in all rounds.
-bool testsTheSame(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
-    NUR_Inst* jump = block->last;
-    return isConditionalJump(jump) &&
-           std::ranges::all_of(sourcesOf(jump), [loop, jump](NUR_Operand* source) {
-               return !hasRunTimeIndex(source) && !tzcLOOP_CountDefs(loop, regsRead(jump, source));
-           });
+// The block whose test is the only way out. Null when there is none, or when there are others.
+TZC_BASIC_BLOCK* onlyExitOf(const TZC_LOOP_INFO* loop) {
+    const bool endLeadsOut = leadsOut(loop, loop->end);
+    if (loop->breaks.size() + endLeadsOut != 1) return nullptr;
+    TZC_BASIC_BLOCK* exit = endLeadsOut ? loop->end : loop->breaks.begin()->key;
+    return isConditionalJump(exit->last) ? exit : nullptr;
 }
 
-// Whether no round goes back to the head without it.
-bool runsInEachRound(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
-    const auto comesFirst = [&](const auto& end) { return dominates(loop->opts, block, end.key); };
-    return dominates(loop->opts, block, loop->end) &&
+// ---- the first mistake: nothing counts
+
+// Whether no round goes back to the head before the test.
+bool runsInEachRound(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* exit) {
+    const auto comesFirst = [&](const auto& end) { return dominates(loop->opts, exit, end.key); };
+    return dominates(loop->opts, exit, loop->end) &&
            std::ranges::all_of(loop->continues, comesFirst);
 }
 
-// Whether the block ends with a test that only leads out for an unsigned number below 0.
-bool waitsForNegative(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
-    const NUR_Inst* jump = block->last;
-    if (!isConditionalJump(jump) || !(typeInfo(jump->src[0]).flags & NUR_BUILTIN_UNSIGNED) ||
-        jump->src[1]->kind != NUR_OPND_IMMEDIATE || jump->src[1]->immediate)
-        return false;
-    const bool staysByJump = tzcLOOP_IsBBInLoop(loop, jump->dest->label->definition->block);
-    return jump->condition == (staysByJump ? NUR_COND_GE : NUR_COND_LT);
+bool comparesTheSame(const TZC_LOOP_INFO* loop, NUR_Inst* test) {
+    return std::ranges::none_of(sourcesOf(test), [loop, test](NUR_Operand* source) {
+        return hasRunTimeIndex(source) || tzcLOOP_CountDefs(loop, regsRead(test, source));
+    });
 }
 
-// Whether the test at the bottom compares a counter that nobody counts: its start has taken its
-// place. Any other value may choose between one round and many.
-bool comparesStart(const TZC_LOOP_INFO* loop) {
-    const NUR_Inst* test = loop->end->last;
-    return test->srcCount && test->src[0]->kind == NUR_OPND_IMMEDIATE;
-}
-
-bool isKnownEverywhere(const TZC_LOOP_INFO* loop, const Regs& read) {
+// False when nothing writes them, as with uniforms.
+bool getOnlyNumbers(const NUR_Shader* shader, const Regs& regs) {
     bool isWritten = false;
-    const bool isOpen = anyInst(loop->opts->function->shader, [&](NUR_Inst* inst) {
-        if (!regsWritten(inst).overlaps(read)) return false;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!regsWritten(inst).overlaps(regs)) continue;
+        if (inst->opcode != NUR_OP_MOV || !isLiteral(inst->src[0])) return false;
         isWritten = true;
-        return inst->opcode != NUR_OP_MOV || !isLiteral(inst->src[0]);
-    });
-    return isWritten && !isOpen;
+    }
+    return isWritten;
 }
 
-// Whether constant propagation will know the outcome. It then removes the test, and the loop if the
-// test leads out at once.
-bool comparesNumbers(const TZC_LOOP_INFO* loop, const TZC_BASIC_BLOCK* block) {
-    NUR_Inst* jump = block->last;
-    return std::ranges::all_of(sourcesOf(jump), [loop, jump](NUR_Operand* source) {
-        return isLiteral(source) || isKnownEverywhere(loop, regsRead(jump, source));
+// Whether constant propagation will know the outcome, as with `debug` above.
+bool comparesNumbers(const NUR_Shader* shader, NUR_Inst* test) {
+    return std::ranges::all_of(sourcesOf(test), [shader, test](NUR_Operand* source) {
+        return isLiteral(source) || getOnlyNumbers(shader, regsRead(test, source));
     });
 }
 
-// Whether a function that the loop may call ends the fragment, or has code that is not known.
-bool mayEndInCall(const TZC_LOOP_INFO* loop) {
-    const NUR_Function* caller = loop->opts->function;
-    return loop->bodyFlags & TZC_LOOP_CALLS && anyInst(caller->shader, [&](const NUR_Inst* inst) {
-               return inst->opcode == NUR_OP_EXTCALL ||
-                      (inst->opcode == NUR_OP_KILL && functionOf(inst) != caller);
-           });
+// A test that always has the same outcome leads out in the first round or never. At the end of a
+// loop that may be meant, as with the `do` above.
+bool lacksCounter(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* exit) {
+    return exit != loop->end && comparesTheSame(loop, exit->last) && runsInEachRound(loop, exit) &&
+           !comparesNumbers(loop->opts->function->shader, exit->last);
 }
 
+// ---- the second mistake: the test waits for an unsigned number below 0
+
+bool waitsForNegative(const TZC_LOOP_INFO* loop, const NUR_Inst* test) {
+    const NUR_Operand* bound = test->src[1];
+    if (!(typeInfo(test->src[0]).flags & NUR_BUILTIN_UNSIGNED) ||
+        bound->kind != NUR_OPND_IMMEDIATE || bound->immediate)
+        return false;
+    const bool staysByJump = tzcLOOP_IsBBInLoop(loop, test->dest->label->definition->block);
+    return test->condition == (staysByJump ? NUR_COND_GE : NUR_COND_LT);
+}
+
+// ---- what else may end the loop
+
+// Whether the fragment may end in the loop, or in a function that the loop may call.
 bool mayEndInside(const TZC_LOOP_INFO* loop) {
-    return mayEndInCall(loop) || std::ranges::any_of(loop->body, [](const auto& member) {
-               return countInsts(member.key, [](const NUR_Inst* inst) {
-                   return inst->opcode == NUR_OP_KILL || inst->opcode == NUR_OP_RET;
-               });
-           });
+    const bool calls = loop->bodyFlags & TZC_LOOP_CALLS;
+    return anyInst(loop->opts->function->shader, [loop, calls](const NUR_Inst* inst) {
+        if (inst->opcode == NUR_OP_KILL) return calls || isInLoop(loop, inst);
+        return calls && inst->opcode == NUR_OP_EXTCALL;  // nobody knows its code
+    });
 }
 
 }  // namespace
 
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
+    // Only hoisting lists what a loop writes. Without it the table is empty.
     if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
-    // Of two tests that always find the same, one may always lead out, as with `if (a) break;` and
-    // then `if (!a) break;`.
-    uint32_t negativeCount = 0, otherCount = 0;
-    const auto waits = [&](const TZC_BASIC_BLOCK* block) {
-        const bool isNegative = waitsForNegative(loop, block);
-        ++(isNegative ? negativeCount : otherCount);
-        return isNegative;
-    };
-    const auto isSame = [loop, &waits](const auto& exit) {
-        return waits(exit.key) ||
-               (testsTheSame(loop, exit.key) && !comparesNumbers(loop, exit.key) &&
-                runsInEachRound(loop, exit.key));
-    };
-    const bool endLeadsOut = leadsOut(loop, loop->end),
-               endIsSame = endLeadsOut && (waits(loop->end) ||
-                                           (testsTheSame(loop, loop->end) && comparesStart(loop)));
-    if ((endLeadsOut ? !endIsSame : loop->breaks.empty()) ||
-        !std::ranges::all_of(loop->breaks, isSame) || otherCount > 1 || mayEndInside(loop))
-        return;
+    TZC_BASIC_BLOCK* exit = onlyExitOf(loop);
+    if (!exit) return;
+    const bool isNegative = waitsForNegative(loop, exit->last);
+    if ((!isNegative && !lacksCounter(loop, exit)) || mayEndInside(loop)) return;
     hasEndlessLoop(shader) = true;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "the %s stage has a loop that nothing leaves behind its first round: %s",
              stageName(shader),
-             negativeCount ? "it waits for an unsigned number below 0"
-                           : "it does not change what its conditions compare");
+             isNegative ? "it waits for an unsigned number below 0"
+                        : "it does not change what its conditions compare");
 }

@@ -150,7 +150,8 @@ uint32_t EarlyReads::endOfStretch(uint32_t index) const {
     for (const Inst& inst : code.subspan(start, index - start))
         if (sl::isJump(inst) && inst.target.index > index)
             entry = std::min(entry, inst.target.index);
-    // A later call of the function may read what this one writes.
+    // A function that is called twice is like a loop: the first call may pass the reader by, and
+    // write behind the entry what the second reads.
     if (function && !sl::asKernel(function)) return entry;
     // From there only a loop leads back.
     for (const Inst& inst : code.subspan(entry, end - entry))

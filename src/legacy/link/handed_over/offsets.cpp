@@ -29,15 +29,17 @@ Offsets::Kind Offsets::kindOf(const Source& source, uint32_t positions) const {
     if (!source.isTemp() || source.isIndexed() || temp >= held_.size()) return kOther;
     const uint32_t read = sl::componentsRead(source.swizzle, positions);
     if (held_[temp].callCount != callCount_) return kOther;  // a function may have changed it
+    // All that is read must be of one kind.
     const auto& got = held_[temp].got;
-    for (const Kind kind : {kPlain, kInWords})
-        if (!(read & ~got[kind]) && !(read & (got[kOther] | got[kPlain + kInWords - kind])))
-            return kind;
-    return kOther;
+    const uint32_t other = read & got[kOther], plain = read & got[kPlain],
+                   inWords = read & got[kInWords];
+    if (plain == read && !inWords && !other) return kPlain;
+    return inWords == read && !plain && !other ? kInWords : kOther;
 }
 
-// An address, or the place in a structure. The arguments of a kernel are in temps that are written
-// behind its body.
+// Whether a sum with it grows from one invocation to the next as the number does: it is the same
+// for all, such as an address or the place in a structure. So is the argument of a kernel, whose
+// temp nothing has written yet: the code that does stands behind the body.
 bool Offsets::keepsKind(const Source& added) const {
     if (!added.isTemp()) return added.isConstant() || added.isUniform();
     const uint32_t temp = added.number() + added.offset();

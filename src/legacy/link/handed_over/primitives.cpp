@@ -147,9 +147,17 @@ ztSTATUS checkStoredVertex(const ztSHADER* shader, uint32_t number) {
     return ztSTATUS_OK;
 }
 
+// How many vertices a patch or primitive has is known when the stages meet.
+ztSTATUS checkLoadedVertex(const ztSHADER* shader, const Inst& load, uint32_t number) {
+    const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
+    if (shader->type == ztSHADER_TYPE_GEOMETRY || !most || number < most) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader names the vertex %u, and a patch has at most %u",
+                      nameOf(load), sl::stageName(shader), number, most);
+}
+
 }  // namespace
 
-// How many a patch or primitive has is known when the stages meet.
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     const Source vertex = sl::sourceOf(access, 1);
     const ztOUTPUT* stored = nullptr;
@@ -181,12 +189,7 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access) {
     if (number < 0)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA, "%s in the %s shader names the vertex %d",
                           nameOf(access), sl::stageName(shader), number);
-    if (stored) return checkStoredVertex(shader, number);
-    const uint32_t most = ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES];
-    if (shader->type == ztSHADER_TYPE_GEOMETRY || !most || vertex.bits() < most) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                      "%s in the %s shader names the vertex %d, and a patch has at most %u",
-                      nameOf(access), sl::stageName(shader), number, most);
+    return stored ? checkStoredVertex(shader, number) : checkLoadedVertex(shader, access, number);
 }
 
 // The flags say whose an input is. In the stages that have a vertex, patch or primitive:
@@ -205,13 +208,13 @@ ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which,
                           "is for tessellation and geometry",
                           nameOf(inst), sl::stageName(shader), sl::shownName(input));
     }
-    const bool namesVertex = inst.opcode == ztSL_ATTR_LD && !which;
+    const bool isLoaded = inst.opcode == ztSL_ATTR_LD && !which;
     if (isOfVertices && !sl::namesVertex(inst))
         TZC_WARN_ONCE(handed, Doubt::kNoVertex,
                       "%s in the %s shader reads '%s' of the first vertex: ATTR_LD names others",
                       nameOf(inst), sl::stageName(shader), sl::shownName(input));
     if (isOfVertices || input->flags & ztATTRIBUTE_FLAG_PER_PATCH ||
-        (!namesVertex && hasBuiltinName(input)))
+        (!isLoaded && hasBuiltinName(input)))
         return ztSTATUS_OK;
     return TZC_REFUSE(
         ztSTATUS_INVALID_DATA,
@@ -241,20 +244,23 @@ bool isInvocation(const ztSHADER* shader, const Source& vertex) {
     return input && sl::isBuiltin(input, ztBUILTIN_INVOCATION_ID);
 }
 
-// Code that asks for the size of the patch may know that there is such a vertex, and so may code
-// that jumps.
+bool asksForPatchSize(const ztSHADER* shader) {
+    return attributesOf(shader).find(
+        [](const ztATTRIBUTE* input) { return sl::isBuiltin(input, ztBUILTIN_PATCH_VERTICES_IN); });
+}
+
+// The vertex is a number, or that of the invocation: then the last invocation names the last one.
 void warnOfVertexBeyond(HandedOver& handed, const Inst& load, const Source& vertex) {
     const ztSHADER* shader = handed.shader;
     const uint32_t count = shader->inputPatchVertices;
     if (shader->type != ztSHADER_TYPE_TCS || !shader->tcsInputVerticesPatched) return;
     const bool isOwn = isInvocation(shader, vertex);
+    if (!isOwn && (!vertex.isConstant() || sl::isFloat(vertex.format))) return;
     const uint32_t last = isOwn ? shader->layout.tcs.outputVertices - 1 : vertex.bits();
-    if ((!isOwn && (!vertex.isConstant() || sl::isFloat(vertex.format))) || last < count ||
-        attributesOf(shader).find([](const ztATTRIBUTE* input) {
-            return sl::isBuiltin(input, ztBUILTIN_PATCH_VERTICES_IN);
-        }) ||
-        (isOwn && std::ranges::any_of(codeOf(shader), sl::isJump)))
-        return;
+    // Code that asks for the size may load only what there is.
+    if (last < count || asksForPatchSize(shader)) return;
+    // The last invocations may jump over the load.
+    if (isOwn && std::ranges::any_of(codeOf(shader), sl::isJump)) return;
     TZC_WARN_ONCE(handed, Doubt::kNoVertex,
                   "%s in the %s shader names the vertex %u of patches that have %u%s", nameOf(load),
                   sl::stageName(shader), last, count, isOwn ? ", by gl_InvocationID" : "");

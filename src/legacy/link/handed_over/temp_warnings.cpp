@@ -67,12 +67,15 @@ void Temps::warnOfUnwrittenOutput() const {
 // with the two swapped, the colour in temp 5 becomes an array of 5 from temp 1 on.
 void Temps::warnOfSwappedLength() const {
     if (shader_->type != ztSHADER_TYPE_FRAGMENT) return;
+    const auto isWritten = [](const TempNotes& notes) { return notes.written != 0; };
     for (const ztOUTPUT* output : outputsOf(shader_)) {
+        const bool startsArray = !output->arrayIndex && output->arrayLength > 1;
+        if (!startsArray || output->tempIndex != 1 || output->fieldIndex || sl::isBuiltin(output))
+            continue;
+        // The colour is in the last temp of the array, and nothing in those before.
         const uint32_t last = output->arrayLength;
-        if (output->arrayIndex || last < 2 || output->tempIndex != 1 || output->fieldIndex ||
-            sl::isBuiltin(output) || last >= notes_.size() || !notes_[last].written ||
-            std::any_of(&notes_[1], &notes_[last],
-                        [](const TempNotes& notes) { return notes.written; }))
+        if (last >= notes_.size() || !isWritten(notes_[last]) ||
+            std::any_of(&notes_[1], &notes_[last], isWritten))
             continue;
         TZC_WARN(ztSTATUS_INVALID_DATA,
                  "the fragment shader never writes its output '%s' but for the last of %u "
@@ -97,6 +100,13 @@ void Temps::warnOfUnwrittenArgument() const {
 }
 
 namespace {
+
+// The notes on the temp of a result. Null when the argument is none, or nothing reads the temp.
+const TempNotes* findReadResult(std::span<const TempNotes> notes,
+                                const ztFUNCTION_ARGUMENT& argument) {
+    const bool isResult = argument.qualifier == ztARGUMENT_OUT && argument.temp < notes.size();
+    return isResult && notes[argument.temp].read ? &notes[argument.temp] : nullptr;
+}
 
 // Whether code outside the function reads the temp, and none there writes it.
 bool isReadBeside(const ztSHADER* shader, const ztFUNCTION* routine, uint32_t temp) {
@@ -128,11 +138,9 @@ void Temps::warnOfUncalledFunction() const {
     constexpr uint32_t kMostLooks = 4;
     for (const ztFUNCTION* routine : functionsOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
-            if (argument.qualifier != ztARGUMENT_OUT || argument.temp >= notes_.size() ||
-                !routine->codeLength || !notes_[argument.temp].read ||
-                notes_[argument.temp].isResult || ++looks > kMostLooks ||
-                !isReadBeside(shader_, routine, argument.temp))
-                continue;
+            const TempNotes* result = findReadResult(notes(), argument);
+            if (!result || result->isResult || !routine->codeLength) continue;
+            if (++looks > kMostLooks || !isReadBeside(shader_, routine, argument.temp)) continue;
             TZC_WARN(ztSTATUS_INVALID_DATA,
                      "the %s shader reads temp %u, a result of '%s', which it never calls",
                      sl::stageName(shader_), argument.temp, routine->name);
@@ -140,22 +148,23 @@ void Temps::warnOfUncalledFunction() const {
         }
 }
 
-// One that has no code here may write its own result there.
 void Temps::warnOfUnwrittenResult() const {
-    const auto isResultOf = [](const ztFUNCTION* routine, uint32_t temp) {
-        return std::ranges::any_of(argumentsOf(routine), [&](const ztFUNCTION_ARGUMENT& argument) {
-            return argument.temp == temp && argument.qualifier != ztARGUMENT_IN;
-        });
+    // One that has no code here may share the temp, and write it elsewhere.
+    const auto mayWrite = [](const ztFUNCTION* routine, uint32_t temp) {
+        return !routine->codeLength &&
+               std::ranges::any_of(argumentsOf(routine), [&](const ztFUNCTION_ARGUMENT& argument) {
+                   return argument.temp == temp && argument.qualifier != ztARGUMENT_IN;
+               });
     };
     for (const ztFUNCTION* routine : functionsOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            const TempNotes* result = findReadResult(notes(), argument);
+            if (!result || !result->isResult || result->written ||
+                sl::isVisionFunction(shader_, routine))
+                continue;
             const uint32_t temp = argument.temp;
-            if (argument.qualifier != ztARGUMENT_OUT || temp >= notes_.size() ||
-                !notes_[temp].isResult || !notes_[temp].read || notes_[temp].written ||
-                sl::isVisionFunction(shader_, routine) ||
-                functionsOf(shader_).find([&](const ztFUNCTION* other) {
-                    return !other->codeLength && isResultOf(other, temp);
-                }))
+            if (functionsOf(shader_).find(
+                    [&](const ztFUNCTION* other) { return mayWrite(other, temp); }))
                 continue;
             TZC_WARN(ztSTATUS_INVALID_DATA,
                      "the %s shader reads temp %u, a result of '%s', which never writes it",
