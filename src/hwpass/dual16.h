@@ -14,10 +14,10 @@ namespace tzc {
 //
 // *outChanged is set when it did either. Immediates that fit 16 bits get medium precision.
 TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
-// A marked comparison of integers cannot itself give a float of 16 bits, nor one of floats an
-// integer. So it only makes a mask, by which a selection picks the value:
+// A comparison of integers gets wrong bits into a float of 16 bits, and one of floats may get them
+// into an integer. So it only makes a mask, by which a selection picks the value:
 //
-//     CMP.LT   r, i, j, 1.0            CMP.LT         t, i, j, -1       marked
+//     CMP.LT   r, i, j, 1.0            CMP.LT         t, i, j, -1
 //                                      SELECT.SELMSB  r, t, 1.0, 0
 TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged);
 

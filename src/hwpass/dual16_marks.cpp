@@ -1,19 +1,28 @@
-// Marks the instructions of a dual-16 shader that must run for one thread after the other, and
-// mends what goes wrong where 16 bits meet 32.
+// Fits the instructions of a dual-16 shader to a chip that runs two threads at a time. A register
+// then has 16 bits for each. An instruction that needs all 32 is marked, and runs for one thread
+// after the other.
 //
-// The chip widens each half that an instruction reads, computes with 32 bits, and narrows a result
-// of 16. It does all that by one type, which the instruction has, and where a value of another type
-// changes its width, it gets wrong bits:
+// A comparison or selection has one type, that of what it compares. By this type the chip widens
+// each half that the instruction reads, and narrows its result to a half. So a value that it merely
+// picks gets wrong bits if it has another type and another width than the result:
 //
-//     instruction              its type is that of      gets wrong        mended by
-//     SELECT, CMOV that        what they compare        what they pick    convertBeforeSelect()
-//         compare
-//     SELECT by the top bit    what it picks first      the mask, if      readMaskAsSigned()
-//                                                       unsigned
-//     CMP                      what it compares         its result        selectAfterComparison()
+//     SELECT.gz  r, f, u, 5            r = f > 0 ? u : 5
 //
-// Besides, a temporary may have lost bits that a constant register still has, so that equal numbers
-// differ: compareHalves() lets both lose them.
+// Here f is a float, r an integer of 16 bits, and u an integer in a constant register, which has
+// 32. So the chip narrows u as if it were a float.
+//
+// TZC_CGPREPROC takes each instruction through four steps. `wide` is a float of 32 bits, and `half`
+// one of 16:
+//
+//     convertBeforeSelect()      SELECT.gz  r, f, u, 5            MOV            t, u
+//                                                                 SELECT.gz      r, f, t, 5
+//     compareHalves()            CMP.eq     r, half, 0.1, -1      MOV            t, 0.1
+//                                                                 CMP.eq         r, half, t, -1
+//     selectAfterComparison()    CMP.lt     r, wide, 0.5, 7       CMP.lt         t, wide, 0.5, -1
+//                                                                 SELECT.selmsb  r, t, 7, 0
+//     fitToDual16()              marks what needs 32 bits
+//
+// The copies come first, since an instruction that reads one may do without 32 bits.
 #include "analysis/cfg.h"
 #include "hwpass/dual16.h"
 #include "hwpass/immediates.h"
@@ -83,32 +92,27 @@ static TZC_ERR readFromCopy(NUR_Inst* inst, NUR_Operand* source, uint32_t enable
     return TZC_OK;
 }
 
-// Whether the selection would change the width of a value that it picks by another type than that
-// has: by the type of what it compares.
-static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
-    // One that tests the top bit takes the type of what it picks.
-    if (select->condition >= NUR_COND_ANYMSB && select->condition <= NUR_COND_SELMSB) return false;
-    const uint32_t differences = typeInfo(select->src[0]).flags ^ typeInfo(picked).flags;
-    const bool isWide = uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
-    if (isWide == isHighp(select->dest)) return false;
+// Whether the chip reads 32 bits of a value that the instruction picks. An immediate has 32
+// only where one thread runs after the other.
+static bool isReadWhole(NUR_Inst* inst, const NUR_Operand* picked) {
+    if (picked->kind == NUR_OPND_IMMEDIATE) return needsSingleThread(inst);
+    return uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
+}
+
+// Whether the value would change its width by the type of what is compared, and so get wrong bits.
+static bool wouldBeMisconverted(NUR_Inst* inst, const NUR_Operand* picked) {
+    const uint32_t differences = typeInfo(inst->src[0]).flags ^ typeInfo(picked).flags;
+    const bool isWide = isReadWhole(inst, picked);
+    if (isWide == isHighp(inst->dest)) return false;
     // The sign counts only for a narrow integer, which is made wider: a wide one is cut off.
     return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
 }
 
-// A SELECT picks its sources 1 or 2; a CMOV compares those before its last one, which it may move.
-static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
-    if (inst->opcode != NUR_OP_SELECT && inst->opcode != NUR_OP_CMOV) return TZC_OK;
-    const uint32_t precision = isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM;
-    for (NUR_Operand* picked : sourcesOf(inst).subspan(inst->opcode == NUR_OP_SELECT ? 1 : 2)) {
-        if (wouldBeMisconverted(inst, picked))
-            TZC_TRY(readFromCopy(inst, picked, inst->dest->swizzle, precision, outChanged));
-    }
-    return TZC_OK;
-}
+// ---- selections
 
-// A selection by the top bit takes its type from src[1], which it picks first. If that is unsigned,
-// half a mask has no top bit any more, so src[1] is then read as signed. Halves that are unsigned,
-// which the selection would now widen with a sign, are widened before.
+// SELECT.selmsb r, mask, a, b picks a where the top bit of the mask is set. Its type is that of a.
+// If that is unsigned, a mask of 16 bits is widened to 0x0000ffff and has lost its top bit, so a is
+// then read as signed. Halves that this would widen with a sign are widened before.
 static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB ||
         isHighp(inst->src[0]) || !(typeInfo(inst->src[1]).flags & NUR_BUILTIN_UNSIGNED)) {
@@ -123,12 +127,34 @@ static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-static bool isAllOnes(const NUR_Operand* source) {
-    return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;
+// A SELECT picks its sources 1 or 2; a CMOV compares those before its last one, which it may move.
+static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
+    if (inst->opcode != NUR_OP_SELECT && inst->opcode != NUR_OP_CMOV) return TZC_OK;
+    const bool testsTopBit =
+        inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
+    if (testsTopBit) return readMaskAsSigned(inst, outChanged);
+    const uint32_t precision = isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM;
+    const auto picked = sourcesOf(inst).subspan(inst->opcode == NUR_OP_SELECT ? 1 : 2);
+    // Immediates come last: once the others are copied, both threads may run at once, and then an
+    // immediate has 16 bits.
+    for (const bool areImmediates : {false, true}) {
+        for (NUR_Operand* source : picked) {
+            if ((source->kind == NUR_OPND_IMMEDIATE) == areImmediates &&
+                wouldBeMisconverted(inst, source)) {
+                TZC_TRY(readFromCopy(inst, source, inst->dest->swizzle, precision, outChanged));
+            }
+        }
+    }
+    return TZC_OK;
 }
 
-// Lets the instruction select by a mask, which a comparison of the same two sources makes before.
-static TZC_ERR selectByMask(NUR_Inst* inst, NUR_Inst** outComparison) {
+// Lets the instruction only select, by a mask that a comparison makes before:
+//
+//     CMP.lt     r, a, b, c            CMP.lt  t, a, b, -1      SELECT.selmsb  r, t, c, 0
+//     SELECT.lt  r, a, b, c            CMP.lt  t, a, b, -1      SELECT.selmsb  r, t, b, c
+//
+// The top bit of -1 survives whatever the type by which the mask is narrowed.
+static TZC_ERR selectByMask(NUR_Inst* inst, NUR_Inst** outComparison, bool* outChanged) {
     Emitter code = Emitter::before(inst);
     code.setPrecision(NUR_PRECISION_MEDIUM);
     const Value mask = code.newRegister(NUR_TYPE_INT_X4);
@@ -136,39 +162,30 @@ static TZC_ERR selectByMask(NUR_Inst* inst, NUR_Inst** outComparison) {
         .op(NUR_OP_CMP, {inst->src[0], inst->src[1], -1}, inst->condition);
     TZC_TRY(code.finish());
     *outComparison = code.last();
+    mask.storeIn(inst->src[0]);
+    if (inst->opcode == NUR_OP_CMP) {
+        Value(inst->src[2]).storeIn(inst->src[1]);
+        Value(0).storeIn(inst->src[2]);
+    }
     inst->opcode = NUR_OP_SELECT;
     inst->condition = NUR_COND_SELMSB;
     inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
-    mask.storeIn(inst->src[0]);
-    return TZC_OK;
-}
-
-// A result of another type than what is compared would be narrowed wrongly. So the comparison only
-// makes a mask, whose top bit survives that, and a selection then picks the value.
-TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
-    if (inst->opcode != NUR_OP_CMP || isFloat(inst->src[0]) == isFloat(inst->dest) ||
-        isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
-        return TZC_OK;
-    }
-    NUR_Inst* comparison;
-    TZC_TRY(selectByMask(inst, &comparison));
-    TZC_TRY(fitToDual16(comparison, outChanged));
-    Value(inst->src[2]).storeIn(inst->src[1]);
-    Value(0).storeIn(inst->src[2]);
     return readMaskAsSigned(inst, outChanged);
 }
 
-// ---- equal numbers
+// ---- comparisons
 
-// SELECT.eq r, t, u, x is r = t == u ? u : x. It reads u both for the comparison and for r, and a
-// copy of the number would cut r.
-static bool wouldCutResult(const NUR_Inst* inst, uint32_t index) {
+// SELECT.eq r, t, u, x is r = t == u ? u : x, so a copy of u that loses bits cuts r, too. That is
+// right where the shader has declared u with medium precision. But a number has no precision, so
+// only a comparison of its own may read the copy.
+static bool wouldCutNumber(const NUR_Inst* inst, uint32_t index) {
     return inst->opcode == NUR_OP_SELECT && index == 1 && isHighp(inst->dest) &&
            uniformIn(inst->src[index])->flags & NUR_UNIFLAG_INITIALIZED;
 }
 
-// Copies a constant register that shows bits which the other side has lost, so that it loses them,
-// too. Where both sides are constant registers, TZC_READPORTFIX makes the copies, if the chip
+// A temporary of 16 bits may have lost bits that a constant register still has, so that equal
+// numbers differ: see lost_bits.h. The instruction then reads a copy of the register, which loses
+// them, too. Where both sides are constant registers, TZC_READPORTFIX makes the copies, if the chip
 // cannot read both.
 static TZC_ERR compareHalves(NUR_Inst* inst, const ShortenedCopies& copies, bool* outChanged) {
     if (inst->srcCount < 2) return TZC_OK;
@@ -178,12 +195,27 @@ static TZC_ERR compareHalves(NUR_Inst* inst, const ShortenedCopies& copies, bool
         !seesLostBits(inst, index, copies)) {
         return TZC_OK;
     }
-    if (!wouldCutResult(inst, index))
+    if (!wouldCutNumber(inst, index))
         return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
     NUR_Inst* comparison;
-    TZC_TRY(selectByMask(inst, &comparison));
+    TZC_TRY(selectByMask(inst, &comparison, outChanged));
     TZC_TRY(readFromCopy(comparison, comparison->src[index], NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM,
                          outChanged));
+    return fitToDual16(comparison, outChanged);
+}
+
+static bool isAllOnes(const NUR_Operand* source) {
+    return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;
+}
+
+// A CMP picks its last source, or 0. All ones are a mask already.
+TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
+    if (inst->opcode != NUR_OP_CMP || isAllOnes(inst->src[2]) ||
+        !wouldBeMisconverted(inst, inst->src[2])) {
+        return TZC_OK;
+    }
+    NUR_Inst* comparison;
+    TZC_TRY(selectByMask(inst, &comparison, outChanged));
     return fitToDual16(comparison, outChanged);
 }
 
@@ -216,13 +248,10 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     ShortenedCopies copies(worker->mm);
     TZC_TRY(copies.find(shader));
     bool isChanged = false;
-    // The copies come first: an instruction that reads one may do without 32 bits, and both
-    // selectAfterComparison() and fitToDual16() ask for that.
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
         TZC_TRY(compareHalves(inst, copies, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
-        TZC_TRY(readMaskAsSigned(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));
     }
     // New instructions may have numbers, which such a chip reads from uniforms.

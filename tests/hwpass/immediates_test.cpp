@@ -196,6 +196,13 @@ TEST(ReadPort, WhatMeetsAUniformHasLostTheSameBits) {
         {"CMP.lt choice, wide, 0.5, -1", "CMP"},
         {"CMP.lt choice, color, 0.5, 7", "CMP"},
         {"CMP.lt exact, wide, 0.5, 7", "CMP"},
+        // So is a float that integers choose. A selection reads copies instead, if it must.
+        {"CMP.lt r, choice, 3, known.x", "CMP SELECT"},
+        {"SELECT.gz choice, color, mode, 5", "MOV SELECT"},
+        {"SELECT.gz choice, color, 5, mode", "MOV SELECT"},
+        {"SELECT.gz choice, color, 7, 5", "SELECT"},
+        {"SELECT.gz choice, wide, 7, 5", "MOV MOV SELECT"},
+        {"SELECT.gz exact, wide, 7, 5", "SELECT"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(R"(ES30:fragment

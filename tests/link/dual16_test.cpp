@@ -2,6 +2,7 @@
 // numbers are small multiples of a quarter, which 16 bits hold exactly, so nothing is tolerated.
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 
 #include "bed/nur/passes.h"
@@ -193,6 +194,38 @@ TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
                     << compared << precision << result << "\n"
                     << program.listing();
                 EXPECT_TRUE(program.states.hints.dual16Hint);
+            }
+        }
+    }
+}
+
+// Numbers, too: the chip reads 32 bits of a float, and of an integer if a wide value is compared.
+TEST(Dual16Programs, PickNumbersOfAnyTypeForNarrowResults) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const std::string compared : {"float", "int", "uint"}) {
+        for (const std::string precision : {" hp ", " lp "}) {
+            for (const auto& [result, numbers] : std::map<std::string, std::string>{
+                     {"float", "7.0, 5.0"}, {"int", "7, 5"}, {"uint", "7u, 5u"}}) {
+                for (const std::string& code :
+                     {std::string("SET.gt r, t, s"), "CSELECT.nz r, t, " + numbers}) {
+                    CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
+                    setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+                    const LinkedProgram program(
+                        {vertexText("vec2 out mp v;\nivec4 in hp layout(location=1) bits;\n"
+                                    "ivec2 global hp n;\n",
+                                    "AND_BITWISE n, bits.xy, 1\nCONVERT v, n\n", "ES32"),
+                         stageText("ES32:fragment",
+                                   "vec2 in mp v;\nfloat out mp layout(location=0) color;\n" +
+                                       compared + " global" + precision + "t;\n" + compared +
+                                       " global" + precision + "s;\n" + result + " global lp r;\n",
+                                   "CONVERT t, v.x\nCONVERT s, v.y\nADD t, t, t\nADD s, s, s\n" +
+                                       code + "\nADD r, r, r\nCONVERT color, r\n")},
+                        setup);
+                    EXPECT_EQ(program.complaint + program.difference(), "")
+                        << compared << precision << result << " " << code << "\n"
+                        << program.listing();
+                    EXPECT_TRUE(program.states.hints.dual16Hint);
+                }
             }
         }
     }
