@@ -143,12 +143,27 @@ class PhiReplacer {
         if (!region) return refuse("has a value for a label that is null, or that no LABEL places");
         const bool isLeftEarly = region->earlyJumpTo(here);
         if (region->endsTheFunction() && !isLeftEarly)
-            return refuse("has a value for a label behind which the function ends");
+            return refuseLabel(entry.label, "behind which the function ends");
         if (isLeftEarly && region->leadsTo(here))
-            return refuse("is reached twice from one label: another must begin the rest of that");
+            return refuseLabel(entry.label,
+                               "from which it is reached twice: another must begin the rest of "
+                               "that");
         if (here && !isLeftEarly && !region->leadsTo(here))
-            warn("has a value for a label that is not the last one on any way to it");
+            TZC_WARN(TZC_ERR_INVALID_DATA,
+                     "SPV_PHI in the %s stage has a value for the label '%s', which is not the "
+                     "last one on any way to it",
+                     stageName(function_->shader), nameOfLabel(entry.label));
         return TZC_OK;
+    }
+
+    const char* nameOfLabel(const NUR_Label* label) const {
+        return nameOf(NUR_Function_GetSymFromId(function_, label->symbolId));
+    }
+
+    TZC_ERR refuseLabel(const NUR_Label* label, const char* fault) const {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "SPV_PHI in the %s stage has a value for the label '%s', %s",
+                          stageName(function_->shader), nameOfLabel(label), fault);
     }
 
     void warn(const char* what) const {

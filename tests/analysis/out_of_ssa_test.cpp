@@ -298,8 +298,8 @@ TEST(OutOfSsa, RefusesPhisThatCannotBeMeant) {
          "two values for one label"},
         {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1] = entries[0]; }, nullptr},
         {[](NUR_Inst* phi, NUR_PhiOperand* entries) { entries[1].label = phi->prev->dest->label; },
-         "behind which the function ends"},
-        {[](NUR_Inst*, NUR_PhiOperand*) {}, "reached twice from one label",
+         "the label 'c', behind which the function ends"},
+        {[](NUR_Inst*, NUR_PhiOperand*) {}, "the label 'b', from which it is reached twice",
          "JMPC.lt c, i, 7\nADD i, i, 1\n"},
     };
     for (const auto& [change, reason, code] : rows) {
@@ -352,7 +352,8 @@ TEST(OutOfSsa, WarnsOfOneOperandForTwoLabels) {
 TEST(OutOfSsa, WarnsOfPhisThatMayNotBeMeant) {
     for (const auto& [phi, warning] :
          {std::pair{"SPV_PHI i, {[1, a], [2, b]}\nSPV_PHI x, {[f, a], [2.0, b]}", "^$"},
-          {"SPV_PHI i, {[1, start], [2, b]}", "not the last one on any way"},
+          {"SPV_PHI i, {[1, start], [2, b]}",
+           "label 'start', which is not the last one on any way"},
           {"SPV_PHI x, {[f, a], [0, b]}", "^$"},
           {"SPV_PHI x, {[f, a], [i, b]}", "an integer for a float"},
           {"SPV_PHI i, {[1, a], [f, b]}", "an integer for a float"}}) {

@@ -687,6 +687,20 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          "function @main(void)() { MOV v, a[f.x]\n RET }",
          ztSTATUS_INVALID_DATA, "MOV .* index of 'a' that is no integer"},
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
+         "function @main(void)() { MOV v, a[a.x]\n RET }",
+         ztSTATUS_INVALID_DATA, "MOV .* index of 'a' that is no integer"},
+        {"group_size 1 1 1  vec4[4] global a; int[2] global i; vec4 global v; "
+         "function @main(void)() { MOV i[0], 1\n MOV v, a[i.x]\n RET }",
+         ztSTATUS_OK, ""},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global v; "
+         "function @main(void)() { TEXLD_GATHER v, s, v.xy, 1\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD_GATHER .* have TEXLD and NUR_Operand_SetTexldGatherComp"},
+        {"group_size 1 1 1  sampler_cube_array_shadow uniform layout(set=0 binding=3) s; "
+         "vec4 global v; function @main(void)() { TEXLDPCF v, s, v, [gather_comp, 0]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLDPCF .* types sampler_cube_array_shadow and vec4"},
+        {"group_size 1 1 1  vec4 global v; function @main(void)() { LOOP\n RET }",
+         ztSTATUS_INVALID_DATA, "LOOP .* have LABEL, JMP and JMPC"},
+        {"group_size 1 1 1  vec4[4] global a; vec4 global v; "
          "function @main(void)() { MOV a, v\n RET }",
          ztSTATUS_INVALID_DATA, "MOV .* fills an array .* than there is in 'v'"},
         {"group_size 1 1 1  vec4[4] global a; vec4[2] global b; "
@@ -1183,6 +1197,8 @@ TEST(Mistakes, GiveWarnings) {
             TEXLD   c, plain, a.xx
             MOV     c.x, 4
             TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
+            TEXLDPCF c, depth, a, [gather_refZ, 0.5]
+            TEXLDPCF c.x, depth, a, [gather_refZ, 0.5]
             MUL.lt  c, c, c
             CMOV.lt c, c.x, 0.0, a
             MOV     color, c
@@ -1198,6 +1214,9 @@ TEST(Mistakes, GiveWarnings) {
     const std::string doubts = ofPlain.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
+    const size_t alone = doubts.find("needs a component too, by NUR_Operand_SetTexldGather");
+    EXPECT_NE(alone, std::string::npos) << doubts;
+    EXPECT_EQ(doubts.find("needs a component too", alone + 1), std::string::npos) << doubts;
     const size_t open = doubts.find("first component of 'plain' for all");
     EXPECT_NE(open, std::string::npos) << doubts;
     EXPECT_EQ(doubts.find("first component of 'plain' for all", open + 1), std::string::npos);

@@ -561,6 +561,22 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {{vertexText(), fragmentText("", "RET\nMOV color, 1.0")},
          "MOV in 'main' of the fragment stage never runs, nor what follows"},
         {{vertexText(), fragmentText("", "MOV color, 1.0\nRET")}, nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_Position;",
+                                     "MOV color, 1.0\nJMPC.lt a, gl_Position.x, 4.0\nJMP b\n"
+                                     "LABEL a:\nMOV color, 0.5\nRET\nJMP b\nLABEL b:")},
+         nullptr},
+        {{vertexText(), fragmentText("",
+                                     "JMP b\nLABEL a:\nRET\nLABEL b:\nMOV color, 1.0\n"
+                                     "JMP a")},
+         nullptr},
+        {{vertexText(), fragmentText("", "MOV color, 1.0\nRET\nJMP a\nMOV color, 0.5\nLABEL a:")},
+         "MOV in 'main' of the fragment stage never runs, nor what follows"},
+        {{vertexText(), fragmentText("function @f(void)() {\nMOV color, 1.0\nRET\n}", "RET")},
+         "'main' of the fragment stage only returns, and does not call 'f', which has the code"},
+        {{vertexText(), fragmentText("function @f(void)() {\nMOV color, 1.0\nRET\n}")}, nullptr},
+        {{vertexText(),
+          fragmentText("vec4 global v; function @f(void)() {\nMOV v, 1.0\nRET\n}", "RET")},
+         "never writes its output 'color'"},
     };
     for (const auto& [texts, warning] : rows) {
         LinkRequest request(useChip("full"), texts);

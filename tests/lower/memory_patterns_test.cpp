@@ -113,9 +113,10 @@ TEST(Patterns, Textures) {
     EXPECT_RIGHT(judge, reads("TEXLDPROJ", "sampler2D", "a.yzw", {"", lod, bias, gradients}));
     EXPECT_RIGHT(judge,
                  {{"TEXLDPROJ i, tex, a, [lod, 1.0]", "isampler3D uniform tex", Values::Unit}});
-    EXPECT_RIGHT(judge,
-                 reads("TEXLDPCF", "sampler_2d_shadow", "a.yzw",
-                       {"", lod, bias, gradients, "[gather_comp, 0] " + reference}, Values::Unit));
+    EXPECT_RIGHT(judge, reads("TEXLDPCF", "sampler_2d_shadow", "a.yzw",
+                              {"", lod, bias, gradients, "[gather_comp, 0] " + reference,
+                               "[gather_comp, 0]"},
+                              Values::Unit));
     EXPECT_RIGHT(judge, reads("TEXLDPCF", "sampler_2d_shadow", "a.yz", {reference, lod + reference},
                               Values::Unit));
     EXPECT_RIGHT(judge,

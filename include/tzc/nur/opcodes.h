@@ -176,10 +176,12 @@ typedef enum NUR_Opcode {
     NUR_OP_TEXLD_U_F_B = 158,
     NUR_OP_TEXLD_U_S_L = 159,
     NUR_OP_TEXLD_U_U_L = 160,
-    NUR_OP_TEXLDPROJ = 161,      /* TEXLD, where the last of b divides the others */
-    NUR_OP_TEXLDPCF = 162,       /* texture a at b compared with the last of b, with c as above */
-    NUR_OP_TEXLDPCFPROJ = 163,   /* TEXLDPCF, where the last of b divides the others */
-    NUR_OP_TEXLD_BIAS = 164,     /* from here on: TEXLD as the chip has it. This one has a bias */
+    NUR_OP_TEXLDPROJ = 161,    /* TEXLD, where the last of b divides the others */
+    NUR_OP_TEXLDPCF = 162,     /* texture a at b compared with the last of b, with c as above */
+    NUR_OP_TEXLDPCFPROJ = 163, /* TEXLDPCF, where the last of b divides the others */
+    /* From here to TEXLD_FETCH_MS: the chip's own reads. A front end writes one of those above, of
+     * which the library makes them: a gather is a TEXLD with NUR_Operand_SetTexldGatherComp. */
+    NUR_OP_TEXLD_BIAS = 164,     /* with a bias */
     NUR_OP_TEXLD_BIAS_PCF = 165, /* the same, compared */
     NUR_OP_TEXLD_PLAIN = 166,    /* a TEXLD without a modifier */
     NUR_OP_TEXLD_PCF = 167,      /* the same, compared */

@@ -35,7 +35,9 @@ TZC_API void NUR_Operand_SetImmediateBoolean(NUR_Operand* operand, uint32_t valu
 TZC_API void NUR_Operand_SetImmediateFloat(NUR_Operand* operand, float value);
 TZC_API void NUR_Operand_SetConst(NUR_Operand* operand, uint32_t typeId, uint32_t constId);
 
-/* Texture-load modifiers: `inst->src[2]` collects them, each from NUR_Function_NewOperand. */
+/* Texture-load modifiers: `inst->src[2]` collects them, each from NUR_Function_NewOperand. What
+ * makes a read a gather is the component. RefZ alone is the value that any TEXLDPCF compares with,
+ * in place of the last of its coordinate. */
 TZC_API void NUR_Operand_SetTexldBias(NUR_Operand* operand, NUR_Operand* bias);
 TZC_API void NUR_Operand_SetTexldLod(NUR_Operand* operand, NUR_Operand* lod);
 TZC_API void NUR_Operand_SetTexldFetchMS(NUR_Operand* operand, NUR_Operand* sample);

@@ -15,14 +15,15 @@ using namespace tzc;
 
 namespace {
 
+bool alwaysLeaves(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_JMP;
+}
+
 // Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
-// which nothing jumps. A second RET or JMP does no harm, nor does such a LABEL with no value behind
-// it.
+// which nothing jumps. Another RET or JMP does no harm: a front end may end each block with one,
+// also where a `return` has ended it. Nor does such a LABEL with no value behind it.
 bool isLost(const NUR_Inst* inst) {
-    const NUR_Inst* before = inst->prev;
-    if (!before || (before->opcode != NUR_OP_RET && before->opcode != NUR_OP_JMP) ||
-        inst->opcode == before->opcode)
-        return false;
+    if (!inst->prev || !alwaysLeaves(inst->prev) || alwaysLeaves(inst)) return false;
     if (inst->opcode != NUR_OP_LABEL) return true;
     const NUR_Operand* place = inst->dest;
     const NUR_Label* label = place && place->kind == NUR_OPND_LABEL ? place->label : nullptr;
@@ -103,6 +104,38 @@ void warnIfCalled(const NUR_Function* empty) {
              nameOfFunction(empty));
 }
 
+bool returnsAtOnce(const NUR_Function* function) {
+    const NUR_Inst* inst = firstInst(function);
+    while (inst && inst->opcode == NUR_OP_LABEL) inst = inst->next;
+    return !inst || inst->opcode == NUR_OP_RET;
+}
+
+bool writesOutput(const NUR_Inst* inst) {
+    const NUR_Operand* dest = inst->dest;
+    if (!dest || dest->kind != NUR_OPND_SYMBOL || dest->symbol->kind != NUR_SYM_VARIABLE)
+        return false;
+    const uint32_t storage = dest->symbol->storageClass;
+    return storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_PATCH_OUT;
+}
+
+// The code of a stage may stand in a function of its own, and main lack the call. The function that
+// gives variables their first values is called later, by callInitializer().
+void warnIfNotCalled(const NUR_Shader* shader) {
+    if (!shader->mainFunction || !returnsAtOnce(shader->mainFunction)) return;
+    for (const NUR_Function* function : functionsOf(shader)) {
+        if (function == shader->mainFunction || function->flags & NUR_FUNCFLAG_ENTRY) continue;
+        for (const NUR_Inst* inst : instsOf(function)) {
+            if (!writesOutput(inst) && !(opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY))
+                continue;
+            return TZC_WARN(TZC_ERR_INVALID_DATA,
+                            "'%s' of the %s stage only returns, and does not call '%s', which has "
+                            "the code",
+                            nameOfFunction(shader->mainFunction), stageName(shader),
+                            nameOfFunction(function));
+        }
+    }
+}
+
 // Puts the number in place of a built-in input, which the checks of inputs do not see then.
 TZC_ERR readIntegerAs(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
     const NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
@@ -151,6 +184,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Now, since checkCodeAndExpandCalls() gives an empty function its RET.
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
+    warnIfNotCalled(shader);
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     for (NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkCodeAndExpandCalls(function, layout));

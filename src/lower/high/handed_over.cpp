@@ -353,6 +353,15 @@ const char* frontEndFormOf(uint32_t opcode) {
             return "EMIT0";
         case NUR_OP_RESTART:
             return "RESTART0";
+        case NUR_OP_TEXLD_GATHER:
+            return "TEXLD and NUR_Operand_SetTexldGatherComp";
+        case NUR_OP_TEXLD_GATHER_PCF:
+            return "TEXLDPCF and NUR_Operand_SetTexldGather";
+        case NUR_OP_LOOP:
+        case NUR_OP_ENDLOOP:
+        case NUR_OP_REP:
+        case NUR_OP_ENDREP:
+            return "LABEL, JMP and JMPC for loops";
         default:
             return nullptr;
     }
@@ -363,15 +372,23 @@ const char* frontEndFormOf(uint32_t opcode) {
 void tzc::warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
     const bool isVector = (source->kind == NUR_OPND_SYMBOL || source->kind == NUR_OPND_CONST) &&
                           typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR;
-    if (!isVector || source->swizzle || !readsSeveral(inst, source)) return;
+    const bool hasEnable = source->swizzle == NUR_ENABLE_XY || source->swizzle == NUR_ENABLE_XYZ ||
+                           source->swizzle == NUR_ENABLE_XYZW;
+    if (!isVector || (source->swizzle && !hasEnable) || !readsSeveral(inst, source)) return;
     const NUR_Shader* shader = functionOf(inst)->shader;
     const bool isConstant = source->kind == NUR_OPND_CONST;
-    TZC_WARN(
-        TZC_ERR_INVALID_DATA,
-        "%s in the %s stage reads the first component of %s%s%s for all, since nobody has given "
-        "it a swizzle: see NUR_Operand_SetSwizzle",
-        nameOf(inst), stageName(shader), isConstant ? "" : "'",
-        isConstant ? "a constant" : nameOf(source->symbol), isConstant ? "" : "'");
+    const char *name = isConstant ? "a constant" : nameOf(source->symbol),
+               *quote = isConstant ? "" : "'";
+    if (hasEnable)
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage reads %s%s%s by a write enable, which names other components "
+                 "as a swizzle: see NUR_Operand_SetSwizzle",
+                 nameOf(inst), stageName(shader), quote, name, quote);
+    else
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage reads the first component of %s%s%s for all, since nobody has "
+                 "given it a swizzle: see NUR_Operand_SetSwizzle",
+                 nameOf(inst), stageName(shader), quote, name, quote);
     // The first stands for all.
     for (NUR_Inst* other : AllInsts(shader))
         for (NUR_Operand* operand : AllSources(other)) closeSwizzle(operand);

@@ -105,7 +105,10 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
     if (index->kind != NUR_SYM_VARIABLE && index->kind != NUR_SYM_VIRREG &&
         index->kind != NUR_SYM_UNIFORM)
         return refuseIndex(inst, symbol, " that is no variable");
-    if (index->kind != NUR_SYM_VIRREG && typeInfo(index->typeId).flags & NUR_BUILTIN_FLOAT)
+    // Of an array, its first element is the index.
+    const NUR_Type* type =
+        index->kind == NUR_SYM_VIRREG ? nullptr : typeInsideArrays(shaderOf(symbol), index->typeId);
+    if (type && typeInfo(type->typeId).flags & NUR_BUILTIN_FLOAT)
         return refuseIndex(inst, symbol, " that is no integer");
     if (operand->indexMode > std::max(1u, typeInfo(index->typeId).channels))
         return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");

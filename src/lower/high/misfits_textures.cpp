@@ -163,6 +163,17 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     return gathered ? checkGather(inst, sampler, gathered) : TZC_OK;
 }
 
+// A comparison gives one number. Whoever writes four may want a gather, which a component makes.
+void warnOfNoGather(const NUR_Inst* inst, const NUR_Operand* modifiers) {
+    if (modifiers->texldFlags != NUR_TEXLDFLAG_GATHER || modifiers->texld[NUR_TEXLD_GATHER_COMP] ||
+        inst->dest->swizzle != NUR_ENABLE_XYZW)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage writes one comparison to four components: to gather, it needs a "
+             "component too, by NUR_Operand_SetTexldGather",
+             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+}
+
 // The modifiers of a read are in one operand of the kind NUR_OPND_TEXLD, and no number by itself.
 TZC_ERR checkIsNoPlainModifier(const NUR_Inst* inst) {
     const bool takesModifiers = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLD_U ||
@@ -187,7 +198,8 @@ bool isLayered(const NUR_BuiltinTypeInfo& sampler) {
 // whose place is full, it may also come as the bias.
 bool hasReferenceApart(const NUR_BuiltinTypeInfo& sampler, const NUR_Operand* modifiers) {
     return modifiers->texld[NUR_TEXLD_GATHER_REFZ] ||
-           sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW;
+           (modifiers->texld[NUR_TEXLD_BIAS] &&
+            sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW);
 }
 
 // The components that the place to read must have. Behind it and its layer stand the value to
@@ -275,7 +287,10 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
         return refuseTypes(inst, sampler, *result);
     const NUR_Operand* modifiers =
         inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD ? inst->src[2] : nullptr;
-    if (modifiers) TZC_TRY(checkModifiers(inst, sampler, modifiers));
+    if (modifiers) {
+        TZC_TRY(checkModifiers(inst, sampler, modifiers));
+        warnOfNoGather(inst, modifiers);
+    }
     warnOfOtherRead(inst);
     warnOfForgottenSwizzle(inst);
     return checkCoordinate(inst, sampler, modifiers);

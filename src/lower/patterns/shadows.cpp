@@ -58,6 +58,8 @@ bool hasPart(PatternContext*, NUR_Inst* inst) {
 constexpr auto hasReferenceAlone =
     allOf<hasGather, hasPart<NUR_TEXLD_GATHER_REFZ>, unless<hasPart<NUR_TEXLD_GATHER_COMP>>>;
 constexpr auto hasReferenceAndMore = allOf<unless<hasGather>, hasPart<NUR_TEXLD_GATHER_REFZ>>;
+// Of a gather whose reference value ends the coordinate, as that of any other read may.
+constexpr auto gathersAlone = allOf<hasGather, unless<hasPart<NUR_TEXLD_GATHER_REFZ>>>;
 
 // It goes to the end of the coordinate,
 void makeRoomForReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordinate) {
@@ -189,6 +191,9 @@ constexpr TZC_PATTERN kShadow[] = {
       emit(NUR_OP_SET, NUR_COND_LE, o1, reference, depth)}},
 
     // all chips
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(gathersAlone)},
+     {emit(NUR_OP_SAT, reference, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_GATHER_PCF, o1, o2, o3(leaveOutReference), o4, reference)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5).when(hasGather)},
      {emit(NUR_OP_SAT, reference, o5).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_GATHER_PCF, o1, o2, o3, o4, reference)}},

@@ -248,7 +248,9 @@ void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle) {
     closeSwizzle(operand);
 }
 void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable) {
-    NUR_Operand_SetSwizzle(operand, enable);
+    if (!isThere(operand)) return;
+    operand->swizzle = enable;
+    if (operand->isDest) closeSwizzle(operand);  // a source still lacks its own
 }
 void NUR_Operand_UpdateSwizzle(NUR_Operand* operand, uint32_t swizzle) {
     NUR_Operand_SetSwizzle(operand, swizzle);

@@ -81,6 +81,31 @@ TEST(Gather, TakesTheChannelFromAnyConstant) {
     }
 }
 
+TEST(Gather, ComparesWithTheLastOfTheCoordinateOrAValueApart) {
+    const struct {
+        const char* sampler;
+        const char* read;
+    } cases[] = {
+        {"sampler_2d_shadow", "a.xyz, [gather_comp, 0]"},
+        {"sampler_2d_shadow", "a.xyz, [gather_comp, 0] [offset, ivec2(1, -1)]"},
+        {"sampler_2d_shadow", "a.xy, [gather_comp, 0] [gather_refZ, b.x]"},
+        {"sampler_2d_array_shadow", "a, [gather_comp, 0]"},
+        {"sampler_2d_array_shadow", "a.xyz, [gather_comp, 0] [gather_refZ, b.x]"},
+        {"sampler_cube_shadow", "a, [gather_comp, 0]"},
+        {"sampler_cube_shadow", "a.xyz, [gather_comp, 0] [gather_refZ, b.x]"},
+        {"sampler_cube_array_shadow", "a, [gather_comp, 0] [gather_refZ, b.x]"},
+    };
+    for (const auto& [sampler, read] : cases) {
+        for (const char* chip : {"full", "full-4-71"}) {
+            SCOPED_TRACE(std::string(sampler) + ' ' + read + ' ' + chip);
+            const ShaderPtr shader = withCode(
+                std::string("TEXLDPCF result, depth, ") + read,
+                "VK:fragment\n" + std::string(sampler) + " uniform layout(set=0 binding=5) depth;");
+            EXPECT_EQ(compilesRight(shader.get(), {.chip = useChip(chip)}), "");
+        }
+    }
+}
+
 TEST(VirtualInsts, SamplersThatWerePassedAreNamedAgain) {
     const ShaderPtr shader = withCode(R"(
         GET_SAMPLER_IDX uint temp(10), one, 0u

@@ -429,6 +429,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"RET\n MOV t1, a", "MOV in 'main' of the vertex shader never runs"},
         {"MOV t1, a\n JMP.L more, a.x, 0.5\n RET\n more:\n MOV t1, a.y", ""},
         {"MOV t1, a\n RET\n function f() {\n RET\n }", ""},
+        {"MOV t1, a\n RET\n JMP end\n end:\n RET", ""},
+        {"MOV t1, a\n RET\n JMP end\n end:\n MOV t1, a", "MOV in 'main' .* never runs"},
         {"MOV i2.x, 0\n F2I i3.x, a.x\n ADD i2.x, i2.x, i3.x\n MOV t1, a\n"
          "JMP.L end, t2.x, 0.5\n end:",
          "the integers in temp 2 for floats"},

@@ -1015,6 +1015,39 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
     }
 }
 
+// The two share a field. What NUR_Operand_SetSwizzle writes is meant, also where it is the same.
+TEST(Expand, WarnsOfAWriteEnableInASource) {
+    const struct {
+        const char* code;
+        void (*set)(NUR_Operand* source, uint32_t value);
+        uint32_t value;
+        bool isNoticed;
+    } cases[] = {
+        {"MOV w, a", NUR_Operand_SetEnable, NUR_ENABLE_XYZW, true},
+        {"MOV w.xyz, vec3 a.xyz", NUR_Operand_SetEnable, NUR_ENABLE_XYZ, true},
+        {"MOV w, a", NUR_Operand_SetSwizzle, NUR_ENABLE_XYZW, false},
+        {"MOV w.x, a", NUR_Operand_SetEnable, NUR_ENABLE_XYZW, false},
+    };
+    for (const auto& [code, set, value, isNoticed] : cases) {
+        const ShaderPtr shader = readShader(inMain("vec4 in layout(location=0) a; vec4 global w;",
+                                                   std::string(code) + "\nMOV w, a"));
+        NUR_Function* main = shader->mainFunction;
+        for (NUR_Inst* inst : {firstInst(main), firstInst(main)->next}) {
+            const uint32_t typeId = inst->src[0]->typeId;
+            ASSERT_EQ(NUR_Function_NewOperand(main, &inst->src[0]), TZC_OK);
+            NUR_Operand_SetSymbolWithType(inst->src[0], main, findSymbol(shader.get(), "a")->id,
+                                          typeId);
+            set(inst->src[0], value);
+            if (!isNoticed) break;
+        }
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), isNoticed ? 1 : 0) << code << console;
+        EXPECT_EQ(console.find("'a' by a write enable") != std::string::npos, isNoticed) << code;
+    }
+}
+
 TEST(Expand, WarnsOfMembersThatShareARegister) {
     for (const uint32_t reg : {0, 1}) {
         const ShaderPtr shader = readShader(inMain(

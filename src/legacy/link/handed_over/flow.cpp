@@ -81,6 +81,11 @@ bool isCalled(const ztSHADER* shader, const ztFUNCTION* routine) {
 
 // ---------------------------------------------------------------- what never runs
 
+// A front end may end each block with a RET or a JMP, also where a `return` has ended it.
+bool alwaysLeaves(const Inst& inst) {
+    return (inst.opcode == ztSL_RET || inst.opcode == ztSL_JMP) && !inst.target.condition;
+}
+
 ztSTATUS Reach::goOnTo(const Inst& inst) {
     const uint32_t index = indexOf(shader_, inst);
     if (sl::isJump(inst)) {
@@ -113,13 +118,12 @@ void Reach::goOnInMain(const Inst& inst) {
         return;
     }
     isAlive_ = false;
-    hasDeadEnd_ |= inst.opcode != ztSL_RET;
+    hasDeadEnd_ |= !alwaysLeaves(inst);
     warnOfLost(inst, "main");
 }
 
-// A RET too many does no harm.
 void Reach::warnOfLost(const Inst& inst, const char* function) {
-    if (inst.opcode != ztSL_RET)
+    if (!alwaysLeaves(inst))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in '%s' of the %s shader never runs: it stands behind a RET",
                       nameOf(inst), function, sl::stageName(shader_));
