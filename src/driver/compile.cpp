@@ -95,7 +95,8 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
 void tzc::warnOfUnknown(uint32_t clientApi, uint32_t compileFlags) {
     if (clientApi >= NUR_CLIENT_KIND_COUNT)
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-                 "the request's clientApi is %u, which is no NUR_ClientKind", clientApi);
+                 "the request's clientApi is %u, which is no NUR_ClientKind or ztCLIENT_API",
+                 clientApi);
     // Those of driverOptionFlags are others.
     constexpr uint32_t kGaps = 0x1300, kEnd = 2 * TZC_COMPILE_NO_OPTION_DUMPS;
     if (const uint32_t unknown = compileFlags & (kGaps | ~(kEnd - 1)))

@@ -91,7 +91,7 @@ typedef struct ztIO_BLOCK {
 } ztIO_BLOCK;
 
 /* `addressCount` is the array length of the address uniform, which later elements of an array of
- * blocks share with the first. */
+ * blocks share with the first. A call that fails leaves `*block` as it was. */
 TZC_API ztSTATUS ztSHADER_AddUniformBlock(ztSHADER* shader, const char* name,
                                           const ztDESCRIPTION* description, uint32_t storageKind,
                                           int16_t element, uint16_t addressCount,

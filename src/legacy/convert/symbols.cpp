@@ -153,9 +153,10 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
     if (err == TZC_ERR_ALREADY_PRESENT) {
         const bool isInput = attributesOf(c.shader).find(
             [&](const ztATTRIBUTE* input) { return sl::nameOf(input) == sl::nameOf(output); });
-        return TZC_REFUSE(err, "the %s shader has %s '%s'", sl::stageName(c.shader),
-                          isInput ? "an input and an output" : "two outputs",
-                          sl::shownName(output));
+        const bool isColor = isInput && sl::isBuiltin(output, ztBUILTIN_COLOR);
+        return TZC_REFUSE(err, "the %s shader has %s '%s'%s", sl::stageName(c.shader),
+                          isInput ? "an input and an output" : "two outputs", sl::shownName(output),
+                          isColor ? ": the input is called gl_FrontColor" : "");
     }
     TZC_TRY(err);
     TZC_TRY(firstRegisterOf(c, output, &first));

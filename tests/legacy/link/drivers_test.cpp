@@ -681,8 +681,45 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV u2.x, 4u\n MOV t1, a\n again:\n JMP.GE end, u2.x, 5u\n ADD t1, t1, a\n"
          "SUB u2.x, u2.x, 1u\n JMP again\n end:",
          ""},
+        // A `continue`, with and without a jump around it.
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.GE end, i2.x, 4\n JMP.EQ again, i2.x, 2\n"
+         "ADD t1, t1, a\n ADD i2.x, i2.x, 1\n JMP again\n end:",
+         "JMP .* leads back to tests that find the same again"},
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.L in, i2.x, 4\n JMP end\n in:\n"
+         "JMP.NE on, i2.x, 2\n JMP again\n on:\n ADD t1, t1, a\n ADD i2.x, i2.x, 1\n"
+         "JMP again\n end:",
+         "JMP .* leads back to tests that find the same again"},
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.GE end, i2.x, 4\n JMP.EQ next, i2.x, 2\n"
+         "ADD t1, t1, a\n next:\n ADD i2.x, i2.x, 1\n JMP again\n end:",
+         ""},
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n ADD i2.x, i2.x, 1\n JMP.GE end, i2.x, 4\n"
+         "JMP.EQ again, i2.x, 2\n ADD t1, t1, a\n JMP again\n end:",
+         ""},
+        // What is left at once, and a jump back that closes no loop.
+        {"MOV t2, a\n MOV t1, a\n again:\n JMP.L end, t2.x, 0.5\n MOV t1, u.xyyy\n"
+         "JMP.Z again, 1\n end:",
+         ""},
+        {"MOV t2, a\n JMP.L late, t2.x, 0.5\n early:\n MOV t1, a\n JMP.L end, t2.y, 0.5\n"
+         "MOV t1, u.xyyy\n JMP end\n late:\n MOV t2.z, 1.0\n JMP early\n end:",
+         ""},
+        // The second part of a structure, or of a vector, has no value, and is copied in vain.
+        {"MOV t5, a\n MOV t7, t5\n MOV t8, t6\n MOV t1, t7", ""},
+        {"MOV t5, a\n MOV t7, t5\n MOV t8, t6\n MUL t1, t7, t8", "reads temp 6, to which nothing"},
+        {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyxy", ""},
+        {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyzx", "reads a component of temp 2, to which"},
+        {"MOV t7, t5\n MOV t8, t7\n ADD t8, t8, a\n MOV t1, t8", "reads temp 5, to which nothing"},
+        {"function f(out t5, out t6) {\n MOV t5, a\n RET\n }\n CALL f\n MOV t7, t5\n"
+         "MOV t8, t6\n MOV t1, t7",
+         ""},
+        {"function f(inout t5) {\n MUL t5, a, a\n RET\n }\n MOV t5, t7\n CALL f\n MOV t1, t5", ""},
+        {"function f(out t5) {\n MOV t5, t7\n RET\n }\n CALL f\n MUL t1, a, t5",
+         "reads temp 7, to which nothing"},
         {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:",
          "JMP .* compares the result of CMP with 1, and true is -1"},
+        {"MOV t1, a\n CMP.G temp.bool(2).hp.x, a.x, 0.5\n"
+         "XOR_BITWISE temp.bool(2).hp.x, temp.bool(2).hp.x, 1\n JMP.Z end, temp.bool(2).hp.x\n"
+         "MOV t1, u.xyyy\n end:",
+         "XOR_BITWISE .* negates the result of CMP by 1, and true is -1"},
         {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.NE end, i2.x, 0\n MOV t1, u.xyyy\n end:", ""},
         {"MOV t1, a\n SET.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:", ""},
         {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n SET.G i2.x, a.y, 0.5\n JMP.EQ end, i2.x, 1\n"
@@ -1157,6 +1194,14 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
          "never writes its output 'gl_Depth'"},
         {"output float4 color = t1\n output float gl_Depth = t2\n MOV t1, 1.0",
          "never writes its output 'gl_Depth'"},
+        {"output float4 color = t1\n output float4 gl_Depth = t2\n MOV t1, 1.0\n MOV t2.z, 0.5",
+         "never writes x of its output 'gl_Depth'"},
+        {"output float4 color = t1\n KILL", ""},
+        {"output float4 color = t1\n attribute float4 gl_Position\n"
+         "JMP.L on, gl_Position.x, 8.0\n KILL\n on:",
+         "never writes its output 'color'"},
+        {"output float4 color = t1\n attribute bool gl_FrontFacing\n MOV t1, gl_FrontFacing.x",
+         "writes integers to its output 'color'"},
         {"output float4 gl_Position = t1\n MOV t1, 1.0",
          "output 'gl_Position', which comes too late"},
         {"output int gl_Layer = t1\n MOV i1.x, 1", "output 'gl_Layer', which comes too late"},
@@ -1372,6 +1417,37 @@ TEST(LegacyLink, WarnsOfAMisspeltPosition) {
         EXPECT_EQ(hepTestTakeConsole().find("no output gl_Position") != std::string::npos,
                   name == "gl_position");
     }
+}
+
+TEST(LegacyLink, AProgramForTransformFeedbackNeedsNoPosition) {
+    useChip("full");
+    LegacyProgram program({"vertex\n attribute float4 a\n output float4 speed = t1\n MUL t1, a, a",
+                           "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+    const char* name = "speed";
+    EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), 1, &name, 0),
+              ztSTATUS_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+}
+
+// In the language gl_Color is an input too.
+TEST(LegacyLink, TheColourOfAVertexComesInAsItsFrontColour) {
+    const std::string vertex =
+        "vertex client(3) version(1, 0)\n attribute float4 a\n output float4 gl_Position = t1\n"
+        "output float4 gl_FrontColor = t2\n MOV t1, a\n MOV t2, a.wzyx";
+    const auto fragment = [](const std::string& name) {
+        return "fragment client(3) version(1, 0)\n output float4 gl_Color = t1\n attribute "
+               "float4 " +
+               name + "\n MUL t1, " + name + ", 0.5";
+    };
+    for (const uint32_t level : kLevels)
+        EXPECT_EQ(legacyLinksRight({vertex, fragment("gl_FrontColor")}, {.level = level}), "");
+    LegacyProgram program({vertex, fragment("gl_Color")});
+    hepTestCaptureConsole();
+    const ztSTATUS status = program.link(useLevel(ztNURCG_FULL_LINKER));
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "'gl_Color': .* called gl_FrontColor"),
+              "");
 }
 
 TEST(LegacyLink, SaysThatTheChipsDescriptionLacksRegisters) {

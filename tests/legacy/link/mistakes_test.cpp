@@ -369,6 +369,27 @@ TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
     }
 }
 
+// The third coordinate of an access is the address of the slice. The unlinked shader that says what
+// is right has its number there.
+TEST(LegacyMistakes, CodeComputesTheAddressOfASliceFromItsImage) {
+    const std::string head =
+        "compute layout(4, 1, 1, 1)\n attribute uint3 #local_id\n uniform image3D deep\n"
+        "storageblock S size(64) { float4 m[4] offset(0) }\n MUL u2.x, #local_id.x, 16u\n "
+        "MOV u3.x, #local_id.x\n MOV u3.y, 1u\n ";
+    const std::string tail = "IMAGE_RD_3D t1, deep, u3.xyzz\n STORE t1, S, u2.x";
+    const std::string address =
+        "RSHIFT u4.x, deep.z.uint, 16u\n MUL u4.x, u4.x, deep.y.uint\n MUL u4.x, u4.x, 2u\n "
+        "ADD u3.z, u4.x, deep.x.uint\n ";
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        const LegacyProgram numbered({head + "MOV u3.z, 2u\n " + tail});
+        LegacyProgram program({head + address + tail});
+        EXPECT_EQ(faultOf(program, flags, ztSTATUS_OK, ""), "") << level;
+        EXPECT_EQ(difference(numbered, program), "") << level;
+    }
+}
+
 // A sampler_t only says how an image is read.
 TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
     const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
@@ -1091,8 +1112,9 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
         {"ADD u2.x, u2.x, place.x\n STORE1 u3, u2.x, u3", ""},
         {"LOAD u5.x, S, 4u\n ATOMADD u6.x, u5.x, 1u", ""},
         {"MOV u5.x, u4.x\n ATOMADD u6.x, u5.x, 1u", ""},
-        {"STORE1 u3, u3.x, u3",
-         "STORE1 .* takes temp 3 for an address, and it has that of no block"},
+        {"STORE1 u3, u3.x, u3", ""},  // a buffer may hold addresses
+        {"MUL u5, u3, 4u\n STORE1 u3, u5.x, u3",
+         "STORE1 .* takes temp 5 for an address, and it has that of no block"},
         {"STORE u3, u2.x, u3", "STORE .* takes temp 2 for an address"},
         {"MOV u5.x, u2.x\n STORE1 u3, u5.x, u3", "takes temp 5 for an address"},
         {"LOAD u5.x, S, 4u\n MOV u6.x, 1u\n ATOMADD u6.x, u5.x, 1u", "takes temp 5 for an address"},

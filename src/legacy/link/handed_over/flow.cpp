@@ -94,6 +94,8 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
     }
     if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL)
         exitEnd_ = index + 1;
+    if (inst.opcode == ztSL_KILL && !inst.target.condition && index >= farthestTarget_)
+        discardsAll_ |= !findFunction(index);
     isAlive_ = true;
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
@@ -314,6 +316,49 @@ bool countsAway(std::span<const Inst> loop, const Inst& test) {
     return way == (endsWhenLess ? 1 : -1);
 }
 
+// Whether all that a loop tests is the same each time round, and some of it lies in temps.
+bool testsNothingNew(std::span<const Inst> loop) {
+    constexpr uint32_t kMostTemps = 8;  // each goes over the loop
+    uint32_t temps = 0;
+    for (const Inst& inst : loop) {
+        if (inst.opcode == ztSL_CALL) return false;
+        const bool isTest = sl::isJump(inst) || inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL;
+        if (!isTest || !inst.target.condition) continue;
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            if (use.isIndexed || ++temps > kMostTemps || isWrittenIn(loop, use)) return false;
+    }
+    return temps;
+}
+
+// Whether some way leads from the first instruction of a loop to its last one.
+bool comesRound(const ztSHADER* shader, std::span<const Inst> loop) {
+    const uint32_t start = indexOf(shader, loop.front());
+    bool isReached[kLongLoop] = {true};
+    for (uint32_t i = 0; i + 1 < loop.size(); ++i) {
+        const Inst& inst = loop[i];
+        if (!isReached[i]) continue;
+        const uint32_t target = inst.target.index - start;
+        if (sl::isJump(inst) && target < loop.size()) isReached[target] = true;
+        const bool isEnd = sl::isJump(inst) || inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL;
+        if (!isEnd || inst.target.condition) isReached[i + 1] = true;
+    }
+    return isReached[loop.size() - 1];
+}
+
+// Whether the last jump of the stretch is a `continue`: others behind it lead to the same head, and
+// none from outside leads past the head into the stretch.
+bool isContinue(const ztSHADER* shader, std::span<const Inst> stretch) {
+    const uint32_t start = indexOf(shader, stretch.front()), end = indexOf(shader, stretch.back());
+    bool goesOn = false;
+    for (const Inst& inst : codeOf(shader)) {
+        const uint32_t index = indexOf(shader, inst), target = inst.target.index;
+        if (!sl::isJump(inst) || (index >= start && index <= end)) continue;
+        if (target > start && target <= end) return false;
+        goesOn |= target == start && index > end;
+    }
+    return goesOn;
+}
+
 }  // namespace
 
 // The counter of a loop may have been forgotten. A test of uniforms alone may be meant to keep the
@@ -363,6 +408,28 @@ void Reach::warnOfTest(const Inst& jump, std::span<const Inst> loop) {
                       "%s in the %s shader closes a loop that counts away from its end: a JMP out "
                       "of it has the condition that ends it",
                       nameOf(jump), sl::stageName(shader_));
+    else
+        warnOfNoStep(jump, loop);
+}
+
+// Once the jump is taken, all tests find what they found before, and it is taken again. So ends a
+// `continue` that leads to the head of its loop:
+//
+//     again:  JMP.GE end, i2.x, 4
+//             JMP.EQ again, i2.x, 2     i2.x stays 2
+//             ADD t1, t1, t3
+//             ADD i2.x, i2.x, 1
+//             JMP again
+void Reach::warnOfNoStep(const Inst& jump, std::span<const Inst> stretch) {
+    constexpr uint32_t kMostLooks = 4;  // each goes over all code
+    if (looks_ == kMostLooks || !comesRound(shader_, stretch) || !testsNothingNew(stretch)) return;
+    ++looks_;
+    if (isContinue(shader_, stretch))
+        TZC_WARN_ONCE(
+            handed_, Doubt::kNeverRuns,
+            "%s in the %s shader leads back to tests that find the same again, and so for "
+            "ever: a `continue` goes on where the loop counts",
+            nameOf(jump), sl::stageName(shader_));
 }
 
 }  // namespace tzc::tree

@@ -27,6 +27,8 @@ class Reach {
     bool isAlive() const { return isAlive_; }
     // Whether main has code behind its end.
     bool hasDeadEnd() const { return hasDeadEnd_; }
+    // Whether main discards each fragment, which then needs no colour.
+    bool discardsAll() const { return discardsAll_; }
 
   private:
     // These two are for code that may be lost, and for a RET that ends main or a function.
@@ -38,6 +40,7 @@ class Reach {
     bool isInStretch(uint32_t index) const { return index >= stretchStart_ && index < stretchEnd_; }
     void noteJump(const Inst& jump, uint32_t index);
     void warnOfTest(const Inst& jump, std::span<const Inst> loop);
+    void warnOfNoStep(const Inst& jump, std::span<const Inst> stretch);
     bool testsTheSame(std::span<const Inst> loop, const Inst& test) const;
     const ztFUNCTION* findFunction(uint32_t index);
 
@@ -48,6 +51,8 @@ class Reach {
     bool isMainOver_ = false;
     bool isAlive_ = true;
     bool hasDeadEnd_ = false;
+    bool discardsAll_ = false;
+    uint32_t looks_ = 0;  // for a `continue` that never ends
 
     uint32_t exitEnd_ = 0;  // behind the last RET, KILL or CALL, by which a loop may end
     // The code around the last jump in which no function begins or ends.

@@ -127,9 +127,10 @@ ztSTATUS checkCode(HandedOver& handed) {
     warnOfUnwrittenShared(handed);
     warnOfNoStore(handed);
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
+    temps.needCopied();
     // What is missing may stand where it never runs, of which is told already.
     if (!reach.hasDeadEnd()) {
-        temps.warnOfUnwrittenOutput();
+        if (!reach.discardsAll()) temps.warnOfUnwrittenOutput();
         temps.warnOfSwappedLength();
         temps.warnOfUnwrittenArgument();
         temps.warnOfUncalledFunction();

@@ -2,6 +2,8 @@
 // image, an image of another shape or other texels, and what its qualifiers forbid.
 //
 // Kernels have images of their own, of which only those who call a kernel know more.
+#include <bit>
+
 #include "builtins/library/sources.h"
 #include "legacy/convert/types.h"
 #include "legacy/link/handed_over/checks.h"
@@ -115,6 +117,13 @@ ztSTATUS checkDescription(const ztSHADER* shader, const Inst& access, const ztUN
                       nameOf(access), sl::stageName(shader), image->name, access.source[0].swizzle);
 }
 
+// Code may compute the address of a slice from it, by integers and one component at a time.
+bool takesPartOfDescription(const Inst& inst, uint32_t which) {
+    return !sl::isFloat(inst.source[which].format) &&
+           std::has_single_bit(
+               sl::componentsRead(inst.source[which].swizzle, sl::positionsRead(inst)));
+}
+
 ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
     if (!sl::hasFlag(inst, sl::kImageAccess) ||
         sl::typeInfoOf(uniform).category != ztCATEGORY_CL_SAMPLER)
@@ -135,7 +144,8 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
     // A MOV may hand it to a function.
     const bool wantsValue = sl::hasFlag(inst, sl::kImageAccess)
                                 ? which
-                                : sl::hasFlag(inst, sl::kPerComponent) && inst.opcode != ztSL_MOV;
+                                : sl::hasFlag(inst, sl::kPerComponent) && inst.opcode != ztSL_MOV &&
+                                      !takesPartOfDescription(inst, which);
     if (isImage && wantsValue)
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "%s in the %s shader takes the image '%s' for a value", nameOf(inst),

@@ -172,7 +172,19 @@ Numbers numbersOfTexel(const Inst& load, const ztUNIFORM* texture) {
     return isTexel ? numbersOfFormat(ztTYPE_GetFormat(texture->type)) : Numbers::kAny;
 }
 
+// Its bits are never meant for a float.
+static bool movesBool(const ztSHADER* shader, const Inst& inst) {
+    const Source source = sl::sourceOf(inst, 0);
+    if (inst.opcode != ztSL_MOV || source.isConstant()) return false;
+    const auto isBool = [](const auto* record) {
+        return record && sl::typeInfoOf(record).category == ztCATEGORY_BOOL;
+    };
+    return source.format == ztSL_BOOL ||
+           (source.kind == ztSL_KIND_ATTRIBUTE && isBool(attributesOf(shader).at(source.number())));
+}
+
 Numbers numbersWritten(const ztSHADER* shader, const Inst& inst) {
+    if (movesBool(shader, inst)) return Numbers::kIntegers;
     if (inst.opcode != ztSL_MOV || inst.source[0].kind == ztSL_KIND_TEMP)
         return numbersComputed(shader, inst);
     const Numbers moved = numbersHeld(shader, sl::sourceOf(inst, 0), false);

@@ -71,8 +71,8 @@ Numbers numbersHeld(const ztSHADER* shader, const sl::Source& source, bool isAdd
 Numbers numbersComputed(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 // The same for a load from a texture.
 Numbers numbersOfTexel(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);
-// The same, but a MOV writes what it copies, if its target has that format. Otherwise it may mean
-// the bits.
+// The same, but a MOV writes what it copies, if that is a bool or its target has that format.
+// Otherwise it may mean the bits.
 Numbers numbersWritten(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 
 // Floats and integers, in any order.

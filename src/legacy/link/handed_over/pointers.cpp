@@ -24,16 +24,20 @@ bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) const {
     const uint32_t temp = source.number() + source.offset();
     if (source.isIndexed() || temp >= held_.size()) return true;
     const uint32_t read = sl::componentsRead(source.swizzle, sl::positionsRead(inst));
-    return held_[temp].addresses & read || read & ~held_[temp].numbers;
+    const Held& held = held_[temp];
+    // No address is a multiple of another one.
+    const uint32_t addresses = held.addresses | (inst.opcode == ztSL_MUL ? 0 : held.loaded);
+    return addresses & read || read & ~held.numbers;
 }
 
 void Pointers::trust(const Inst& inst, const Source& source) {
-    if (source.isTemp())
-        held_[source.number() + source.offset()].trusted |=
-            sl::componentsRead(source.swizzle, sl::positionsRead(inst));
+    if (!source.isTemp()) return;
+    Held& held = held_[source.number() + source.offset()];
+    held.trusted |=
+        sl::componentsRead(source.swizzle, sl::positionsRead(inst)) & ~uint32_t{held.loaded};
 }
 
-// What is loaded is none: it is a group with its atomic that makes one (see noteAddress()).
+// What is loaded is noted by itself.
 bool Pointers::mayBeAddress(const Inst& inst) {
     if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return false;
     if (sl::hasFlag(inst, sl::kImageAccess)) return true;
@@ -79,12 +83,14 @@ ztSTATUS Pointers::note(const Inst& inst) {
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         if (!use.isWritten()) continue;
         const bool isAddress = mayBeAddress(inst);
+        const bool isLoaded = inst.opcode == ztSL_LOAD && !sl::isFloat(inst.target.format);
         const uint32_t first = use.temp + use.offset;
         isLost_ |= isAddress && use.isIndexed;
         for (uint32_t temp = first; temp < std::min(first + use.count, held_.size()); ++temp) {
             Held& held = held_[temp];
             (isAddress ? held.addresses : held.numbers) |= use.components;
-            isLost_ |= (held.addresses & held.trusted) != 0;
+            if (isLoaded) held.loaded |= use.components;
+            isLost_ |= ((held.addresses | held.loaded) & held.trusted) != 0;
         }
     }
     return ztSTATUS_OK;
@@ -94,6 +100,7 @@ void Pointers::warn() const {
     for (const auto& [inst, temp, component] : accesses_) {
         const Held& held = held_[temp];
         if (isLost_ || held.addresses & component || !(held.numbers & component)) continue;
+        if (held.loaded & component && !sl::hasFlag(*inst, sl::kAtomic)) continue;
         TZC_WARN_ONCE(
             handed_, Doubt::kAccess,
             "%s in the %s shader takes temp %u for an address, and it has that of no block",

@@ -27,6 +27,9 @@ class Pointers {
     // always does.
     struct Held {
         uint8_t numbers, addresses, trusted;
+        // Numbers from memory, where addresses may lie too. Before an atomic a LOAD is more likely
+        // the half of a group that something has parted.
+        uint8_t loaded;
     };
     struct Access {
         const Inst* inst;

@@ -14,7 +14,10 @@ void warnWithoutPosition(const Stages& stages) {
     const auto isPosition = [](const ztOUTPUT* output) {
         return sl::isBuiltin(output, ztBUILTIN_POSITION);
     };
-    if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
+    // Transform feedback may be all that it is for.
+    if (!last || !stages[kFragment] || last->feedbackVaryingCount ||
+        outputsOf(last).find(isPosition))
+        return;
     TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND, "the %s stage has no output gl_Position",
              sl::stageName(last));
 }

@@ -12,7 +12,7 @@ namespace {
 // What must be written depends on the output:
 //
 //     a fragment's colour  any component, since the others of its target may be left as they are
-//     its depth            its component
+//     its depth            x, whatever its type
 //     a point size         its component
 //     a position           all four, if it has some. Of one that has none the link tells
 //
@@ -20,8 +20,8 @@ namespace {
 bool isMissing(const ztSHADER* shader, const ztOUTPUT* output, uint32_t writtenToTemp) {
     const uint32_t written = writtenToTemp & componentsOf(output);
     if (shader->type == ztSHADER_TYPE_FRAGMENT) {
-        const bool isTaken = !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR) ||
-                             sl::isBuiltin(output, ztBUILTIN_DEPTH);
+        if (sl::isBuiltin(output, ztBUILTIN_DEPTH)) return !(written & ztSL_ENABLE_X);
+        const bool isTaken = !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
         return isTaken && !written;
     }
     if (shader->type != ztSHADER_TYPE_VERTEX) return false;
@@ -57,7 +57,9 @@ void Temps::warnOfUnwrittenOutput() const {
         if (!isMissing(shader_, output, written)) continue;
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader never writes %sits output '%s'",
                  sl::stageName(shader_),
-                 written & componentsOf(output) ? "some components of " : "",
+                 !(written & componentsOf(output))        ? ""
+                 : sl::isBuiltin(output, ztBUILTIN_DEPTH) ? "x of "
+                                                          : "some components of ",
                  sl::shownName(output));
         return;
     }
@@ -159,8 +161,8 @@ void Temps::warnOfUnwrittenResult() const {
     for (const ztFUNCTION* routine : functionsOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
             const TempNotes* result = findReadResult(notes(), argument);
-            if (!result || !result->isResult || result->written ||
-                sl::isVisionFunction(shader_, routine))
+            if (!result || !result->isResult || !(result->read & result->needed) ||
+                result->written || sl::isVisionFunction(shader_, routine))
                 continue;
             const uint32_t temp = argument.temp;
             if (functionsOf(shader_).find(
@@ -180,9 +182,7 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
     for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
         const TempNotes& notes = notes_[temp];
         const bool isEarly = earlyReads.componentsIn(temp);
-        // Of a program of kernels one is left, and what the others did is gone.
-        const bool isOfKernels = shader_->type == ztSHADER_TYPE_CL;
-        const bool isUnwritten = (isOfKernels ? notes.inKernel : notes.read) & ~notes.written;
+        const bool isUnwritten = notes.read & notes.needed & ~notes.written;
         if (!isEarly && !isUnwritten) continue;
         const ztVARIABLE* variable = variablesOf(shader_).find(
             [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });

@@ -19,6 +19,15 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
     return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
 }
 
+bool isCopied(const Inst& inst, const sl::TempUse& read) {
+    return inst.opcode == ztSL_MOV && read.place == sl::Place::Source0;
+}
+
+bool areRead(const sl::TempUses& uses, uint32_t temp) {
+    return std::ranges::any_of(
+        uses, [&](const sl::TempUse& use) { return use.isRead() && use.temp == temp; });
+}
+
 }  // namespace
 
 // An access to a flat image reads two components, whatever its swizzle names.
@@ -60,7 +69,7 @@ void Temps::note(const Inst& inst, const sl::TempUses& uses) {
         }
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
             if (use.isRead()) noteRead(inst, use, notes_[temp]);
-            if (use.isWritten()) noteWrite(inst, use, notes_[temp]);
+            if (use.isWritten()) noteWrite(inst, uses, use, notes_[temp]);
         }
     }
 }
@@ -99,11 +108,15 @@ sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
 
 void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
     const uint32_t components = componentsTaken(shader_, inst, use);
-    if (isInKernel_) notes.inKernel |= neededBy(inst, use);
+    if (shader_->type != ztSHADER_TYPE_CL)
+        notes.needed |= isCopied(inst, use) ? 0 : components;
+    else if (isInKernel_)  // the others are gone, and so is what they did
+        notes.needed |= neededBy(inst, use);
     notes.read |= components;
     numbers_.noteRead(use.place, components, notes.numbers);
     const bool isTest = use.place == sl::Place::Source0 &&
-                        inst.source[1].kind == ztSL_KIND_CONSTANT && compares(inst);
+                        inst.source[1].kind == ztSL_KIND_CONSTANT &&
+                        (compares(inst) || inst.opcode == ztSL_XOR_BITWISE);
     const bool isVertex = use.place == sl::Place::Source1 && inst.opcode == ztSL_ATTR_LD;
     if (!isTest && !isVertex) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
@@ -111,9 +124,50 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     if (maker && isVertex) warnOfMissingVertex(handed_, inst, *maker);
 }
 
-void Temps::noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
-    notes.written |= componentsGiven(inst, use);
+void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
+                      TempNotes& notes) {
+    const uint32_t components = componentsGiven(inst, use);
+    const uint32_t again = notes.written & components & ~notes.writtenAgain;
+    if (again && !areRead(uses, use.temp)) notes.writtenAgain |= again;
+    notes.written |= components;
     numbers_.noteWrite(use, notes.numbers);
+}
+
+// Front ends copy a structure or a vector whole, also where a part of it has no value:
+//
+//     MOV  t3, a           s.a, and nothing writes s.b in t4
+//     MOV  t5, t3
+//     MOV  t6, t4          in vain, unless something reads t6
+//     MUL  t1, t5, 2.0
+//
+// So what is copied is needed if its copy is, and has no other value. It may be copied on, mostly
+// from a place before, or by a function behind.
+void Temps::needCopied() {
+    const auto isOnlyCopied = [](const TempNotes& notes) {
+        return notes.read & ~(notes.written | notes.needed);
+    };
+    if (shader_->type == ztSHADER_TYPE_CL || std::ranges::none_of(notes_, isOnlyCopied)) return;
+    for (const ztOUTPUT* output : outputsOf(shader_))
+        if (output->tempIndex < notes_.size()) notes_[output->tempIndex].needed = ztSL_ENABLE_XYZW;
+    for (const ztFUNCTION* function : functionsOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function))
+            if (!function->codeLength && argument.temp < notes_.size())
+                notes_[argument.temp].needed = ztSL_ENABLE_XYZW;
+    constexpr int kWalks = 2;
+    for (int walk = 0; walk < kWalks; ++walk)
+        for (uint32_t i = codeOf(shader_).size(); i-- > 0;)
+            if (shader_->code[i].opcode == ztSL_MOV) needSource(shader_->code[i]);
+}
+
+void Temps::needSource(const Inst& copy) {
+    const Source source = sl::sourceOf(copy, 0);
+    const sl::Target target = sl::targetOf(copy);
+    const uint32_t from = source.number() + source.offset(), to = target.number() + target.offset();
+    if (!source.isTemp() || source.isIndexed() || target.isIndexed() || from >= notes_.size() ||
+        to >= notes_.size())
+        return;
+    const uint32_t needed = notes_[to].needed & ~notes_[to].writtenAgain & copy.target.enable;
+    notes_[from].needed |= sl::componentsRead(source.swizzle, needed);
 }
 
 void Temps::noteResults(const Inst& call) {

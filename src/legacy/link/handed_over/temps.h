@@ -12,8 +12,9 @@ class EarlyReads;  // see early_reads.h
 // The notes on one temp. Masks are of components.
 struct TempNotes {
     uint8_t written, read;
-    uint8_t inKernel;  // that the body of the chosen kernel cannot do without
-    bool isResult;     // of a call
+    uint8_t writtenAgain;  // by a second instruction, which does not depend on what the first wrote
+    uint8_t needed;        // read by more than a copy, which may be in vain: see needCopied()
+    bool isResult;         // of a call
     NumberNotes numbers;
 };
 
@@ -33,6 +34,8 @@ class Temps {
 
     // Whether an index without an array may have written any temp, so that the notes say nothing.
     bool mayAllBeWritten() const { return mayAllBeWritten_; }
+    // Completes what the notes say is needed.
+    void needCopied();
     void warnOfUnwrittenOutput() const;
     void warnOfSwappedLength() const;
     void warnOfUnwrittenArgument() const;
@@ -49,7 +52,9 @@ class Temps {
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void warnOfSingleElement(const Inst& inst, uint32_t temp);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
-    void noteWrite(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
+    void noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
+                   TempNotes& notes);
+    void needSource(const Inst& copy);
     void noteResults(const Inst& call);
 
     HandedOver& handed_;

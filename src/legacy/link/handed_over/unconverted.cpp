@@ -118,14 +118,16 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
 void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker) {
     const uint32_t condition = test.target.condition, made = maker.target.condition;
     const Source number = sl::sourceOf(test, 1);
-    if (!compares(test) || (condition != ztSL_COND_EQ && condition != ztSL_COND_NE) ||
-        !number.isConstant() || number.longBits() != 1 || maker.opcode != ztSL_CMP || !made ||
-        made >= ztSL_COND_NZ || sl::isFloat(maker.target.format) || !chipHas(TZC_HW_INTEGER))
+    const bool negates = test.opcode == ztSL_XOR_BITWISE && test.source[0].format == ztSL_BOOL;
+    const bool isTest = compares(test) && (condition == ztSL_COND_EQ || condition == ztSL_COND_NE);
+    if ((!negates && !isTest) || !number.isConstant() || number.longBits() != 1 ||
+        maker.opcode != ztSL_CMP || !made || made >= ztSL_COND_NZ ||
+        sl::isFloat(maker.target.format) || !chipHas(TZC_HW_INTEGER))
         return;
     TZC_WARN_ONCE(handed, Doubt::kOddConstant,
-                  "%s in the %s shader compares the result of CMP with 1, and true is -1 there: "
-                  "SET gives 1",
-                  nameOf(test), sl::stageName(handed.shader));
+                  "%s in the %s shader %s, and true is -1 there: SET gives 1", nameOf(test),
+                  sl::stageName(handed.shader),
+                  negates ? "negates the result of CMP by 1" : "compares the result of CMP with 1");
 }
 
 // The entry part of a kernel hands the arguments to the body as they are. A chip that runs kernels
