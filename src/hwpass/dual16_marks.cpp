@@ -133,6 +133,7 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     const bool testsTopBit =
         inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
     if (testsTopBit) return readMaskAsSigned(inst, outChanged);
+    inst->threadMode = NUR_THREAD_BOTH_DEFAULT;  // fitToDual16() marks it anew, if it still must
     const uint32_t precision = isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM;
     const auto picked = sourcesOf(inst).subspan(inst->opcode == NUR_OP_SELECT ? 1 : 2);
     // Immediates come last: once the others are copied, both threads may run at once, and then an

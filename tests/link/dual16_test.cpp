@@ -207,7 +207,8 @@ TEST(Dual16Programs, PickNumbersOfAnyTypeForNarrowResults) {
             for (const auto& [result, numbers] : std::map<std::string, std::string>{
                      {"float", "7.0, 5.0"}, {"int", "7, 5"}, {"uint", "7u, 5u"}}) {
                 for (const std::string& code :
-                     {std::string("SET.gt r, t, s"), "CSELECT.nz r, t, " + numbers}) {
+                     {std::string("SET.gt r, t, s"), "CSELECT.nz r, t, " + numbers,
+                      "CSELECT.nz r, t, wide, " + numbers.substr(0, numbers.find(','))}) {
                     CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
                     setChipFeature(setup.chip, TZC_HW_DUAL16, true);
                     const LinkedProgram program(
@@ -217,8 +218,10 @@ TEST(Dual16Programs, PickNumbersOfAnyTypeForNarrowResults) {
                          stageText("ES32:fragment",
                                    "vec2 in mp v;\nfloat out mp layout(location=0) color;\n" +
                                        compared + " global" + precision + "t;\n" + compared +
-                                       " global" + precision + "s;\n" + result + " global lp r;\n",
-                                   "CONVERT t, v.x\nCONVERT s, v.y\nADD t, t, t\nADD s, s, s\n" +
+                                       " global" + precision + "s;\n" + result + " global lp r;\n" +
+                                       result + " global hp wide;\n",
+                                   "CONVERT t, v.x\nCONVERT s, v.y\nADD t, t, t\nADD s, s, s\n"
+                                   "CONVERT wide, v.y\nADD wide, wide, wide\n" +
                                        code + "\nADD r, r, r\nCONVERT color, r\n")},
                         setup);
                     EXPECT_EQ(program.complaint + program.difference(), "")

@@ -110,7 +110,7 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
         index->kind == NUR_SYM_VIRREG ? nullptr : typeInsideArrays(shaderOf(symbol), index->typeId);
     if (type && typeInfo(type->typeId).flags & NUR_BUILTIN_FLOAT)
         return refuseIndex(inst, symbol, " that is no integer");
-    if (operand->indexMode > std::max(1u, typeInfo(index->typeId).channels))
+    if (operand->indexMode > std::max(1u, typeInfo(type ? type->typeId : index->typeId).channels))
         return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");
     // A vector of 8 components has two registers, which an index counts like those of a matrix.
     const bool hasSeveral = isArray(symbol) || builtinType(symbol->typeId).regCount > 1;

@@ -164,9 +164,11 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
 }
 
 // A comparison gives one number. Whoever writes four may want a gather, which a component makes.
+// But for a cube array the value to compare with always comes so.
 void warnOfNoGather(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     if (modifiers->texldFlags != NUR_TEXLDFLAG_GATHER || modifiers->texld[NUR_TEXLD_GATHER_COMP] ||
-        inst->dest->swizzle != NUR_ENABLE_XYZW)
+        inst->dest->swizzle != NUR_ENABLE_XYZW ||
+        typeInfo(inst->src[0]).typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW)
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage writes one comparison to four components: to gather, it needs a "

@@ -89,8 +89,13 @@ void EarlyReads::noteArguments(const Inst& call) {
         Notes& notes = notes_[argument.temp];
         if (argument.qualifier != ztARGUMENT_IN)
             noteWrite(call, argument.enable, notes);
-        else if (argument.enable & ~notes.inTime && !notes.read)
-            noteRead(call, argument.enable & firstRead(callee, argument.temp), notes);
+        else if (argument.enable & ~notes.inTime && !notes.read) {
+            if (notes.callee != callee) {
+                notes.callee = callee;
+                notes.neededByCallee = firstRead(callee, argument.temp);
+            }
+            noteRead(call, argument.enable & notes.neededByCallee, notes);
+        }
     }
 }
 
@@ -112,7 +117,8 @@ static bool writesOutput(const ztSHADER* shader, const Inst& inst) {
 }
 
 // Only the first read of what is unwritten counts.
-void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) const {
+void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) {
+    constexpr uint32_t kMostStretches = 64;  // each goes over the code of a function
     const uint8_t unwritten = components & ~notes.inTime;
     if (!unwritten || notes.read) return;
     // A copy may be in vain, such as that of a variable that a function will only write.
@@ -120,7 +126,7 @@ void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) c
     const uint32_t index = indexOf(shader_, inst);
     notes.read = unwritten;
     notes.start = index;
-    notes.end = endOfStretch(index);
+    notes.end = ++stretchCount_ > kMostStretches ? 0 : endOfStretch(index);
 }
 
 // What a function writes is late, too, if all its CALLs are in the stretch.

@@ -39,9 +39,11 @@ class EarlyReads {
   private:
     // Masks are of components.
     struct Notes {
-        uint8_t read;          // by the first reader that found them unwritten; 0 for none so far
-        uint8_t inTime, late;  // written so
-        uint32_t start, end;   // the stretch of that reader
+        uint8_t read;            // by the first reader that found them unwritten; 0 for none so far
+        uint8_t inTime, late;    // written so
+        uint8_t neededByCallee;  // what firstRead() says of `callee`, which was asked last
+        uint32_t start, end;     // the stretch of that reader; no end if nobody knows it
+        const ztFUNCTION* callee;
     };
     // The code of a function, or of main between two functions.
     struct Body {
@@ -58,13 +60,14 @@ class EarlyReads {
     void noteTemps(const Inst& inst, const sl::TempUses& uses);
     void noteArguments(const Inst& call);
     uint32_t firstRead(const ztFUNCTION* function, uint32_t temp) const;
-    void noteRead(const Inst& inst, uint32_t components, Notes& notes) const;
+    void noteRead(const Inst& inst, uint32_t components, Notes& notes);
     void noteWrite(const Inst& inst, uint32_t components, Notes& notes) const;
     uint32_t endOfStretch(uint32_t index) const;
 
     const ztSHADER* shader_;
     sl::Scratch<Notes> notes_;  // by temp
     sl::Scratch<Call> calls_;
+    uint32_t stretchCount_ = 0;
     Body body_ = {};  // around the instruction
     // From the first CALL of the function around it up to behind the last. Empty in main.
     uint32_t firstCall_ = 0, callsEnd_ = 0;

@@ -172,10 +172,10 @@ Numbers numbersOfTexel(const Inst& load, const ztUNIFORM* texture) {
     return isTexel ? numbersOfFormat(ztTYPE_GetFormat(texture->type)) : Numbers::kAny;
 }
 
-// Its bits are never meant for a float.
+// Its bits are never meant for a float. But a temp of that format may hold 1.0.
 static bool movesBool(const ztSHADER* shader, const Inst& inst) {
     const Source source = sl::sourceOf(inst, 0);
-    if (inst.opcode != ztSL_MOV || source.isConstant()) return false;
+    if (inst.opcode != ztSL_MOV || source.isConstant() || source.isTemp()) return false;
     const auto isBool = [](const auto* record) {
         return record && sl::typeInfoOf(record).category == ztCATEGORY_BOOL;
     };
