@@ -5,6 +5,7 @@
 //
 // What an instruction takes and gives is answered by numbers.h; temps.cpp notes it for each temp.
 #include "legacy/link/handed_over/temps.h"
+#include "support/numeric.h"
 
 namespace tzc::tree {
 
@@ -55,6 +56,12 @@ static void warnOfOddBool(HandedOver& handed, const Inst& inst, const Source& so
                   nameOf(inst), sl::stageName(handed.shader), source.bits());
 }
 
+// As in uintBitsToFloat(0x7f800000u), which is infinity. No float has the bits of a small integer.
+static bool makesFloatOfBits(const Inst& inst, const Source& source) {
+    return inst.opcode == ztSL_MOV && source.isConstant() &&
+           !isSmallIntegerInFloat(source.bits()) && !isSmallIntegerInFloat(0 - source.bits());
+}
+
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     warnOfOddBool(handed, inst, sl::sourceOf(inst, which));
     // The place in an image. Only a kernel may give it in floats, for a sampler.
@@ -71,6 +78,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         numbersHeld(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
+    if (!isFloat && makesFloatOfBits(inst, sl::sourceOf(inst, which))) return;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
         sl::stageName(handed.shader), isFloat ? "a float for an integer" : "an integer for a float",
