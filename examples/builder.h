@@ -79,7 +79,8 @@ static inline NUR_Symbol* addBlock(NUR_Shader* shader, uint32_t kind, const char
     NUR_Symbol* block = addSymbol(shader, kind, name, structId, 0,
                                   NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED |
                                       NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_UNIFLAG_USED);
-    nurSymbolSetLayout(block, kind == NUR_SYM_UBO ? NUR_LAYOUT_STD140 : NUR_LAYOUT_STD430);
+    const uint32_t isPacked = kind == NUR_SYM_BUFFER || flags & NUR_BLOCK_PUSH_CONSTANT;
+    nurSymbolSetLayout(block, isPacked ? NUR_LAYOUT_STD430 : NUR_LAYOUT_STD140);
     nurSymbolSetBlockFlag(block, flags);
     check(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), name);
     return block;

@@ -31,7 +31,7 @@ typedef enum NUR_Opcode {
     NUR_OP_PACK = 13,
     NUR_OP_MOV_LONG = 14, /* 64 bits, a the low half and b the high one */
     NUR_OP_COPY = 15,     /* as many bytes of a as b says, in whole registers */
-    NUR_OP_CONVERT = 16,  /* a as another type */
+    NUR_OP_CONVERT = 16,  /* a as another type; a bool is false only for 0 */
     NUR_OP_CONV0 = 17,
     NUR_OP_CONV = 18,     /* CONVERT as the chip has it: b is its number of a's type */
     NUR_OP_I2I = 19,      /* the same between integers, by the type that comes out */

@@ -64,6 +64,20 @@ void warnOfLostResult(const NUR_Inst* inst) {
              nameOf(inst->dest->symbol));
 }
 
+// A bool is 1 or 0, whatever the number was.
+TZC_ERR compareForBool(NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_CONVERT || !(typeInfo(inst->dest).flags & NUR_BUILTIN_BOOL))
+        return TZC_OK;
+    const uint32_t typeId = typeInfo(inst->src[0]).componentTypeId;
+    if (typeId != NUR_TYPE_FLOAT && typeId != NUR_TYPE_INT && typeId != NUR_TYPE_UINT)
+        return TZC_OK;
+    Emitter code = Emitter::before(inst);
+    const Value zero = typeId == NUR_TYPE_FLOAT ? Value(0.0f) : Value(0);
+    code.into(inst->dest).op(NUR_OP_SET, {inst->src[0], zero}, NUR_COND_NE);
+    TZC_TRY(code.finish());
+    return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
+}
+
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     bool hasLost = false;
@@ -82,6 +96,7 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         if (inst->opcode == NUR_OP_BARRIER)
             function->shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
+        TZC_TRY(compareForBool(inst));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
         TZC_TRY(expandArguments(inst));

@@ -235,11 +235,21 @@ void EvalRun::convert() {
     const NUR_Operand* dest = inst_->dest;
     const EvalShape shape = shapeOf(dest);
     const Numbers from = numbers(inst_->src[0]);
+    // What a front end makes a bool of is 1 or 0 then. Behind that, CONVERT leaves any number.
+    const bool comparesWithZero = functionOf(inst_)->shader->level == NUR_LEVEL_HIGH &&
+                                  typeInfo(dest->typeId).flags & NUR_BUILTIN_BOOL &&
+                                  !(typeInfo(inst_->src[0]->typeId).flags & NUR_BUILTIN_BOOL);
     const uint32_t rounding = inst_->opcode == NUR_OP_F2IRND ? NUR_ROUND_RTE + 0u : dest->rounding;
     computeEach([&](uint32_t i, uint32_t ordinal) {
         const bool isInStep = from.shape.lanes == 1 && shape.lanes == 1;
         if (shape.lanes > 1 && ordinal >= shape.count) return EvalNumber{0, true};
         const EvalNumber value = from[isInStep ? i : ordinal];
+        if (comparesWithZero) {
+            const EvalFormat& format = from.shape.format;
+            const bool isTrue =
+                format.isFloat() ? format.toFloat(value.bits) != 0 : value.bits != 0;
+            return EvalNumber{isTrue, value.isDefined};
+        }
         const auto bits =
             evalConvert(value.bits, from.shape.format, shape.format, rounding, dest->modifier);
         if (!bits) throw EvalError{"a conversion that is not known"};
