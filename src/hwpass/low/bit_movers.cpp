@@ -8,7 +8,8 @@ namespace {
 bool isBitwise(const NUR_Inst* inst) {
     return inst->opcode >= NUR_OP_AND_BITWISE && inst->opcode <= NUR_OP_NOT_BITWISE;
 }
-// Such a selection has a mask as source 0.
+// Such a selection has a mask as source 0. A mask of 16 bits that is widened as an unsigned number
+// becomes 0x0000ffff, and has lost its top bit.
 bool testsTopBit(const NUR_Inst* inst) {
     return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
 }
@@ -17,27 +18,6 @@ bool isInteger(const NUR_Operand* operand) {
 }
 
 }  // namespace
-
-// ---- what needs 32 bits
-
-bool BitMovers::sourceNeeds32(const NUR_Inst* inst, uint32_t index) const {
-    const uint32_t opcode = inst->opcode;
-    if (isGather(opcode)) return true;
-    if (nurOpcodeIsTextureSample(opcode)) return index == 0 && isSamplerChosen_;
-    if (opcode == NUR_OP_CSELECT) return need32_ && (index == 0 || !testsTopBit(inst));
-    return need32_ && isBitwise(inst);
-}
-
-bool BitMovers::resultNeeds32(const NUR_Inst* inst) const {
-    const uint32_t opcode = inst->opcode;
-    return need32_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
-                       (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
-}
-
-bool BitMovers::givesWideIntegers(const NUR_Inst* inst) const {
-    return nurOpcodeIsTextureSample(inst->opcode) && isInteger(inst->dest) &&
-           !isHighp(inst->dest) && !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2);
-}
 
 // ---- what begins it
 
@@ -73,9 +53,10 @@ static bool hasWideBits(const NUR_Operand* source) {
 //     ADD f, float i, 1           // wrong: it was a float, and its upper half is lost
 //
 // So where a selection meets 32 bits, source 0, the result and all that read the result must be of
-// one kind. Else it needs 32 bits for all its values, and there is nothing to cut or widen.
+// one kind. Else it needs 32 bits for all its values, and there is nothing to cut or widen. With f
+// in place of the j that is tested, the second line would be the wrong one.
 TZC_ERR BitMovers::noteSelection(NUR_Inst* inst) {
-    if (testsTopBit(inst)) {  // goes by the type of what it picks, but needs a mask of that width
+    if (testsTopBit(inst)) {  // goes by the type of what it picks; its mask must be as wide
         need32_ |= isHighp(inst->dest) && !isHighp(inst->src[0]);
         return TZC_OK;
     }
@@ -91,7 +72,8 @@ TZC_ERR BitMovers::noteSelection(NUR_Inst* inst) {
     });
 }
 
-// Finds out whether the sampler of a texture read comes out of an array.
+// Finds out whether the sampler of a texture read comes out of an array. Then it lies in a
+// register, with 32 bits.
 TZC_ERR BitMovers::noteSampler(const NUR_Inst* inst) {
     const NUR_Operand* sampler = inst->src[0];
     isSamplerChosen_ = false;
@@ -103,6 +85,28 @@ TZC_ERR BitMovers::noteSampler(const NUR_Inst* inst) {
     }
     need32_ |= isSamplerChosen_;
     return TZC_OK;
+}
+
+// ---- what needs 32 bits, once something has begun it
+
+bool BitMovers::sourceNeeds32(const NUR_Inst* inst, uint32_t index) const {
+    const uint32_t opcode = inst->opcode;
+    if (isGather(opcode)) return true;
+    if (nurOpcodeIsTextureSample(opcode)) return index == 0 && isSamplerChosen_;
+    // By the top bit, only the mask.
+    if (opcode == NUR_OP_CSELECT) return need32_ && (index == 0 || !testsTopBit(inst));
+    return need32_ && isBitwise(inst);
+}
+
+bool BitMovers::resultNeeds32(const NUR_Inst* inst) const {
+    const uint32_t opcode = inst->opcode;
+    return need32_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
+                       (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
+}
+
+bool BitMovers::givesWideIntegers(const NUR_Inst* inst) const {
+    return nurOpcodeIsTextureSample(inst->opcode) && isInteger(inst->dest) &&
+           !isHighp(inst->dest) && !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2);
 }
 
 }  // namespace tzc
