@@ -698,6 +698,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV i2.x, 0\n MOV t1, a\n again:\n ADD i2.x, i2.x, 1\n JMP.GE end, i2.x, 4\n"
          "JMP.EQ again, i2.x, 2\n ADD t1, t1, a\n JMP again\n end:",
          ""},
+        {"MOV t1, a\n JMP.NZ end, a.x, 1.0\n MOV t1, u.xyyy\n end:",
+         "JMP .* has two sources, and its condition tests the first against 0"},
+        {"MOV t1, a\n JMP.NZ end, a.x, 0.0\n MOV t1, u.xyyy\n end:", ""},
         // What is left at once, and a jump back that closes no loop.
         {"MOV t2, a\n MOV t1, a\n again:\n JMP.L end, t2.x, 0.5\n MOV t1, u.xyyy\n"
          "JMP.Z again, 1\n end:",
@@ -711,6 +714,14 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyxy", ""},
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyzx", "reads a component of temp 2, to which"},
         {"MOV t7, t5\n MOV t8, t7\n ADD t8, t8, a\n MOV t1, t8", "reads temp 5, to which nothing"},
+        // So is a sum of vectors that nobody reads whole.
+        {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MUL t3, a, t3\n MOV t1, t3.xyxy", ""},
+        {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MUL t3, a, t3\n MOV t1, t3.xyzx",
+         "reads a component of temp 2, to which"},
+        {"ADD t3, t2, 1.0\n MOV t1, a", "reads temp 2, to which nothing"},
+        {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MOV t2, a\n ADD t1, t2, t3.xyxy", ""},
+        {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MOV t2, a\n ADD t1, t2, t3.xyzx",
+         "reads temp 2 before it is written"},
         {"function f(out t5, out t6) {\n MOV t5, a\n RET\n }\n CALL f\n MOV t7, t5\n"
          "MOV t8, t6\n MOV t1, t7",
          ""},

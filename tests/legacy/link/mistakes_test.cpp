@@ -1228,6 +1228,22 @@ TEST(LegacyMistakes, StructuresInABlockLieApart) {
     }
 }
 
+TEST(LegacyMistakes, AUniformOfANurTypeIsNamed) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const bool isKnown = level != ztNURCG_FULL_LINKER;
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n uniform fixed2 v\n"
+             "MUL t1, a, v.xyxy"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags) == ztSTATUS_OK, isKnown);
+        EXPECT_EQ(
+            hepTestTakeConsole().find("reads 'v', whose ztTYPE 20 is fixed2") == std::string::npos,
+            isKnown);
+    }
+}
+
 TEST(LegacyMistakes, SharedVariablesNeedNoOffset) {
     useChip("full");
     for (const auto& [members, reason] :

@@ -35,6 +35,7 @@ class EarlyReads {
         const Notes& notes = notes_[temp];
         return notes.read & notes.late & ~notes.inTime;
     }
+    const Inst& readerOf(uint32_t temp) const { return shader_->code[notes_[temp].start]; }
 
   private:
     // Masks are of components.

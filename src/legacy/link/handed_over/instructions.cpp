@@ -152,6 +152,15 @@ void warnOfCondition(HandedOver& handed, const Inst& inst) {
             TZC_WARN_ONCE(handed, Doubt::kNoCondition,
                           "%s in the %s shader has sources, and no condition to test them with",
                           nameOf(inst), sl::stageName(handed.shader));
+        // Of a SET or CMP checkGroups() tells.
+        const Source second = sl::sourceOf(inst, 1);
+        if (inst.target.condition >= ztSL_COND_NZ && second.kind != ztSL_KIND_NONE &&
+            !(second.isConstant() && !second.longBits()) && inst.opcode != ztSL_SET &&
+            inst.opcode != ztSL_CMP)
+            TZC_WARN_ONCE(handed, Doubt::kSpareSource,
+                          "%s in the %s shader has two sources, and its condition tests the first "
+                          "against 0",
+                          nameOf(inst), sl::stageName(handed.shader));
         return;
     }
     // A CALL or RET with one is refused, or means it to the legacy generator.

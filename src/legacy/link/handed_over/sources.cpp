@@ -176,6 +176,14 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
                           "%s in the %s shader reads the uniform '%s', whose arrayLength is %d",
                           nameOf(inst), sl::stageName(shader), uniform->name, uniform->arrayLength);
     TZC_TRY(checkRegister(shader, inst, source, uniform));
+    // The older generator takes them for floats.
+    if (sl::typeInfoOf(uniform).category == ztCATEGORY_FIXED && computes(inst) &&
+        linkLevel() == ztNURCG_FULL_LINKER)
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader reads '%s', whose ztTYPE %u is %s, which no instruction "
+                      "takes: a NUR_TYPE has other numbers",
+                      nameOf(inst), sl::stageName(shader), uniform->name, uniform->type,
+                      sl::typeInfoOf(uniform).name);
     const bool isSampler = sl::isSampler(uniform);
     if (isSampler) TZC_TRY(checkSampler(shader, inst, which, uniform));
     TZC_TRY(checkImage(handed, inst, which, uniform));

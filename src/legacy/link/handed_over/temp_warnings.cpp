@@ -181,7 +181,8 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
                  sl::stageName(shader_), readBehind_);
     for (uint32_t temp = 0; temp < notes_.size(); ++temp) {
         const TempNotes& notes = notes_[temp];
-        const bool isEarly = earlyReads.componentsIn(temp);
+        const uint32_t early = earlyReads.componentsIn(temp);
+        const bool isEarly = early && early & readOnFrom(temp, earlyReads.readerOf(temp));
         const bool isUnwritten = notes.read & notes.needed & ~notes.written;
         if (!isEarly && !isUnwritten) continue;
         const ztVARIABLE* variable = variablesOf(shader_).find(

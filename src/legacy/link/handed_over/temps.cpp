@@ -19,8 +19,16 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
     return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
 }
 
-bool isCopied(const Inst& inst, const sl::TempUse& read) {
-    return inst.opcode == ztSL_MOV && read.place == sl::Place::Source0;
+// Whether the instruction gives each component of a temp by that component of its sources alone, so
+// that these are needed only if the result is.
+bool passesOn(const Inst& inst) {
+    if (inst.opcode == ztSL_MOV) return true;
+    return sl::hasFlag(inst, sl::kPerComponent) && sl::roleOf(inst) == sl::Role::Written &&
+           !inst.target.packedCount && !inst.source[0].packedCount && !inst.source[1].packedCount;
+}
+
+bool isPassedOn(const Inst& inst, const sl::TempUse& read) {
+    return (read.place == sl::Place::Source0 || read.place == sl::Place::Source1) && passesOn(inst);
 }
 
 bool areRead(const sl::TempUses& uses, uint32_t temp) {
@@ -109,7 +117,7 @@ sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
 void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
     const uint32_t components = componentsTaken(shader_, inst, use);
     if (shader_->type != ztSHADER_TYPE_CL)
-        notes.needed |= isCopied(inst, use) ? 0 : components;
+        notes.needed |= isPassedOn(inst, use) ? 0 : components;
     else if (isInKernel_)  // the others are gone, and so is what they did
         notes.needed |= neededBy(inst, use);
     notes.read |= components;
@@ -141,12 +149,13 @@ void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::Temp
 //     MUL  t1, t5, 2.0
 //
 // So what is copied is needed if its copy is, and has no other value. It may be copied on, mostly
-// from a place before, or by a function behind.
+// from a place before, or by a function behind. A sum of vectors, of which some components have no
+// value, is alike. But a temp that has none at all is always missing to a sum.
 void Temps::needCopied() {
-    const auto isOnlyCopied = [](const TempNotes& notes) {
+    const auto isOnlyPassedOn = [](const TempNotes& notes) {
         return notes.read & ~(notes.written | notes.needed);
     };
-    if (shader_->type == ztSHADER_TYPE_CL || std::ranges::none_of(notes_, isOnlyCopied)) return;
+    if (shader_->type == ztSHADER_TYPE_CL || std::ranges::none_of(notes_, isOnlyPassedOn)) return;
     for (const ztOUTPUT* output : outputsOf(shader_))
         if (output->tempIndex < notes_.size()) notes_[output->tempIndex].needed = ztSL_ENABLE_XYZW;
     for (const ztFUNCTION* function : functionsOf(shader_))
@@ -156,18 +165,42 @@ void Temps::needCopied() {
     constexpr int kWalks = 2;
     for (int walk = 0; walk < kWalks; ++walk)
         for (uint32_t i = codeOf(shader_).size(); i-- > 0;)
-            if (shader_->code[i].opcode == ztSL_MOV) needSource(shader_->code[i]);
+            for (const uint32_t which : {0, 1})
+                if (passesOn(shader_->code[i])) needSource(shader_->code[i], which);
 }
 
-void Temps::needSource(const Inst& copy) {
-    const Source source = sl::sourceOf(copy, 0);
-    const sl::Target target = sl::targetOf(copy);
-    const uint32_t from = source.number() + source.offset(), to = target.number() + target.offset();
-    if (!source.isTemp() || source.isIndexed() || target.isIndexed() || from >= notes_.size() ||
-        to >= notes_.size())
-        return;
-    const uint32_t needed = notes_[to].needed & ~notes_[to].writtenAgain & copy.target.enable;
-    notes_[from].needed |= sl::componentsRead(source.swizzle, needed);
+// The components of its target that something needs from this instruction.
+uint32_t Temps::neededOf(const Inst& inst) const {
+    const sl::Target target = sl::targetOf(inst);
+    const uint32_t temp = target.number() + target.offset();
+    if (target.isIndexed() || temp >= notes_.size()) return 0;
+    return notes_[temp].needed & ~notes_[temp].writtenAgain & inst.target.enable;
+}
+
+void Temps::needSource(const Inst& inst, uint32_t which) {
+    const Source source = sl::sourceOf(inst, which);
+    const uint32_t temp = source.number() + source.offset();
+    if (!source.isTemp() || source.isIndexed() || temp >= notes_.size()) return;
+    const bool isMissing = inst.opcode != ztSL_MOV && !notes_[temp].written;
+    notes_[temp].needed |=
+        sl::componentsRead(source.swizzle, isMissing ? inst.target.enable : neededOf(inst));
+}
+
+// The components of the temp that count for the instruction: all, or those that it passes on to
+// where something reads them.
+uint32_t Temps::readOnFrom(uint32_t temp, const Inst& reader) const {
+    const sl::Target target = sl::targetOf(reader);
+    const uint32_t to = target.number() + target.offset();
+    const auto isThere = [&](const ztOUTPUT* output) { return output->tempIndex == to; };
+    if (!passesOn(reader) || target.isIndexed() || to >= notes_.size() ||
+        outputsOf(shader_).find(isThere))
+        return ztSL_ENABLE_XYZW;
+    uint32_t components = 0;
+    for (const Source& source : {sl::sourceOf(reader, 0), sl::sourceOf(reader, 1)})
+        if (source.isTemp() && source.number() + source.offset() == temp)
+            components |=
+                sl::componentsRead(source.swizzle, notes_[to].read & reader.target.enable);
+    return components;
 }
 
 void Temps::noteResults(const Inst& call) {

@@ -13,8 +13,8 @@ class EarlyReads;  // see early_reads.h
 struct TempNotes {
     uint8_t written, read;
     uint8_t writtenAgain;  // by a second instruction, which does not depend on what the first wrote
-    uint8_t needed;        // read by more than a copy, which may be in vain: see needCopied()
-    bool isResult;         // of a call
+    uint8_t needed;  // read by more than a copy or sum, which may be in vain: see needCopied()
+    bool isResult;   // of a call
     NumberNotes numbers;
 };
 
@@ -54,7 +54,9 @@ class Temps {
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
     void noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
                    TempNotes& notes);
-    void needSource(const Inst& copy);
+    uint32_t neededOf(const Inst& inst) const;
+    void needSource(const Inst& inst, uint32_t which);
+    uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
     void noteResults(const Inst& call);
 
     HandedOver& handed_;
