@@ -52,7 +52,9 @@ typedef enum TZC_HW_IO_LINK_FLAG {
 
 typedef struct TZC_HW_IO_LINK {
     uint16_t flags; /* TZC_HW_IO_LINK_FLAG */
-    uint32_t slot;  /* number between two stages, 0xffffffff when not linked */
+    /* Where outputs and the inputs of the first stage lie; 0xffffffff for none. The inputs of a
+     * later stage never have one: theirs is that of the output with the same index before them. */
+    uint32_t slot;
 } TZC_HW_IO_LINK;
 
 #define TZC_HW_IO_LINK_COUNT 36

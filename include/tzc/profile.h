@@ -446,7 +446,7 @@ typedef struct TZC_SHADER_EXECUTABLE_PROFILE {
     uint32_t shVersion; /* client << 24 | stage << 16 | language major << 8 | language minor */
     TZC_MC_INST* machineCode; /* NULL: the record holds no stage */
     uint32_t instCount;
-    uint32_t endPC; /* the last instruction of the main function */
+    uint32_t endPC; /* the last instruction of the main function; behind it lie the others */
     uint32_t tempRegCount;
     TZC_EXE_HINTS exeHints;
     TZC_IO_MAPPING inputMapping;

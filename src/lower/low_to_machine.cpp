@@ -50,6 +50,8 @@ const char* beyondTheChip(const NUR_Inst* inst) {
         return "vectors of several registers";
     const bool isTextureRead = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
     if (!isTextureRead || !inst->src[2]->texldFlags) return nullptr;
+    if (inst->opcode == NUR_OP_TEXLD_U && inst->src[2]->texldFlags & NUR_TEXLDFLAG_FETCH_MS)
+        return "the number of a sample, which TEXLD takes";
     constexpr uint32_t kBoth = NUR_TEXLDFLAG_BIAS | NUR_TEXLDFLAG_LOD;
     return (inst->src[2]->texldFlags & kBoth) == kBoth
                ? "both a bias and a level, which exclude each other"

@@ -768,6 +768,9 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD v, plane, v.xy, [gather_comp, 1]", ""},
         {"TEXLD v, plane, v.xy, [bias, 1.0] [lod, 1.0]",
          "TEXLD .* both a bias and a level, which exclude each other"},
+        {"TEXLD v, samples, ivec2 pair, [fetchms, 1]", ""},
+        {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
+         "TEXLD_U .* the number of a sample, which TEXLD takes"},
         {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
         {"TEXLD v, cube, v.xyz, [gather_comp, 1]", ""},
         {"TEXLD v, cube, v.xyz, [offset, ivec3(1, 1, 1)]", "TEXLD .* an offset for a samplerCube"},
@@ -790,6 +793,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
             sampler2D uniform layout(set=0 binding=3) plane;
             sampler3D uniform layout(set=0 binding=4) space;
             samplerCube uniform layout(set=0 binding=5) cube;
+            sampler_2d_ms uniform layout(set=0 binding=6) samples;
             mat4 global turn;
             vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
             vec4 global v; uvec2 global pair; int global i; uint global u;
@@ -1570,6 +1574,9 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV i, 0\n ATOMMAX i, b, i, 7u", ""},
         {"MOV i, 0\n ATOMMAX i, b, i, 4294967295u", "ATOMMAX .* compares as int, .* type uint"},
         {"MOV mat4 poses[4], 0.0", ""},
+        {"MOV mat4 poses[4], 0.0\n MUL vec2 v.xy, mat4 poses[4], v", ""},
+        {"MOV mat4 poses[4], 0.0\n MUL pair, mat4 poses[4], v",
+         "MUL .* fewer components than the 4 of a mat4 and a vec4"},
         {"MOV mat4 poses[1], 0.0", "MOV .* index 1 for 'poses', which counts registers"},
         {"LOAD v, b, 0", ""},
         {"LOAD v, b, 4", "LOAD .* reaches to byte 20 of 'b', which has 16"},
@@ -1586,6 +1593,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"SET.lt truth, v.x, 0.5\n CONVERT v.x, truth", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CONVERT v.x, truth", "CONVERT .* COMPARE gives -1"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 0, 1.0", ""},
+        {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 2.0, 1.0", "CMOV .* its second source"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.eq v, truth, true, 1.0", "CMOV .* COMPARE gives -1"},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
@@ -1644,6 +1652,13 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
               next),
          ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n"), endless},
+        // Each step adds 0, so nothing but the test is left when it is looked at.
+        {"MOV sum, 0.0\n MOV total, 0\n" + from("ADD total, total, i\n") +
+             "\n CONVERT sum.x, total",
+         endless},
+        {"MOV sum, 0.0\n MOV total, 0\n" + from("ADD total, total, i\n" + next) +
+             "\n CONVERT sum.x, total",
+         ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n CONVERT i, v.x\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n KILL.lt sum.x, 0.0\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n JMPC.gt out, sum.x, 9.0\n"), ""},
@@ -1661,7 +1676,7 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
             struct S buffer layout(std430 set=0 binding=3) b;
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
-            vec4 global v; vec4 global sum; int global i; int global n;
+            vec4 global v; vec4 global sum; int global i; int global n; int global total;
             function @main(void)() {
                 MOV v, given
                 CONVERT n, given.x
@@ -1727,6 +1742,11 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
         {"MUL i, gl_LocalInvocationID.x, 4u\n STORE n, s, i, 7u", ""},
         {"MUL i, gl_LocalInvocationID.x, 16u\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
         {"LSHIFT i, gl_LocalInvocationID.x, 4\n STORE n, s, i, 7u", "to byte 116 of .* has 32"},
+        {"MUL i, gl_LocalInvocationID.x, 4u\n ADD i, i, 4u\n STORE n, s, i, 7u",
+         "to byte 36 of .* has 32"},
+        {"MUL i, gl_LocalInvocationID.x, 4u\n ADD i, i, 0u\n STORE uvec2 pair, s, i, 7u",
+         "to byte 36 of .* has 32"},
+        {"MUL i, gl_LocalInvocationID.x, 4u\n ADD i, i, -4\n STORE n, s, i, 7u", ""},
         {"MUL i, gl_LocalInvocationID.y, 16u\n STORE n, s, i, 7u", ""},
         {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.y, 7u", ""},
         {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.x, 7u",

@@ -532,6 +532,15 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          nullptr},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
+        // Of a result by components, those count that somebody reads.
+        {{vertexText(), fragmentText("vec4 global k; vec4 global twice;",
+                                     "MOV k.xy, 0.5\nMUL twice, k, 2.0\nADD twice, twice, k\n"
+                                     "MOV color, twice.xyxy")},
+         nullptr},
+        {{vertexText(), fragmentText("vec4 global k; vec4 global twice;",
+                                     "MOV k.xy, 0.5\nMUL twice, k, 2.0\nADD twice, twice, k\n"
+                                     "MOV color, twice.xyxz")},
+         "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", sum)},
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + sum)},

@@ -154,22 +154,36 @@ uint32_t numbersIn(const NUR_Operand* source, uint32_t resultChannel) {
     return isId && channel < 3 ? size[channel] : 0;
 }
 
-// Whether the last invocation finds its element, whose offset is `factor` times its number.
+// The only definition that reaches the source; null if there are others, or it comes from outside.
+const TZC_DU_DEF* onlyDefOf(const TZC_DU_INFO* du, const NUR_Inst* inst,
+                            const NUR_Operand* source) {
+    const std::span<const uint32_t> defs = defsReaching(du, inst, source);
+    const TZC_DU_DEF* def = defs.size() == 1 ? defAt(du, defs[0]) : nullptr;
+    return def && isRealInst(def->inst) ? def : nullptr;
+}
+
+// Whether the last invocation finds its element, whose offset is a multiple of its number, and
+// perhaps a start more.
 bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
-    const std::span<const uint32_t> defs = defsReaching(du, inst, inst->src[1]);
-    if (defs.size() != 1) return false;
-    const TZC_DU_DEF& def = *defAt(du, defs[0]);
-    const NUR_Inst* writer = def.inst;
-    const bool isShift = isRealInst(writer) && writer->opcode == NUR_OP_LSHIFT;
-    if (!isRealInst(writer) || (!isShift && writer->opcode != NUR_OP_MUL) ||
+    const TZC_DU_DEF* def = onlyDefOf(du, inst, inst->src[1]);
+    int64_t start = 0;
+    if (def && def->inst->opcode == NUR_OP_ADD && def->inst->src[1]->kind == NUR_OPND_IMMEDIATE) {
+        start = static_cast<int32_t>(def->inst->src[1]->immediate);
+        def = onlyDefOf(du, def->inst, def->inst->src[0]);
+    } else if (def && def->inst->opcode == NUR_OP_MOV) {  // which has added 0
+        def = onlyDefOf(du, def->inst, def->inst->src[0]);
+    }
+    const NUR_Inst* writer = def ? def->inst : nullptr;
+    const bool isShift = writer && writer->opcode == NUR_OP_LSHIFT;
+    if (!writer || (!isShift && writer->opcode != NUR_OP_MUL) ||
         writer->src[1]->kind != NUR_OPND_IMMEDIATE)
         return false;
-    const uint64_t count = numbersIn(writer->src[0], def.channel),
-                   number = writer->src[1]->immediate;
+    const int64_t count = numbersIn(writer->src[0], def->channel);
+    const uint32_t number = writer->src[1]->immediate;
     const NUR_Symbol* memory = count ? underlyingSymbol(inst->src[0]) : nullptr;
     if (!memory || std::strcmp(nameOf(memory), "#sh_localMemoryAddress")) return false;
-    const uint64_t end =
-        (count - 1) * (isShift ? 1u << number % 32 : number) + accessedType(inst).byteSize;
+    const int64_t step = isShift ? 1u << number % 32 : number,
+                  end = start + (count - 1) * step + accessedType(inst).byteSize;
     const NUR_Shader* shader = shaderOf(memory);
     if (end <= shader->localMemorySize) return false;
     TZC_WARN(TZC_ERR_INVALID_DATA,

@@ -4,7 +4,7 @@
 //
 // What nothing has written on any way is a fault of the shader, and the driver is warned of it too:
 //
-//                                     hasNoWriteBefore()     isNeverWritten()
+//                                     hasNoWriteBefore()     neverWritten()
 //                                     starts at 0            the driver is warned
 //     if (c) v = x; use(v);           no                     no
 //     for (;;) { use(v); v = x; }     yes                    no
@@ -72,11 +72,11 @@ bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
     return true;
 }
 
-// Whether some channel that is read has no write at all. One on one of several ways is enough: the
+// The channels that are read and have no write at all. One on one of several ways is enough: the
 // front end may know that on the others the value does not matter. But what a loop collects, such
 // as a sum, has no beginning if nothing else writes it, so its own steps do not count. In legacy
 // shaders they do, since the link has already warned of such a sum.
-bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     const bool looksAtSteps = shader->clientKind == NUR_CLIENT_VK;
     uint32_t unwritten = channelsRead(usage.inst, usage.operand);
     for (const uint32_t index : defIndexesOf(&usage)) {
@@ -85,21 +85,53 @@ bool isNeverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_D
                    isStepAlone = isOwn || (isStep(def) && hasNoBeginning(du, def));
         if (!isEmit(def.inst) && !(looksAtSteps && isStepAlone)) unwritten &= ~(1u << def.channel);
     }
-    return unwritten != 0;
+    return unwritten;
 }
 
-// Whether the reader is a copy that nobody reads, such as that of a variable that a function will
-// only write.
-bool isReadInVain(const TZC_DU_INFO* du, const NUR_Inst* reader) {
-    if (reader->opcode != NUR_OP_MOV || !symbolIn(reader->dest)) return false;
-    for (const uint32_t channel : Channels(reader->dest->swizzle)) {
-        const uint32_t def = findDef(du, reader, firstRegOf(reader->dest->symbol), channel);
-        if (def == NUR_NONE) continue;
-        for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, def)))
-            if (usage) return false;
+// Follows some channels of a register to whoever needs them. Nobody needs the last components here,
+// nor the copy of a variable that a function will only write:
+//
+//     v.xy = a;  w = v * 2;  use(w.xy);
+class Need {
+  public:
+    explicit Need(const TZC_DU_INFO* du) : du_(du) {}
+
+    bool isThere(const TZC_DU_USAGE& usage, uint32_t channels) {
+        if (goesFurther(usage, channels)) return true;
+        for (uint32_t i = 0; i < count_; ++i) {  // the list grows on the way
+            const TZC_DU_DEF& def = *defAt(du_, defs_[i]);
+            for (const TZC_DU_USAGE* next : usagesOf(du_, &def))
+                if (next && goesFurther(*next, 1u << def.channel)) return true;
+        }
+        return false;
     }
-    return true;
-}
+
+  private:
+    // Lists what the reader makes of the channels. Returns whether they are needed for more than
+    // the same channels of registers, or the list is full.
+    bool goesFurther(const TZC_DU_USAGE& usage, uint32_t channels) {
+        NUR_Inst* inst = usage.inst;
+        if (isOutputUsage(&usage) || !isComponentwise(inst) || !symbolIn(inst->dest) ||
+            inst->isPacked || usage.operand->isDest ||
+            usage.operand->flags & NUR_OPNDFLAG_FULL_READ)
+            return true;
+        const DefRange result = defRangeOf(inst);
+        if (result.count != 1 || result.isRange) return true;
+        for (const uint32_t channel : Channels(result.channelMask)) {
+            if (!(channels & 1u << nurSwizzleChannel(usage.operand->swizzle, channel))) continue;
+            const uint32_t def = findDef(du_, inst, result.first, channel);
+            const std::span<const uint32_t> listed(defs_, count_);
+            if (def == NUR_NONE || std::ranges::find(listed, def) != listed.end()) continue;
+            if (count_ == std::size(defs_)) return true;
+            defs_[count_++] = def;
+        }
+        return false;
+    }
+
+    const TZC_DU_INFO* du_;
+    uint32_t defs_[16];
+    uint32_t count_ = 0;
+};
 
 // The register that a usage reads, of an array the one that it names. Null for what gets its value
 // from outside, as inputs and the outputs of the other vertices of a patch do, and for address
@@ -168,7 +200,8 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsRead(usage.inst, usage.operand);
-        start.isNeverWritten |= isNeverWritten(shader, du, usage) && !isReadInVain(du, usage.inst);
+        const uint32_t unwritten = start.isNeverWritten ? 0 : neverWritten(shader, du, usage);
+        start.isNeverWritten |= unwritten && Need(du).isThere(usage, unwritten);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;

@@ -22,11 +22,15 @@ void warnOfCondition(const NUR_Inst* inst) {
              nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
-// Some conditions look at one value. With two, another one may be meant.
+// Some conditions look at one value. With two, another one may be meant. A CMOV has a place for the
+// second in any case, where a 0 may stand. What else is there may be meant for a SELECT.
 void warnOfUnreadSource(const NUR_Inst* inst) {
-    const bool hasTwo = inst->srcCount > 1 && valueTypeOf(inst->src[1]) &&
-                        (inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF);
-    if (!hasTwo || !isOneOperandCondition(inst->condition)) return;
+    if (inst->srcCount < 2 || !isOneOperandCondition(inst->condition)) return;
+    const NUR_Operand* second = inst->src[1];
+    const bool isZero = second->kind == NUR_OPND_IMMEDIATE && !second->immediate,
+               isAlone = inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF,
+               isMeant = isAlone || (inst->opcode == NUR_OP_CMOV && !isZero);
+    if (!isMeant || !valueTypeOf(second)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage has a condition of one value, and does not read its "
              "second source",

@@ -23,11 +23,17 @@ void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
     const bool isColumn = a.kind == NUR_TYPEKIND_MATRIX && b.kind == NUR_TYPEKIND_VECTOR,
                isRow = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_MATRIX;
     if (!isColumn && !isRow) return;
-    const uint32_t count = isColumn ? a.componentCount : b.regCount;
-    if (!(inst->dest->swizzle >> count)) return;
+    const uint32_t count = isColumn ? a.componentCount : b.regCount, written = inst->dest->swizzle;
+    // Whoever writes the first components of a longer variable has chosen them.
+    const bool isShort = written >> count,
+               isLong = written == leadingChannels(channelCount(written)) &&
+                        channelCount(written) < count &&
+                        componentsOf(inst->dest) == channelCount(written);
+    if (!isShort && !isLong) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage makes more components than the %u of a %s and a %s", nameOf(inst),
-             stageName(functionOf(inst)->shader), count, a.name, b.name);
+             "%s in the %s stage makes %s components than the %u of a %s and a %s", nameOf(inst),
+             stageName(functionOf(inst)->shader), isShort ? "more" : "fewer", count, a.name,
+             b.name);
 }
 
 }  // namespace

@@ -224,7 +224,7 @@ TZC_ERR checkIsChosen(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     if (isGiven || (!needsLevel && !needsSample)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s",
                       NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
-                      needsSample ? "sample, which NUR_Operand_SetTexldFetchMS gives it"
+                      needsSample ? "sample, which NUR_Operand_SetTexldFetchMS gives a TEXLD"
                                   : "level or bias: TEXLD has one by NUR_Operand_SetTexldLod");
 }
 

@@ -69,10 +69,20 @@ bool comparesNumbers(const NUR_Shader* shader, NUR_Inst* test) {
     });
 }
 
+// Whether nothing is left of the loop but its tests. It may have been a sum of what is always 0, as
+// a counter is that stays at its start.
+bool isEmptied(const TZC_LOOP_INFO* loop) {
+    for (const auto& block : loop->body)
+        for (const NUR_Inst* inst : instsOf(block.key))
+            if (!isJump(inst) && inst->opcode != NUR_OP_LABEL) return false;
+    return true;
+}
+
 // A test that always has the same outcome leads out in the first round or never. At the end of a
-// loop that may be meant, as with the `do` above.
+// loop that may be meant, as with the `do` above, but an empty loop has no use for a first round.
 bool lacksCounter(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* exit) {
-    return exit != loop->end && comparesTheSame(loop, exit->last) && runsInEachRound(loop, exit) &&
+    const bool mayNeedOneRound = exit == loop->end && !loop->defTable.empty();
+    return !mayNeedOneRound && comparesTheSame(loop, exit->last) && runsInEachRound(loop, exit) &&
            !comparesNumbers(loop->opts->function->shader, exit->last);
 }
 
@@ -102,8 +112,9 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
 
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
+    if (shader->clientKind != NUR_CLIENT_VK) return;
     // Only hoisting lists what a loop writes. Without it the table is empty.
-    if (shader->clientKind != NUR_CLIENT_VK || loop->defTable.empty()) return;
+    if (loop->defTable.empty() && !isEmptied(loop)) return;
     TZC_BASIC_BLOCK* exit = onlyExitOf(loop);
     if (!exit) return;
     const bool isNegative = waitsForNegative(loop, exit->last);
