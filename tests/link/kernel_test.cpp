@@ -289,6 +289,38 @@ TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
     }
 }
 
+TEST(Kernel, ABoolIsMadeOfAnyNumber) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    // The first of the group has nothing but zeros.
+    const std::pair<const char*, const char*> rows[] = {
+        {"hvec4", "CONVERT number, value"},       {"cvec4", "CONVERT number, value"},
+        {"uchar_P4", "CONVERT number, value"},    {"short_P2", "CONVERT number, value.xy"},
+        {"ulvec4", "MOV_LONG number, 0u, value"},
+    };
+    for (const auto& [type, code] : rows) {
+        SCOPED_TRACE(type);
+        const std::string text = R"(VK:compute
+        group_size 4 1 1
+        uint uniform results; float uniform unread; uvec2 uniform scale;
+        uvec3 in gl_GlobalInvocationID; uint global at; uint global none;
+        uvec4 global value; bvec4 global truth; )" +
+                                 std::string(type) + " global number;\nfunction @main(void)() {" +
+                                 "\nMOV value, gl_GlobalInvocationID.x\n" + code + R"(
+            CONVERT truth.y, number.x
+            CONVERT value, truth.y
+            MUL     at, gl_GlobalInvocationID.x, 4u
+            STORE   none, results, at, value.x
+            RET
+        })";
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        EXPECT_THAT(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4, 0),
+                    ElementsAre(0, 1, 1, 1));
+    }
+}
+
 TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
     const struct {
         void (*make)(NUR_Shader*, NUR_Symbol* numbers);

@@ -465,22 +465,29 @@ TEST(Programs, AWorkGroupIdMayBeDeclaredShorterThanItIs) {
 }
 
 TEST(Programs, ABoolIsMadeOfAnyNumber) {
-    const std::string declarations = R"(struct D { uint[4] n; } uvec3 in gl_LocalInvocationID;
-        struct D buffer layout(std430 set=0 binding=0) d;
-        float global part; int global below; bool global truth; uint global sum; uint global n;)";
     const std::string code = R"(CONVERT part, gl_LocalInvocationID.x
         MUL part, part, 0.25
         CONVERT truth, part
         CONVERT sum, truth
         SUB below, 1, int gl_LocalInvocationID.x
-        CONVERT truth, below
+        CONVERT number, below
+        CONVERT truth, number
         CONVERT n, truth
         MAD sum, sum, 16u, n
         LSHIFT n, gl_LocalInvocationID.x, 2u
         STORE sum, d, n, sum)";
-    EXPECT_EQ(linksRight({stageText("VK:compute\ngroup_size 4 1 1", declarations, code)},
-                         {.chip = useChip("full"), .runs = 2}),
-              "");
+    for (const char* type : {"float", "int", "uint", "half", "short", "ushort", "char", "uchar"}) {
+        SCOPED_TRACE(type);
+        const std::string declarations =
+            R"(struct D { uint[4] n; } uvec3 in gl_LocalInvocationID;
+            struct D buffer layout(std430 set=0 binding=0) d;
+            float global part; int global below; bool global truth; uint global sum; uint global n;
+            )" +
+            std::string(type) + " global number;";
+        EXPECT_EQ(linksRight({stageText("VK:compute\ngroup_size 4 1 1", declarations, code)},
+                             {.chip = useChip("full"), .runs = 2}),
+                  "");
+    }
 }
 
 // Where nobody wants the old value, a front end leaves the destination as it is, or takes it away.

@@ -4,6 +4,7 @@
 #include "lower/high/expand.h"
 
 #include "lower/high/distances.h"
+#include "lower/operands.h"
 #include "lower/passes.h"
 #include "nur/emitter.h"
 #include "nur/generate/unwritten_inputs.h"
@@ -66,14 +67,30 @@ void warnOfLostResult(const NUR_Inst* inst) {
 
 // A bool is 1 or 0, whatever the number was.
 TZC_ERR compareForBool(NUR_Inst* inst) {
-    if (inst->opcode != NUR_OP_CONVERT || !(typeInfo(inst->dest).flags & NUR_BUILTIN_BOOL))
-        return TZC_OK;
-    const uint32_t typeId = typeInfo(inst->src[0]).componentTypeId;
-    if (typeId != NUR_TYPE_FLOAT && typeId != NUR_TYPE_INT && typeId != NUR_TYPE_UINT)
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->src[0]);
+    if (inst->opcode != NUR_OP_CONVERT || !(typeInfo(inst->dest).flags & NUR_BUILTIN_BOOL) ||
+        type.componentTypeId == NUR_TYPE_BOOL)
         return TZC_OK;
     Emitter code = Emitter::before(inst);
-    const Value zero = typeId == NUR_TYPE_FLOAT ? Value(0.0f) : Value(0);
-    code.into(inst->dest).op(NUR_OP_SET, {inst->src[0], zero}, NUR_COND_NE);
+    // One component of 32 bits to a channel, each in the place of the bool that it is for
+    const auto compute = [&](uint32_t opcode, uint32_t componentTypeId, Sources sources) {
+        const uint32_t count = std::max(4u, typeInfo(inst->dest).componentCount);
+        const Value result = code.newRegister(vectorType(componentTypeId, count));
+        code.into(Dest(result).only(inst->dest->swizzle)).op(opcode, sources);
+        return result;
+    };
+    Value number = inst->src[0];
+    if (hasLongComponents(type)) {
+        const Value low = compute(NUR_OP_LONGLO, NUR_TYPE_UINT, {number}),
+                    high = compute(NUR_OP_LONGHI, NUR_TYPE_UINT, {number});
+        number = compute(NUR_OP_OR_BITWISE, NUR_TYPE_UINT, {low, high});
+    } else if (type.componentTypeId == NUR_TYPE_HALF) {  // which the chip cannot compare
+        number = compute(NUR_OP_CONVERT, NUR_TYPE_FLOAT, {number});
+    } else if (type.flags & NUR_BUILTIN_PACKED) {
+        number = compute(NUR_OP_CONVERT, NUR_TYPE_INT, {number});
+    }
+    const Value zero = Value::immediate(componentOf(&number.operand()), 0);
+    code.into(inst->dest).op(NUR_OP_SET, {number, zero}, NUR_COND_NE);
     TZC_TRY(code.finish());
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
