@@ -108,7 +108,7 @@ typedef struct TZC_IO_CHANNEL_MAPPING {
     uint8_t soStreamBufferSlot; /* with TZC_IO_CHANNEL_STREAM_OUT_APART */
     uint8_t soSeqInStreamBuffer;
     uint8_t reserved0;
-    uint32_t hwRegNoHigh; /* the high 16-bit half in dual-16 code */
+    uint32_t hwRegNoHigh; /* in dual-16 code the place of the second pixel's 32 bits */
     uint8_t hwChannelHigh;
     uint8_t reserved1[3];
 } TZC_IO_CHANNEL_MAPPING;

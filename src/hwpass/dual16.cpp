@@ -8,6 +8,7 @@
 #include "config/patch_ids.h"
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
 #include "hwpass/walks.h"
 #include "nur/dump/trace.h"
 #include "support/dumper.h"
@@ -46,6 +47,29 @@ void explain(const TZC_PASS_WORKER* worker, Args... text) {
     if (!(worker->options->trace & kTraceReasons)) return;
     tzcDumper_PrintStrSafe(worker->dumper, text...);
     tzcDumper_DumpBuffer(worker->dumper);
+}
+
+// Whether a register of the variable has high precision.
+bool hasHighRegister(NUR_Shader* shader, const NUR_Symbol* variable) {
+    for (uint32_t number = variable->firstVirReg; number < variable->endVirReg; ++number) {
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
+        if (reg && reg->precision == NUR_PRECISION_HIGH) return true;
+    }
+    return false;
+}
+
+// One element of an array may have got high precision alone, such as by a quotient of integers.
+// Whoever reads the array by an index must find all its elements in the same form.
+void alignIndexedArrays(NUR_Shader* shader) {
+    const auto align = [shader](const NUR_Inst* inst, const NUR_Operand* operand) {
+        NUR_Symbol* variable = variableIn(operand);
+        if (variable && reachesFurther(inst, operand) && hasHighRegister(shader, variable))
+            raiseVariable(shader, variable);
+    };
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        align(inst, inst->dest);
+        for (const NUR_Operand* source : AllSources(inst)) align(inst, source);
+    }
 }
 
 // Inputs of high precision take registers for either thread, so they count twice. The registers of
@@ -206,6 +230,7 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
         (mode == kForListedApps && !isListed(kDual16TestedApps, worker->compileParam->patchId))) {
         return TZC_OK;
     }
+    alignIndexedArrays(shader);
     if (!inputsFit(shader)) {
         explain(worker, "bails dual16 because shader(%d)'s attribute components exceed 60.\n",
                 shader->id);

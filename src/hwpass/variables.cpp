@@ -68,12 +68,42 @@ TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol*
     return TZC_OK;
 }
 
+void raiseVariable(NUR_Shader* shader, NUR_Symbol* variable) {
+    variable->precision = NUR_PRECISION_HIGH;
+    const uint32_t first = firstRegOf(variable);
+    if (first == NUR_NONE) return;
+    const uint32_t end =
+        std::max(first + NUR_Symbol_GetVirRegCount(shader, variable), variable->endVirReg);
+    for (uint32_t number = first; number < end; ++number) {
+        NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
+        if (reg) reg->precision = NUR_PRECISION_HIGH;
+    }
+}
+
 NUR_Symbol* variableIn(const NUR_Operand* operand) {
     NUR_Symbol* symbol = symbolIn(operand);
     if (symbol && symbol->kind == NUR_SYM_VIRREG) symbol = variableOf(symbol);
     const bool isVariable =
         symbol && (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD);
     return isVariable ? symbol : nullptr;
+}
+
+bool reachesFurther(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const auto isRunTime = [](const NUR_Operand* index) {
+        return index->kind != NUR_OPND_IMMEDIATE;
+    };
+    switch (inst->opcode) {
+        case NUR_OP_LDARR:
+            return operand == inst->src[0];
+        case NUR_OP_STARR:
+            return operand == inst->dest;
+        case NUR_OP_ATTR_LD:
+            return operand == inst->src[0] && isRunTime(inst->src[2]);
+        case NUR_OP_ATTR_ST:
+            return operand == inst->dest && isRunTime(inst->src[1]);
+        default:
+            return hasRunTimeIndex(operand);
+    }
 }
 
 bool isInputOrOutput(const NUR_Symbol* symbol) {

@@ -19,10 +19,16 @@ TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
 // The symbol of a variable's first register; a variable of one register that has none gets one.
 TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol** outReg);
 
+// Gives the variable and all its registers high precision. An index may choose any of them, so they
+// must be alike.
+void raiseVariable(NUR_Shader* shader, NUR_Symbol* variable);
+
 // ---- who reads and writes them
 
 // The variable that the operand names, or one of whose registers; null for null.
 NUR_Symbol* variableIn(const NUR_Operand* operand);
+// Whether the operand stands for any register from its own to the end of its variable.
+bool reachesFurther(const NUR_Inst* inst, const NUR_Operand* operand);
 bool isInputOrOutput(const NUR_Symbol* symbol);
 // The channels of the variable that any instruction reads.
 uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);

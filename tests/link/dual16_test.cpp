@@ -368,4 +368,31 @@ TEST(Dual16Programs, IndexTexturesUniformsAndVariables) {
     EXPECT_EQ(dualCount, 16u);
 }
 
+// A quotient of integers has 32 bits, and so get all elements of its array.
+TEST(Dual16Programs, IndexArraysWithAQuotientAmongTheirElements) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const std::string step :
+         {"DIV row[1], which.x, 3\n", "MOD row[1], which.x, 3\n", "DIV row[i], which.x, 3\n",
+          "CONVERT row[1], at.x\n", "MULHI row[1], which.x, 1000000000\n",
+          "BITFIND_MSB row[1], which.x\n", "CONVERT row[1], table[i]\n"}) {
+        CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
+        setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+        const LinkedProgram program(
+            {vertexText("vec2 out mp at;\nivec2 out flat mp which;\n"
+                        "ivec4 in hp layout(location=1) bits;\nivec2 global hp n;\n",
+                        "AND_BITWISE n, bits.xy, 63\nMOV which, n\nMOV at, vec2(2.25, 3.75)\n",
+                        "ES32"),
+             stageText("ES32:fragment",
+                       "vec2 in mp at;\nivec2 in flat mp which;\nint global mp i;\n"
+                       "int global mp n;\nint[3] global mp row;\nint[2] uniform hp table;\n"
+                       "vec4 out mp layout(location=0) color;\n",
+                       "AND_BITWISE i, which.y, 1\nMOV row[0], 5\nMOV row[1], 6\n"
+                       "MOV row[2], 7\n" +
+                           step + "MOV n, row[i]\nCONVERT color, n\n")},
+            setup);
+        EXPECT_EQ(program.complaint + program.difference(), "") << step << program.listing();
+        EXPECT_TRUE(program.states.hints.dual16Hint) << step;
+    }
+}
+
 }  // namespace

@@ -541,6 +541,10 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
                                      "MOV k.xy, 0.5\nMUL twice, k, 2.0\nADD twice, twice, k\n"
                                      "MOV color, twice.xyxz")},
          "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("ivec4 global k; ivec4 global bits;",
+                                     "MOV k.xz, 1\nBITINSERT bits.xyz, k.xxzw, 3, 0, 7\n"
+                                     "CONVERT color, bits.xyzz")},
+         nullptr},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", sum)},
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + sum)},

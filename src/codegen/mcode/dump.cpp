@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "codegen/mcode/fields.h"
+#include "codegen/mcode/immediates.h"
 #include "nur/dump/text.h"
 #include "support/dumper.h"
 #include "tzc/nur/swizzle.h"
@@ -214,7 +215,7 @@ static void dumpImmediate(const TZC_MC_SRC& src, TZC_DUMPER* dumper) {
             tzcDumper_PrintStrSafe(dumper, "%f", double{std::bit_cast<float>(src.value)});
             return;
         case MC_IMM_SIGNED:
-            tzcDumper_PrintStrSafe(dumper, "%d", src.value);
+            tzcDumper_PrintStrSafe(dumper, "%d", mcSignedImmediate(src.value));
             return;
         case MC_IMM_UNSIGNED:
             tzcDumper_PrintStrSafe(dumper, "%u", src.value);

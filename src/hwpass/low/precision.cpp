@@ -99,24 +99,15 @@ bool isWideInAccess(uint32_t opcode, uint32_t index) {
     return index == 0 || (index == 1 && isInSlice) || (index == 2 && storesImage(opcode));
 }
 
-// Raises the operand and all that it may name, even if it is low. An index may choose any register
-// of a variable, so all must be alike.
+// Raises the operand and all that it may name, even if it is low.
 void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     operand->precision = NUR_PRECISION_HIGH;
     if (!namesSymbol(operand->kind)) return;
     NUR_Symbol* variable = variableIn(operand);
     const bool wasHigh = operand->symbol->precision == NUR_PRECISION_HIGH;
     operand->symbol->precision = NUR_PRECISION_HIGH;
-    if (!variable || (wasHigh && variable->precision == NUR_PRECISION_HIGH)) return;
-    variable->precision = NUR_PRECISION_HIGH;
-    const uint32_t first = firstRegOf(variable);
-    if (first == NUR_NONE) return;
-    const uint32_t end =
-        std::max(first + NUR_Symbol_GetVirRegCount(shader, variable), variable->endVirReg);
-    for (uint32_t number = first; number < end; ++number) {
-        NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
-        if (reg) reg->precision = NUR_PRECISION_HIGH;
-    }
+    if (variable && !(wasHigh && variable->precision == NUR_PRECISION_HIGH))
+        raiseVariable(shader, variable);
 }
 
 // Adjusts the precisions in one function, instruction by instruction. The groups are those at the

@@ -37,25 +37,6 @@ void markUsed(NUR_Symbol* variable) {
     if (!isInput || !NUR_Symbol_IsVirRegBacked(variable)) variable->flags &= ~NUR_SYMFLAG_UNUSED;
 }
 
-// Whether the operand stands for any register from its own to the end of its variable.
-bool reachesFurther(const NUR_Inst* inst, const NUR_Operand* operand) {
-    const auto isRunTime = [](const NUR_Operand* index) {
-        return index->kind != NUR_OPND_IMMEDIATE;
-    };
-    switch (inst->opcode) {
-        case NUR_OP_LDARR:
-            return operand == inst->src[0];
-        case NUR_OP_STARR:
-            return operand == inst->dest;
-        case NUR_OP_ATTR_LD:
-            return operand == inst->src[0] && isRunTime(inst->src[2]);
-        case NUR_OP_ATTR_ST:
-            return operand == inst->dest && isRunTime(inst->src[1]);
-        default:
-            return hasRunTimeIndex(operand);
-    }
-}
-
 void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
                                    const NUR_Operand* operand) {
     if (!symbolIn(operand)) return;

@@ -30,11 +30,22 @@ namespace {
 
 // ---- which reads need a value
 
+// The channels of the register that the instruction needs. A BITINSERT of x and y reads all four of
+// its first source, and does nothing with two.
+uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
+    const NUR_Inst* inst = usage.inst;
+    const auto sources = sourcesOf(inst);
+    const auto place = std::ranges::find(sources, usage.operand) - sources.begin();
+    if (inst->dest && nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), place))
+        return NUR_Swizzle_GetUsedChannels(inst->dest->swizzle, usage.operand->swizzle);
+    return channelsRead(inst, usage.operand);
+}
+
 // Whether some channel that is read has no write at all, or all writes stand behind the read in the
 // code, as in a loop. What comes from outside counts as written, and so does what another function
 // may have written, whose place in the code tells nothing.
 bool hasNoWriteBefore(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    uint32_t unwritten = channelsRead(usage.inst, usage.operand);
+    uint32_t unwritten = channelsNeeded(usage);
     bool isWrittenBefore = false;
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
@@ -78,7 +89,7 @@ bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
 // shaders they do, since the link has already warned of such a sum.
 uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     const bool looksAtSteps = shader->clientKind == NUR_CLIENT_VK;
-    uint32_t unwritten = channelsRead(usage.inst, usage.operand);
+    uint32_t unwritten = channelsNeeded(usage);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
         const bool isOwn = def.inst == usage.inst && collects(def.inst->opcode),
@@ -199,7 +210,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         const bool isPlain =
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
-        start.enable |= channelsRead(usage.inst, usage.operand);
+        start.enable |= channelsNeeded(usage);
         const uint32_t unwritten = start.isNeverWritten ? 0 : neverWritten(shader, du, usage);
         start.isNeverWritten |= unwritten && Need(du).isThere(usage, unwritten);
         TZC_TRY(starts.set(reg, start));

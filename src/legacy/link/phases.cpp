@@ -220,6 +220,7 @@ ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
     if (!isKernel()) TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
     TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
     TZC_TRY(roundHalvesUpAndDown(shader));
+    TZC_TRY(normalizeFromX(shader));
     if (!isOfVertexAndFragment() || chipHas(TZC_HW_NO_SHADER_CENSUS)) return ztSTATUS_OK;
     bool hasLevels;
     TZC_TRY(loadsWithLevels(shader, &hasLevels));

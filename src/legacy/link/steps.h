@@ -19,5 +19,7 @@ namespace tzc::tree {
 
 // Floats that become halves and are rounded up or down: the generator cannot.
 ztSTATUS roundHalvesUpAndDown(ztSHADER* shader);
+// Vectors that do not begin at x are normalised as if they did.
+ztSTATUS normalizeFromX(ztSHADER* shader);
 
 }  // namespace tzc::tree

@@ -140,7 +140,7 @@ TEST_F(McDump, PrintsModifiersAndOperands) {
              .from(mcTemp(2), mcTemp(3), mcTemp(4)),
          "pack.ss5                    r1,      r2,      r3,      r4"},
         {McInst(MC_OP_BRANCH).when(MC_COND_LT).from(mcTemp(1, 0), mcInt(-1 & 0xFFFFF), mcUint(9)),
-         "branch.lt                            r1.x,    1048575, 9"},
+         "branch.lt                            r1.x,    -1,      9"},
     };
     for (const auto& row : rows) EXPECT_EQ(text(row.inst), row.text);
 }

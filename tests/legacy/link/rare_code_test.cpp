@@ -128,6 +128,10 @@ constexpr const char* kBodies[] = {
     "MOV t1, color \n JMP.L then, numbers, numbers.yzwx \n JMP else \n then: \n SIN t1, color \n "
     "else:",
     "MOV t1, color \n JMP_ANY.G end, numbers, numbers.yzwx \n SIN t1, color \n end:",
+    // A vector need not begin at x.
+    "MOV t1, color \n NORM t1.zw, table[1]",
+    "MOV t1, color \n NORM t1.yz, -table[1].wzyx \n NORM t1.xw, t1",
+    "NORM t1.x, table[0] \n NORM t1.yzw, table[0].xxyz",
     kKeptGlobal,
 };
 

@@ -440,6 +440,58 @@ TEST(Roads, FragmentsRunTwoAtATime) {
     unsetenv("TZC_OPTION");
 }
 
+// One element may need 32 bits, or have them by the shader's own word, while an index may choose
+// any.
+TEST(Roads, TwoFragmentsIndexArraysWhoseElementsDifferInPrecision) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        attribute int4 n
+        output float4 #Position = t1
+        output float4 v = t2
+        output int4 i flat = i3
+        MOV t1, a
+        MOV t2, a
+        AND_BITWISE i3, n, 63)";
+    const std::string head = R"(fragment
+        attribute mediump float4 v
+        attribute mediump int4 i flat
+        variable mediump int ints[3] = t10
+        variable mediump float4 floats[3] = t20
+        output mediump float4 color location(0) = t1
+        AND_BITWISE i2.mp.x, i.mp.y, 1
+        MOV ints[0].mp.x, 5
+        MOV ints[1].mp.x, 6
+        MOV ints[2].mp.x, 7
+        MOV floats[0].mp, 0.5
+        MOV floats[1].mp, v
+        MOV floats[2].mp, v.wzyx
+    )";
+    const std::string readInt = "\nMOV i3.mp.x, ints[i2.x].mp.x \n I2F t1.mp, i3.mp.x",
+                      readFloat = "\nMOV t1.mp, floats[i2.x].mp";
+    const std::string bodies[] = {
+        "DIV ints[1].mp.x, i.mp.x, 3" + readInt,
+        "MOD ints[1].mp.x, i.mp.x, 5" + readInt,
+        "DIV ints[i2.x].mp.x, i.mp.x, 3" + readInt,
+        "DIV ints[i2.x].mp.x, i.mp.x, 3 \n I2F t1.mp, ints[1].mp.x",
+        "MULHI ints[1].mp.x, i.mp.x, 1000000000" + readInt,
+        "ADD t21.hp, v, 1.0" + readFloat,
+        "ADD floats[i2.x].hp, v.hp, 1.0 \n ADD t1.mp, floats[0].mp, floats[1].mp",
+    };
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const std::string& body : bodies) {
+        TZC_HW_CONFIG chip = useChip("full");
+        setChipFeature(chip, TZC_HW_DUAL16, true);
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) & ~ztLINK_POSITION_PROLOGUE;
+        const LegacyProgram sources({vertex, head + body});
+        LegacyProgram linked({vertex, head + body});
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << body;
+        EXPECT_TRUE(linked.state.hints->dual16Hint) << body;
+        EXPECT_EQ(difference(sources, linked, {.runs = 8, .tolerance = {0.02f, 0.01f}}), "")
+            << body;
+    }
+}
+
 // Uniform blocks agree in all but their precisions, other uniforms also in these, and varyings in
 // neither.
 TEST(Roads, TheStagesAgreeOnTheirInterface) {
