@@ -251,6 +251,23 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
     }
 }
 
+TEST(Kernel, ItsFunctionsTakeNumbersOfOneKind) {
+    for (const auto& [call, words] :
+         {std::pair("clamp, [number, 0, 1]", "clamp .* mixes the types float and int"),
+          {"pow, [number, value]", "pow .* mixes the types float and uint"},
+          {"clamp, [number, 0.0, 1.0]", "^$"}}) {
+        std::string text = kTurning;
+        text.insert(text.find("BARRIER"), "CONVERT number, value\nINTRINSIC number, " +
+                                              std::string(call) + "\nCONVERT value, number\n");
+        text.insert(text.find("function"), "float global number;\n");
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create() == ztSTATUS_OK, words == std::string("^$")) << call;
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(words));
+    }
+}
+
 // As OpenCL says, also of a kernel whose front end has named no API, or another.
 TEST(Kernel, ItsPointersMayLeadIntoOneBuffer) {
     constexpr uint32_t kResults = 0x7000000;
@@ -294,9 +311,13 @@ TEST(Kernel, ABoolIsMadeOfAnyNumber) {
     const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
     // The first of the group has nothing but zeros.
     const std::pair<const char*, const char*> rows[] = {
-        {"hvec4", "CONVERT number, value"},       {"cvec4", "CONVERT number, value"},
-        {"uchar_P4", "CONVERT number, value"},    {"short_P2", "CONVERT number, value.xy"},
+        {"hvec4", "CONVERT number, value"},
+        {"cvec4", "CONVERT number, value"},
+        {"uchar_P4", "CONVERT number, value"},
+        {"short_P2", "CONVERT number, value.xy"},
         {"ulvec4", "MOV_LONG number, 0u, value"},
+        {"bvec4", "CONVERT number, value\nANY number.x, number"},
+        {"bvec4", "SET.gt number, value, 0u\nALL number.x, number"},
     };
     for (const auto& [type, code] : rows) {
         SCOPED_TRACE(type);
@@ -318,6 +339,52 @@ TEST(Kernel, ABoolIsMadeOfAnyNumber) {
         ASSERT_EQ(kernel.create(), ztSTATUS_OK);
         EXPECT_THAT(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4, 0),
                     ElementsAre(0, 1, 1, 1));
+    }
+}
+
+// Whichever of them it reads, and which of them the chip delivers.
+TEST(Kernel, KnowsItsPlace) {
+    constexpr uint32_t kResults = 0x7000000, kGroup = 3, kSize = 4;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    const struct {
+        std::string name;
+        uint32_t first, step;  // in the first invocation of the group, and from each to the next
+    } inputs[] = {
+        {"gl_GlobalInvocationID", kGroup * kSize, 1},
+        {"gl_LocalInvocationID", 0, 1},
+        {"gl_LocalInvocationIndex", 0, 1},
+        {"gl_WorkGroupID", kGroup, 0},
+        {"gl_WorkGroupIndex", kGroup, 0},
+        {"gl_WorkGroupSize", kSize, 0},
+    };
+    for (const char* chip : {"full+41", "full-41", "small"}) {
+        for (const auto& place : std::span(inputs).first(2)) {
+            for (const auto& a : inputs) {
+                for (const auto& b : inputs) {
+                    SCOPED_TRACE(chip + (" " + place.name) + " " + a.name + " " + b.name);
+                    std::string text =
+                        "VK:compute\ngroup_size 4 1 1\nuint uniform results; "
+                        "float uniform unread; uvec2 uniform scale; "
+                        "uint global at; uint global value; uint global none;\n";
+                    for (const auto& input : inputs) {
+                        if (&input == &place || &input == &a || &input == &b)
+                            text += (input.name.ends_with("Index") ? "uint in " : "uvec3 in ") +
+                                    input.name + ";\n";
+                    }
+                    text += "function @main(void)() {\nMUL at, " + place.name +
+                            ".x, 4u\nMAD value, " + a.name + ".x, 100u, " + b.name +
+                            ".x\nSTORE none, results, at, value\nRET\n}";
+                    Kernel kernel(chip, text.c_str());
+                    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+                    const std::vector<uint32_t> results = resultsOf(
+                        kernel.chip, kernel.kep, kernel.states, arguments, kResults, 16, kGroup);
+                    for (uint32_t i = 0; i < kSize; ++i) {
+                        EXPECT_EQ(results[place.first + i],
+                                  100 * (a.first + i * a.step) + b.first + i * b.step);
+                    }
+                }
+            }
+        }
     }
 }
 

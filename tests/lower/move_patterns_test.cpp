@@ -29,6 +29,9 @@ TEST(Patterns, Moves) {
                                 "ALL j.x, t; NOT_BITWISE t, t; ANY j.w, t",
                                 "$ s; $ t"})));
     EXPECT_RIGHT(
+        judge, inKernel(each("p.x p.xy p.xyz p", {"SET.gt p, i, 0; ANY q.y, $; ALL q.z, $;"
+                                                  "COMPARE.gt p, i, 0; ANY q.x, $; ALL q.w, $"})));
+    EXPECT_RIGHT(
         judge,
         inKernel({
             {"MOV t, s", "lvec4 s; lvec4 t"},

@@ -136,6 +136,15 @@ TEST(ControlFlow, KeepsWhatAnotherFunctionReads) {
     EXPECT_EQ(judge(twice.get(), {kPass}), "");
 }
 
+// What is never reached no longer counts when a jump takes over a comparison.
+TEST(ControlFlow, ForgetsLostCodeBeforeJumpsDecide) {
+    const ShaderPtr shader = smallShader(
+        "ADD k, i, 1; ADD l, i, 1; JMPC.eq x, 0, 0; MOV k.x, i.y; LABEL x:; SET.lt l.x, k.x, k.y; "
+        "JMPC.eq y, l.x, 0; MOV o, a; CALL @f; LABEL y:",
+        "function @f(void)() {\nMOV p, b\nRET\n}");
+    EXPECT_EQ(judge(shader.get(), {TZC_PASS(TZC_LCSE), kPass}), "");
+}
+
 // Code that does little but decide: flags in c and d are set, copied, joined and tested, in
 // branches and loops, and what has run is added up in oi.
 class Decisions {

@@ -132,14 +132,15 @@ bool queriesImage(uint32_t function) {
 
 }  // namespace
 
-// An OpenCL kernel has its arguments elsewhere, and vectors of its own.
+// An OpenCL kernel may have its arguments elsewhere, and other functions than those of GLSL.
 TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
-    if (inst->src[1]->kind != NUR_OPND_PARAMETERS || isOpenClKernel(functionOf(inst)->shader))
+    const uint32_t function = inst->src[0]->intrinsic;
+    if (inst->src[1]->kind != NUR_OPND_PARAMETERS ||
+        (isOpenClKernel(functionOf(inst)->shader) && !kFunctions[function].argumentCount))
         return TZC_OK;
     TZC_TRY(checkFunctionNumber(inst));
     TZC_TRY(checkArgumentCount(inst));
-    const uint32_t function = inst->src[0]->intrinsic;
     if (accessesImage(function)) return checkImageFunction(inst);
     if (queriesImage(function)) return checkQuery(inst);
 

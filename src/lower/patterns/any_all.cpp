@@ -1,6 +1,7 @@
 // ANY asks whether a component of a vector is true, and ALL whether all are. The chip looks at the
 // top bits of the components that lie in a register, ANYMSB or ALLMSB. In OpenCL that is what makes
-// them true. In the graphics languages it is any bit, so each is first made INT32_MIN or 0.
+// an integer true. For a bool, and in the graphics languages, it is any bit, so each component is
+// first made INT32_MIN or 0.
 //
 // A few small components leave a part of their last channel unused, which the chip looks at too. It
 // must not count: for ANY it is cleared, for ALL it is set, and behind three shorts it repeats the
@@ -60,7 +61,7 @@ constexpr TZC_PATTERN kAny[] = {
     {{match(NUR_OP_ANY, o1, o2).when(inKernel, sourceIs<0, isThreeShorts>)},
      {emit(NUR_OP_SWIZZLE, t1(markFullWrite), o2(typeDestAsFourShorts), kLastOneTwice, kAllFour),
       emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(asShorts), kInt<1>, kInt<0>)}},
-    {{match(NUR_OP_ANY, o1, o2).when(inKernel)},
+    {{match(NUR_OP_ANY, o1, o2).when(inKernel, unless<sourceIs<0, isBool>>)},
      {emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, o2, kInt<1>, kInt<0>)}},
     {{match(NUR_OP_ANY, o1, o2)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(shapeLikeSource<0>), o2, kInt<INT32_MIN>, kInt<0>),
@@ -79,7 +80,7 @@ constexpr TZC_PATTERN kAll[] = {
     {{match(NUR_OP_ALL, o1, o2).when(inKernel, sourceIs<0, isThreeShorts>)},
      {emit(NUR_OP_SWIZZLE, t1(markFullWrite), o2(typeDestAsFourShorts), kLastOneTwice, kAllFour),
       emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(asShorts), kInt<1>, kInt<0>)}},
-    {{match(NUR_OP_ALL, o1, o2).when(inKernel)},
+    {{match(NUR_OP_ALL, o1, o2).when(inKernel, unless<sourceIs<0, isBool>>)},
      {emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, o2, kInt<1>, kInt<0>)}},
     {{match(NUR_OP_ALL, o1, o2)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(shapeLikeSource<0>), o2, kInt<INT32_MIN>, kInt<0>),

@@ -108,8 +108,8 @@ constexpr TZC_PATTERN kComparison[] = {
      {kCompare,
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o6, o1, o7, o8),
       kMakeBool}},
-    // Whether all of the bools are true. In a kernel ALL asks for top bits, which a bool of 1
-    // lacks.
+    // Whether all of the bools are true. In a kernel ALL asks integers for their top bits, which
+    // a 1 lacks.
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(destIs<isIntOrBool>, unless<inKernel>),
       kIsMadeBool,
       match(NUR_OP_ALL, o6, o1).when(readsOnlyFirstResult, keepsFirstResult)},

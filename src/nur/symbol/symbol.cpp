@@ -205,7 +205,8 @@ uint32_t NUR_Symbol_IsVirRegBacked(const NUR_Symbol* symbol) {
                 return symbol->nameId == NUR_NAME_GL_LOCAL_INVOCATION_INDEX ||
                        symbol->nameId == NUR_NAME_GL_INSTANCE_INDEX ||
                        symbol->nameId == NUR_NAME_GL_VERTEX_INDEX ||
-                       symbol->nameId == NUR_NAME_GL_WORK_GROUP_INDEX;
+                       symbol->nameId == NUR_NAME_GL_WORK_GROUP_INDEX ||
+                       symbol->nameId == NUR_NAME_GL_WORK_GROUP_SIZE;
             default:
                 break;
         }

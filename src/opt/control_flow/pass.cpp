@@ -62,8 +62,7 @@ TZC_ERR remove(Context& context, NUR_Inst* inst, const char* reason, const char*
     if (reason) context.trace.show(kTracePatterns, reason);
     context.trace.show(kTracePatterns, action, inst);
     if (inst->opcode != NUR_OP_NOP) context.isGraphSpoiled = 1;
-    forgetUsages(context.chains, inst);
-    return NUR_Function_DeleteInstructionCheckBB(functionOf(inst), inst, &context.isGraphSpoiled);
+    return deleteInst(context.chains, inst, &context.isGraphSpoiled);
 }
 
 bool isLabel(const NUR_Inst* inst) {

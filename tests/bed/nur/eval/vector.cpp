@@ -337,8 +337,10 @@ bool EvalRun::computeVector() {
         case NUR_OP_ALL: {
             const bool wanted = opcode == NUR_OP_ANY;
             const Numbers all = numbers(first);
-            // Kernels ask for the top bits.
-            const uint32_t shift = isOpenClKernel(shader_) ? all.shape.format.width - 1 : 0;
+            // Kernels ask integers for their top bits.
+            const bool isBool = typeInfo(first->typeId).flags & NUR_BUILTIN_BOOL;
+            const uint32_t shift =
+                isOpenClKernel(shader_) && !isBool ? all.shape.format.width - 1 : 0;
             EvalWord result = {!wanted, true};
             for (uint32_t i = 0; i < (all.shape.lanes > 1 ? all.shape.count : all.size()); ++i) {
                 if ((all[i].bits >> shift != 0) == wanted) result.bits = wanted;
