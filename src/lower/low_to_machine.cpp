@@ -43,8 +43,14 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
 
 // What the chip's own form of the instruction would do only in part; null if there is nothing.
 const char* beyondTheChip(const NUR_Inst* inst) {
-    if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64))
-        return "64-bit integers";
+    if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) {
+        const bool areKnown = isOpenClKernel(functionOf(inst)->shader) &&
+                              ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR];
+        return areKnown ? "64-bit integers: LONGLO and LONGHI give the words to compute with, and "
+                          "MOV_LONG joins them"
+                        : "64-bit integers: only kernels have them, and KD_OPTION must have "
+                          "-OCLINT64INVIR:1";
+    }
     if (inst->opcode == NUR_OP_SWIZZLE &&
         (typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1))
         return "vectors of several registers";

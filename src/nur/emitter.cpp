@@ -149,11 +149,14 @@ Value scalarOf(const Value& vector, uint32_t channel) {
 }
 
 TZC_ERR addRegister(NUR_Shader* shader, uint32_t typeId, uint32_t precision, NUR_Symbol** outReg) {
+    const uint32_t count = std::max(typeInfo(typeId).regCount, 1u);
+    const uint32_t first = NUR_Shader_AllocVirRegs(shader, count);
     uint32_t id;
-    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, NUR_Shader_AllocVirRegs(shader, 1),
-                                 typeAt(shader, typeId), NUR_STORAGE_NONE, &id));
+    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, first, typeAt(shader, typeId),
+                                 NUR_STORAGE_NONE, &id));
     *outReg = symbolAt(shader, id);
     (*outReg)->precision = precision;
+    if (count > 1) (*outReg)->endVirReg = first + count;
     return TZC_OK;
 }
 

@@ -97,7 +97,8 @@ struct Upkeep {
     void* analysis = nullptr;
 };
 
-// Adds a register to the shader, and returns its symbol.
+// Adds a register to the shader, or as many in a row as the type takes, and returns the symbol of
+// the first.
 TZC_ERR addRegister(NUR_Shader* shader, uint32_t typeId, uint32_t precision, NUR_Symbol** outReg);
 
 class Emitter {

@@ -1563,7 +1563,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"STORE v, b, -16, v", "STORE .* offset -16, which lies before 'b'"},
         {"ATOMXCHG v.x, b, 0u, 1.0", ""},
         {"ATOMADD v.x, b, 0u, 1.0", "ATOMADD .* works on floats"},
-        {"JMP on\n LABEL lost:\n MOV v, v\n JMP on\n LABEL on:", "LABEL .* stands behind a JMP"},
+        {"JMP on\n LABEL lost:\n MOV v, v\n JMP on\n LABEL on:", ""},
         {"JMP on\n LABEL on:\n MOV v, v", ""},
         {"MOV i, ivec2 v.yy", ""},
         {"PARM @f, [v]\n CALL @f", "call of 'f' .* gives 'v', a vec4, for 'a', a vec3"},

@@ -388,6 +388,93 @@ TEST(Kernel, KnowsItsPlace) {
     }
 }
 
+// Each of the four invocations stores the same.
+TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    const struct {
+        const char* declarations;
+        const char* code;
+        std::vector<uint32_t> results;
+    } rows[] = {
+        {"ivec16 global wide",
+         "MUL at, at, 16u\nMOV wide, ivec16(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15)\n"
+         "STORE wide, results, at, wide",
+         {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}},
+        {"cvec16 global wide",
+         "MUL at, at, 4u\nMOV wide, 7\nSTORE wide, results, at, wide",
+         {0x07070707, 0x07070707, 0x07070707, 0x07070707}},
+        {"ivec8 global wide; bvec8 global which",
+         "MUL at, at, 8u\nMOV wide, ivec8(1, 5, 2, 6, 3, 7, 4, 8)\nSET.gt which, wide, 4\n"
+         "INTRINSIC wide, select, [which, wide, 0]\nSTORE wide, results, at, wide",
+         {0, 5, 0, 6, 0, 7, 0, 8}},
+        {"ivec8 global wide",
+         "MUL at, at, 8u\nMOV wide, ivec8(1, 2, 3, 4, 5, 6, 7, 8)\n"
+         "INTRINSIC wide, madsat, [wide, 0x20000000, -1]\nSTORE wide, results, at, wide",
+         {0x1fffffff, 0x3fffffff, 0x5fffffff, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe,
+          0x7ffffffe}},
+        {"short global number",
+         "SUB value, gl_GlobalInvocationID.x, 9u\nCONVERT number, value\n"
+         "CSELECT.lz value, number, 70000u, 80000u\nSTORE value, results, at, value",
+         {70000}},
+    };
+    for (const auto& [declarations, code, expected] : rows) {
+        SCOPED_TRACE(code);
+        const std::string text = std::string(R"(VK:compute
+        group_size 4 1 1
+        uint uniform results; float uniform unread; uvec2 uniform scale;
+        uvec3 in gl_GlobalInvocationID; uint global at; uint global value; )") +
+                                 declarations + ";\nfunction @main(void)() {\n" +
+                                 "MUL at, gl_GlobalInvocationID.x, 4u\n" + code + "\nRET\n}";
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        std::vector<uint32_t> all;
+        for (int i = 0; i < 4; ++i) all.insert(all.end(), expected.begin(), expected.end());
+        EXPECT_EQ(
+            resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, all.size(), 0),
+            all);
+    }
+}
+
+TEST(Kernel, IsToldWhatToComputeWithInstead) {
+    const struct {
+        uint32_t hasLongs;
+        const char* code;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {0, "", ztSTATUS_INVALID_DATA, "for LOAD .* must have -OCLINT64INVIR:1"},
+        {1, "", ztSTATUS_OK, ""},
+        {1, "ADD number, number, number", ztSTATUS_INVALID_DATA, "for ADD .* LONGLO and LONGHI"},
+        {1, "CONVERT small, value\nCSELECT.lz value, small, 1.0, value", ztSTATUS_FAILED,
+         "for SELECT .* floats, which CONVERT makes of halves"},
+    };
+    for (const auto& [hasLongs, code, status, reason] : rows) {
+        SCOPED_TRACE(reason);
+        const OptionWord option(ztOPTION_CL_INT64_IN_NUR, hasLongs);
+        const std::string text = std::string(R"(VK:compute
+        group_size 4 1 1
+        uint uniform results; float uniform unread; uvec2 uniform scale;
+        lvec4 global number; half global small; float global value;
+        function @main(void)() {
+            LOAD    number, results, 0u
+            LOAD    value, results, 64u
+            )") + code + R"(
+            STORE   number, results, 32u, number
+            STORE   value, results, 64u, value
+            RET
+        })";
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(faultOfReport(console, status, reason), "");
+        EXPECT_EQ(console.find("Warning"), console.npos) << console;
+    }
+}
+
 TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
     const struct {
         void (*make)(NUR_Shader*, NUR_Symbol* numbers);

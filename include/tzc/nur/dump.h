@@ -1,5 +1,6 @@
 /* The representation as text, a readable listing whose columns line up. The text goes to a dumper,
- * which the printers flush once for each line.
+ * which the printers flush once for each line. Set its `shader`, which they look ids up in;
+ * NUR_Shader_Dump has a dumper of its own.
  *
  * The printers return TZC_ERR_FAILURE at the first id that names nothing; what was printed before
  * stays. */

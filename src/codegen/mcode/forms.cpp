@@ -184,7 +184,7 @@ static uint32_t dataTypeOf(const NUR_BuiltinTypeInfo& type) {
 }
 
 // The type in which a selection compares its sources 0 and 1: the wider one if both are floats or
-// both are integers, else the first. So it is also where it tests source 0 alone, and picks 1.
+// both are integers, else the first.
 static const NUR_BuiltinTypeInfo& comparedType(const NUR_BuiltinTypeInfo& a,
                                                const NUR_BuiltinTypeInfo& b) {
     const bool isOneClass =
@@ -238,7 +238,9 @@ uint32_t _tzcGEN_GetInstType(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
                 const uint32_t type = dataTypeOf(source(inst->isPacked ? 0 : 1));
                 return type == MC_TYPE_F16 ? uint32_t{MC_TYPE_U16} : type;
             }
-            return dataTypeOf(comparedType(source(0), source(1)));
+            return dataTypeOf(_tzcMC_CondOperandCount(inst->condition) > 1
+                                  ? comparedType(source(0), source(1))
+                                  : source(0));
         case NUR_OP_STORE:
         case NUR_OP_STORE_S:
         case NUR_OP_STORE_L:

@@ -35,7 +35,7 @@ static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
         const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
                    isFetch =
                        inst->opcode >= NUR_OP_TEXLD_U_F_L && inst->opcode <= NUR_OP_TEXLD_U_U_L,
-                   isOfHalves = inst->dest && typeInfo(inst->dest).componentTypeId == NUR_TYPE_HALF;
+                   isOfHalves = _tzcGEN_GetInstType(ctx, inst) == MC_TYPE_F16;
         (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
                          nameOf(inst), stageName(ctx->shader),
                          isFunction ? ": a built-in library has it, which needs the privateData of "

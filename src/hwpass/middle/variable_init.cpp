@@ -99,6 +99,15 @@ uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC
     return unwritten;
 }
 
+// Whether the register has the upper words of what a computation with 64-bit integers gives. One
+// that is left as a whole names only the register of the lower words.
+bool hasUpperWords(const TZC_DU_INFO* du, const NUR_Symbol* reg) {
+    if (!reg->regNumber) return false;
+    for (const TZC_DU_DEF* def : defsOfReg(du, reg->regNumber - 1))
+        if (isRealInst(def->inst) && hasLongComponents(typeInfo(def->inst->dest))) return true;
+    return false;
+}
+
 // Follows some channels of a register to whoever needs them. Nobody needs the last components here,
 // nor the copy of a variable that a function will only write:
 //
@@ -212,7 +221,8 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsNeeded(usage);
         const uint32_t unwritten = start.isNeverWritten ? 0 : neverWritten(shader, du, usage);
-        start.isNeverWritten |= unwritten && Need(du).isThere(usage, unwritten);
+        start.isNeverWritten |=
+            unwritten && !hasUpperWords(du, reg) && Need(du).isThere(usage, unwritten);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;

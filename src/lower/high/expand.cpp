@@ -20,15 +20,12 @@ bool alwaysLeaves(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_JMP;
 }
 
-// Nothing leads to what stands right behind a RET or a JMP and is no LABEL, nor to a LABEL there to
-// which nothing jumps. Another RET or JMP does no harm: a front end may end each block with one,
-// also where a `return` has ended it. Nor does such a LABEL with no value behind it.
+// Nothing leads to what stands right behind a RET or a JMP and is no LABEL. Another RET or JMP does
+// no harm: a front end may end each block with one, also where a `return` has ended it. Nor does a
+// LABEL to which nothing jumps: the block behind an endless loop has one, whatever it holds.
 bool isLost(const NUR_Inst* inst) {
-    if (!inst->prev || !alwaysLeaves(inst->prev) || alwaysLeaves(inst)) return false;
-    if (inst->opcode != NUR_OP_LABEL) return true;
-    const NUR_Operand* place = inst->dest;
-    const NUR_Label* label = place && place->kind == NUR_OPND_LABEL ? place->label : nullptr;
-    return label && !label->referrers && inst->next && opcodeInfo(inst->next->opcode).definesValue;
+    return inst->prev && alwaysLeaves(inst->prev) && !alwaysLeaves(inst) &&
+           inst->opcode != NUR_OP_LABEL;
 }
 
 void warnOfLost(const NUR_Inst* inst) {

@@ -12,9 +12,6 @@ using namespace notation;
 
 // ---- callbacks
 
-bool isAtMostOneRegister(const NUR_Operand* operand) {
-    return isBuiltinType(operand->typeId) && typeInfo(operand).byteSize <= kRegisterBytes;
-}
 // The types of rectangle textures carry the flag of arrays, but have no layers.
 bool isRectangle(const NUR_Operand* sampler) {
     return sampler->typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
@@ -210,8 +207,7 @@ constexpr TZC_PATTERN kRefract[] = {{{kCall},
      emit(NUR_OP_LABEL, kSame, _(linkJumpsBack<5>)),
      emit(NUR_OP_MOV, o1, t2)}}};
 
-// For larger results the library has no select either; the same holds for madsat.
-constexpr TZC_PATTERN kSelect[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
+constexpr TZC_PATTERN kSelect[] = {{{kCall},
     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 // Each bit from a1 where a2 has a 1, else from a0. Only the move can saturate the result.
 constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
@@ -222,7 +218,7 @@ constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
      emit(NUR_OP_MOV, o1, t4)}}};
 // The product is kept in range before a2 is added, and the sum again. The condition says nothing:
 // the machine form of MADSAT has none.
-constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
+constexpr TZC_PATTERN kMadSat[] = {{{kCall},
     {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 
 // LODQ takes a bias last. It gives the level that is read, as an integer in x, and the computed one
