@@ -369,7 +369,8 @@ typedef struct TZC_PRIV_CONST_MAPPING {
     uint32_t locationWord; /* with TZC_PRIV_LOCATION_CONST_VAL; saved as it is */
 } TZC_PRIV_CONST_MAPPING;
 
-/* Memory that the driver supplies; its address goes where `uav` says. */
+/* Memory that no application binds; its address goes where `uav` says. On a single chip the
+ * hardware states bring all of it but extra layers. */
 typedef enum TZC_PRIV_MEM_KIND {
     TZC_PRIV_MEM_TEMP_REG_SPILL = 0,     /* for temporary registers */
     TZC_PRIV_MEM_CONST_SPILL = 1,        /* for uniforms and literals that found no registers */

@@ -43,7 +43,7 @@ bool hasOwnBlock(const NUR_Inst* inst) {
 
 bool startsBlock(const NUR_Inst* inst) {
     return hasOwnBlock(inst) || inst->opcode == NUR_OP_LABEL || hasOwnBlock(inst->prev) ||
-           isJump(inst->prev);
+           isJump(inst->prev) || inst->prev->opcode == NUR_OP_RET;
 }
 
 TZC_ERR addOuterBlock(TZC_CFG* cfg, uint32_t flowKind) {

@@ -131,6 +131,8 @@ class PhiReplacer {
 
     TZC_ERR checkOperands(const NUR_Inst* phi) const {
         if (!phi->dest || phi->dest->kind != NUR_OPND_SYMBOL) return refuse("has no destination");
+        if (phi->dest->symbol->kind == NUR_SYM_VIRREG)
+            return refuse("is not for expanded shaders, which have a MOV on each way");
         if (phi->src[0] && phi->src[0]->kind == NUR_OPND_PHI && phi->src[0]->phi) return TZC_OK;
         return refuse("has no values, for which NUR_Function_AddPhiOperandArrayForInst makes room");
     }

@@ -467,9 +467,12 @@ TEST(MachinePreprocess, EachInvocationIsASubgroup) {
                 testing::ElementsAre(1, 24, 3 + 4 + 12, 0));
     EXPECT_EQ(result.outputs.at("elected")[0].bits, 1u);
 
-    Subject other(withMain("VK:fragment\nlevel 7\nbool out elected;", "NONUNIFORM_ELECT elected"));
-    ASSERT_EQ(other.run(TZC_PASS(TZC_MCPREPROC)), "");
-    EXPECT_EQ(other.opcodes(), "MOV");
+    for (const std::string client : {"VK", "GL"}) {
+        Subject other(
+            withMain(client + ":fragment\nlevel 7\nbool out elected;", "NONUNIFORM_ELECT elected"));
+        ASSERT_EQ(other.run(TZC_PASS(TZC_MCPREPROC)), "");
+        EXPECT_EQ(other.opcodes(), "MOV");
+    }
 }
 
 }  // namespace

@@ -1205,6 +1205,28 @@ TEST(Misfits, Interfaces) {
     });
 }
 
+// Nobody takes it apart in a shader that comes expanded.
+TEST(Misfits, WhatOnlyShadersOfVulkanMaySay) {
+    const auto fragment = [](const std::string& code) {
+        return std::vector{vertexText("", "", "GL"), fragmentText("mat4 uniform m; vec4 global t;",
+                                                                  "MOV color, 1.0\n" + code, "GL")};
+    };
+    expectStatuses({
+        {"a product", fragment("MUL color, m, t"), ztSTATUS_INVALID_DATA,
+         "MUL in the fragment stage names a whole matrix, .* one column at a time"},
+        {"a phi",
+         fragment("LABEL start:\nJMPC.gt end, 1.0, 0.0\nLABEL other:\nLABEL end:\n"
+                  "SPV_PHI t, {[1.0, start], [2.0, other]}"),
+         ztSTATUS_INVALID_DATA, "SPV_PHI .* expanded shaders, which have a MOV on each way"},
+        {"arguments",
+         {vertexText("", "", "GL"),
+          "GL:fragment\nlevel 2\nvec4 out color;\nfunction @f(void)(vec4 outparm x) {\n"
+          "MOV x, 1.0\nRET\n}\nfunction @main(void)() {\nPARM @f, [color]\nCALL @f\nRET\n}\n"},
+         ztSTATUS_INVALID_DATA,
+         "PARM .* expanded shaders, which have a MOV"},
+    });
+}
+
 // They share a slot with floats where the chip has few.
 TEST(Misfits, IntegersThatArePackedGiveNoWarning) {
     TZC_HW_CONFIG chip = useChip("full");

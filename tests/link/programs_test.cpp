@@ -464,6 +464,53 @@ TEST(Programs, AWorkGroupIdMayBeDeclaredShorterThanItIs) {
     }
 }
 
+// The link puts those into memory that find no register, whoever hands the shaders over.
+TEST(Programs, NumbersForWhichThereAreNoRegistersLieInMemory) {
+    TZC_HW_CONFIG chip = useChip("full");
+    std::ranges::fill(chip.caps.stageConstRegCount, 4);
+    const auto sums = [](const std::string& from, const std::string& to) {
+        return "MOV " + to + ", " + from + "\n" +
+               numbered(
+                   6, "MUL t, " + to + ".yzwx, vec4(#.1, #.2, 3.#, 4.#)\nADD " + to + ", t, " + to);
+    };
+    for (const char* client : {"VK", "GL", "ES32", "D3D"}) {
+        EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v; vec4 global t;",
+                                         sums("place", "v"), client),
+                              fragmentText("vec4 in layout(location=0) v; vec4 global t;",
+                                           sums("v", "color"), client)},
+                             {.chip = chip, .runs = 1}),
+                  "")
+            << client;
+    }
+}
+
+// A front end may end each branch with a jump, also behind a `return`. Whether a LABEL stands
+// between them depends on who has cleaned up before.
+TEST(Programs, WhatAnEarlyReturnLeavesIsWritten) {
+    const std::string code = numbered(4, "MUL m[#], place.x, #.5") + R"(MOV v, 5.0
+        JMPC.gt leave, place.x, 0.0
+        JMP on
+        LABEL leave
+        RET
+        JMP on
+        LABEL on
+        CONVERT i, place.y
+        AND_BITWISE i, i, 3
+        ADD v, v, m[i.x])";
+    for (const char* client : {"VK", "GL", "D3D"}) {
+        for (const char* options : {"", "-IL:on", "-O:1"}) {
+            EXPECT_EQ(linksRight({vertexText("float out layout(location=1) v; float[4] global m;"
+                                             "int global i;",
+                                             code, client),
+                                  fragmentText("float in layout(location=1) v;",
+                                               "MOV color, v.xxxx", client)},
+                                 {.chip = useChip("full"), .options = options, .runs = 4}),
+                      "")
+                << client << options;
+        }
+    }
+}
+
 TEST(Programs, ABoolIsMadeOfAnyNumber) {
     const std::string code = R"(CONVERT part, gl_LocalInvocationID.x
         MUL part, part, 0.25
@@ -487,6 +534,32 @@ TEST(Programs, ABoolIsMadeOfAnyNumber) {
         EXPECT_EQ(linksRight({stageText("VK:compute\ngroup_size 4 1 1", declarations, code)},
                              {.chip = useChip("full"), .runs = 2}),
                   "");
+    }
+}
+
+// Those of 1 and 2 meet in an AND, and a jump tests that of 0.5.
+TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
+    for (const char* client : {"GL", "ES32", "D3D"}) {
+        for (const char* type : {"vec4", "ivec4", "uvec4", "hvec4"}) {
+            const std::string declarations =
+                "vec4 @ layout(location=0) v; vec4 global t; bvec4 global truth; bvec4 global "
+                "both;" +
+                std::string(type) + " global number;";
+            const auto code = [](const std::string& from, const std::string& to) {
+                return "MUL t, " + from + ", vec4(0.5, 1.0, 2.0, 0.0)\nCONVERT number, t\n" +
+                       "CONVERT truth, number\nAND_BITWISE both, truth, truth.yzwx\n" + "CONVERT " +
+                       to + ", both\nJMPC.nz end, truth.x\n" + "ADD " + to + ", " + to +
+                       ", 2.0\nLABEL end";
+            };
+            std::string out = declarations, in = declarations;
+            out.replace(out.find('@'), 1, "out");
+            in.replace(in.find('@'), 1, "in");
+            EXPECT_EQ(linksRight({vertexText(out, code("place", "v"), client),
+                                  fragmentText(in, code("v", "color"), client)},
+                                 {.chip = useChip("full"), .runs = 4}),
+                      "")
+                << client << type;
+        }
     }
 }
 

@@ -53,7 +53,8 @@ TZC_API uint32_t NUR_Shader_ComposeNonOpaqueArrayType(NUR_Shader* shader, uint32
 /* The outer length 0xffffffff stands for the array's own. */
 TZC_API uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
                                          uint32_t outerLength);
-/* The type of what virtual register n of a value holds. */
+/* The type of what virtual register n of a value holds. For the first register of a struct that is
+ * the struct itself. */
 TZC_API NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type,
                                          uint32_t n);
 TZC_API uint32_t NUR_Type_GetTypeByteSize(const NUR_Shader* shader, const NUR_Type* type);

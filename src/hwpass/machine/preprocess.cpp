@@ -143,7 +143,7 @@ TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
     if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(fitMemoryParts(worker));
     bool isChanged = false;
     if (!isOpenClKernel(shader)) {
-        if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(replaceSubgroups(shader, &isChanged));
+        TZC_TRY(replaceSubgroups(shader, &isChanged));
     } else if (compileFlags & TZC_COMPILE_MULTI_GPU &&
                tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MULTI_GPU)) {
         TZC_TRY(offsetGroupId(shader, &isChanged));

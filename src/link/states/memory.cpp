@@ -223,8 +223,11 @@ uint32_t tzcHSP_AllocImmSpillMemory(StateContext& context, const Unit& unit, con
 //                                           registers     constants     shared variables
 //     Vulkan, and kernels of OpenCL         this link     this link     this link
 //     a kernel that spans several chips     the driver    this link     the driver
-//     all else                              this link     the driver    the driver
-bool leavesMemoryToUs(const Sep& sep) {
+//     all else                              this link     this link     the driver
+//
+// The driver of a legacy shader makes a block of such constants as well. It does not matter whose
+// the code reads.
+bool providesSharedMemory(const Sep& sep) {
     return clientOf(sep) == TZC_SEP_CLIENT_VK ||
            (isCompute(sep) && clientOf(sep) == TZC_SEP_CLIENT_CL);
 }
@@ -276,7 +279,7 @@ void tzc::programTempSpill(StateContext& context, const StageRecord& record, con
 void tzc::programImmSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
     const Sep& sep = *record.sep;
     const Block block = blockOf(sep, TZC_PRIV_MEM_CONST_SPILL);
-    if (!hintOf(sep, TZC_HINT_crSpilled) || !leavesMemoryToUs(sep) || !block.size) return;
+    if (!hintOf(sep, TZC_HINT_crSpilled) || !block.size) return;
     // One that holds uniforms as well is the driver's to fill.
     if (!block.entry->countOfConstValPointers || block.entry->countOfSubArrayPointers) return;
     const uint32_t address = tzcHSP_AllocImmSpillMemory(context, unit, block);
@@ -291,7 +294,7 @@ void tzc::programSharedMemory(StateContext& context, const StageRecord& record, 
         context.hints->sharedMemorySize = size;
         return;
     }
-    if (!size || !leavesMemoryToUs(sep) || spansChips(sep)) return;
+    if (!size || !providesSharedMemory(sep) || spansChips(sep)) return;
     Block block = blockOf(sep, TZC_PRIV_MEM_ADDRESS_IN_UNIFORM);
     block.size *= hintOf(sep, TZC_HINT_concurrentGroups);  // a part for each work group at work
     if (!block.size) return;

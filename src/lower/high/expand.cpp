@@ -62,36 +62,6 @@ void warnOfLostResult(const NUR_Inst* inst) {
              nameOf(inst->dest->symbol));
 }
 
-// A bool is 1 or 0, whatever the number was.
-TZC_ERR compareForBool(NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo& type = typeInfo(inst->src[0]);
-    if (inst->opcode != NUR_OP_CONVERT || !(typeInfo(inst->dest).flags & NUR_BUILTIN_BOOL) ||
-        type.componentTypeId == NUR_TYPE_BOOL)
-        return TZC_OK;
-    Emitter code = Emitter::before(inst);
-    // One component of 32 bits to a channel, each in the place of the bool that it is for
-    const auto compute = [&](uint32_t opcode, uint32_t componentTypeId, Sources sources) {
-        const uint32_t count = std::max(4u, typeInfo(inst->dest).componentCount);
-        const Value result = code.newRegister(vectorType(componentTypeId, count));
-        code.into(Dest(result).only(inst->dest->swizzle)).op(opcode, sources);
-        return result;
-    };
-    Value number = inst->src[0];
-    if (hasLongComponents(type)) {
-        const Value low = compute(NUR_OP_LONGLO, NUR_TYPE_UINT, {number}),
-                    high = compute(NUR_OP_LONGHI, NUR_TYPE_UINT, {number});
-        number = compute(NUR_OP_OR_BITWISE, NUR_TYPE_UINT, {low, high});
-    } else if (type.componentTypeId == NUR_TYPE_HALF) {  // which the chip cannot compare
-        number = compute(NUR_OP_CONVERT, NUR_TYPE_FLOAT, {number});
-    } else if (type.flags & NUR_BUILTIN_PACKED) {
-        number = compute(NUR_OP_CONVERT, NUR_TYPE_INT, {number});
-    }
-    const Value zero = Value::immediate(componentOf(&number.operand()), 0);
-    code.into(inst->dest).op(NUR_OP_SET, {number, zero}, NUR_COND_NE);
-    TZC_TRY(code.finish());
-    return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
-}
-
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     bool hasLost = false;
@@ -110,7 +80,6 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         if (inst->opcode == NUR_OP_BARRIER)
             function->shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
-        TZC_TRY(compareForBool(inst));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
         TZC_TRY(expandArguments(inst));

@@ -195,6 +195,17 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                       nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
 }
 
+// In code that nobody takes apart any more, it would only be the first column.
+TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const bool isValue =
+        operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_CONST);
+    if (!isValue || typeInfo(operand).kind != NUR_TYPEKIND_MATRIX) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage names a whole matrix, and the code of an expanded shader "
+                      "one column at a time, by its type and its register",
+                      nameOf(inst), stageName(functionOf(inst)->shader));
+}
+
 // Whether a texture read names a uniform or block that holds values: that has no sampler slot.
 bool readsTextureOfValues(const NUR_Inst* inst) {
     if (!nurOpcodeIsTextureSample(inst->opcode) || inst->src[0]->kind != NUR_OPND_SYMBOL)
@@ -492,8 +503,17 @@ TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
         if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOperands(inst));
+        if (inst->opcode == NUR_OP_PARM)
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "PARM in the %s stage is not for expanded shaders, which have a MOV "
+                              "to or from the registers of each parameter",
+                              stageName(shader));
         TZC_TRY(checkRegisters(inst->dest));
-        for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkRegisters(source));
+        TZC_TRY(checkIsNoMatrix(inst, inst->dest));
+        for (const NUR_Operand* source : AllSources(inst)) {
+            TZC_TRY(checkRegisters(source));
+            TZC_TRY(checkIsNoMatrix(inst, source));
+        }
     }
     return TZC_OK;
 }

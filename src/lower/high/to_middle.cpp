@@ -6,7 +6,9 @@
 #include "lower/high/expand.h"
 #include "lower/high/jumps.h"
 #include "lower/high/patterns.h"
+#include "lower/operands.h"
 #include "lower/passes.h"
+#include "nur/emitter.h"
 #include "nur/views.h"
 #include "tzc/nur/shader.h"
 
@@ -24,6 +26,36 @@ TZC_ERR _tzcLOWER_RunH2MPatterns(TZC_PASS_WORKER* worker) {
     TZC_TRY(tzcPATN_Transform(&context));
     tzcPATN_Finalize(&context);
     return TZC_OK;
+}
+
+// A bool is 1 or 0, whatever the number was.
+TZC_ERR compareForBool(NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_CONVERT) return TZC_OK;
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->src[0]);
+    if (!(typeInfo(inst->dest).flags & NUR_BUILTIN_BOOL) || type.componentTypeId == NUR_TYPE_BOOL)
+        return TZC_OK;
+    Emitter code = Emitter::before(inst);
+    // One component of 32 bits to a channel, each in the place of the bool that it is for
+    const auto compute = [&](uint32_t opcode, uint32_t componentTypeId, Sources sources) {
+        const uint32_t count = std::max(4u, typeInfo(inst->dest).componentCount);
+        const Value result = code.newRegister(vectorType(componentTypeId, count));
+        code.into(Dest(result).only(inst->dest->swizzle)).op(opcode, sources);
+        return result;
+    };
+    Value number = inst->src[0];
+    if (hasLongComponents(type)) {
+        const Value low = compute(NUR_OP_LONGLO, NUR_TYPE_UINT, {number}),
+                    high = compute(NUR_OP_LONGHI, NUR_TYPE_UINT, {number});
+        number = compute(NUR_OP_OR_BITWISE, NUR_TYPE_UINT, {low, high});
+    } else if (type.componentTypeId == NUR_TYPE_HALF) {  // which the chip cannot compare
+        number = compute(NUR_OP_CONVERT, NUR_TYPE_FLOAT, {number});
+    } else if (type.flags & NUR_BUILTIN_PACKED) {
+        number = compute(NUR_OP_CONVERT, NUR_TYPE_INT, {number});
+    }
+    const Value zero = Value::immediate(componentOf(&number.operand()), 0);
+    code.into(inst->dest).op(NUR_OP_SET, {number, zero}, NUR_COND_NE);
+    TZC_TRY(code.finish());
+    return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 
 }  // namespace
@@ -47,6 +79,9 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     // One of NUR_CLIENT_VK was checked when it was expanded. Those of other clients come expanded.
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
         TZC_TRY(checkExpanded(shader));
+    // In a converted legacy shader it only truncates.
+    if (shader->level == NUR_LEVEL_HIGH_EXPANDED)
+        for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(compareForBool(inst));
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(removeUnreachableBlocks(function));
         // Other clients write only the jumps that they need.

@@ -243,6 +243,14 @@ void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
             const uint32_t state = hardware.constantState(pipe, reg, channel);
             if (!linkers.contains(state)) hardware.states[state] = bits;
         };
+        const auto& made = pep.stages[stage].staticPrivMapping;
+        for (const auto& block : std::span(made.privMemMappings, made.countOfPrivMemMapping)) {
+            if (block.privMemKind != TZC_PRIV_MEM_CONST_SPILL) continue;
+            const TZC_CONST_HW_LOCATION& at = *block.uav->addr.location;
+            if (!linkers.contains(hardware.constantState(pipe, at.hwRegNo,
+                                                         std::countr_zero(at.validChannelMask))))
+                throw McError{"the link has put the literals nowhere"};
+        }
         const ConstantPlaces places(pep, stage);
         const auto locate = [&](const NUR_Symbol* uniform) { return places.of(uniform); };
         resources.writeUniforms(shaders[stage].get(), pep.stages[stage], write,

@@ -2447,6 +2447,29 @@ TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
     }
 }
 
+// A driver that knows the block from the shader fills memory of its own with the same.
+TEST(LegacyLink, LiteralsThatFindNoRegisterComeWithTheState) {
+    useChip("full");
+    std::ranges::fill(ztGetHWCaps()->stageConstRegCount, 4);
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    std::string code = "MOV t1, a\n";
+    for (const char* digit : {"1", "2", "3", "4", "5", "6"}) {
+        uint32_t place = 0;
+        for (const char* channel : {"x", "y", "z", "w"})
+            code += std::string("MOV t2.") + channel + ", " + digit + "." +
+                    std::to_string(++place) + "\n";
+        code += "MUL t3, t1.yzwx, t2\nADD t1, t1, t3\n";
+    }
+    const std::vector<std::string> texts = {kVertexHead + code,
+                                            "fragment\n output float4 color = t1 location(0)\n"
+                                            "MOV t1, 1.0"};
+    LegacyProgram sources(texts), linked(texts);
+    ASSERT_EQ(linked.link(flags), ztSTATUS_OK);
+    EXPECT_EQ(difference(sources, linked), "") << linked.listing();
+    ASSERT_NE(linked.state.hints, nullptr);
+    EXPECT_NE(linked.state.hints->immSpillNode[ztHINTS_MEMORY_VERTEX], nullptr);
+}
+
 // Those stay in memory, and with the full linker all do.
 TEST(LegacyLink, AKernelMayHaveMoreConstantsThanRegisters) {
     useChip("full");

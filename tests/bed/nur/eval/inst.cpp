@@ -236,7 +236,7 @@ void EvalRun::convert() {
     const EvalShape shape = shapeOf(dest);
     const Numbers from = numbers(inst_->src[0]);
     // What a front end makes a bool of is 1 or 0 then. Behind that, CONVERT leaves any number.
-    const bool comparesWithZero = functionOf(inst_)->shader->level == NUR_LEVEL_HIGH &&
+    const bool comparesWithZero = functionOf(inst_)->shader->level <= NUR_LEVEL_HIGH_EXPANDED &&
                                   typeInfo(dest->typeId).flags & NUR_BUILTIN_BOOL &&
                                   !(typeInfo(inst_->src[0]->typeId).flags & NUR_BUILTIN_BOOL);
     const uint32_t rounding = inst_->opcode == NUR_OP_F2IRND ? NUR_ROUND_RTE + 0u : dest->rounding;
