@@ -239,11 +239,9 @@ class PhiReplacer {
 
     TZC_ERR duplicateVariableOf(const NUR_Inst* phi, NUR_Symbol** outDuplicate) {
         NUR_Symbol model = *phi->dest->symbol;
-        if (model.storageClass == NUR_STORAGE_OUT || model.storageClass == NUR_STORAGE_PATCH_OUT) {
-            // The next stage gets the phi's own variable alone.
-            model.storageClass = NUR_STORAGE_GLOBAL;
-            model.location = -1;
-        }
+        // The next stage, or the caller, gets the phi's own variable alone.
+        model.storageClass = NUR_STORAGE_GLOBAL;
+        model.location = -1;
         uint32_t id;
         TZC_TRY(NUR_Shader_DuplicateVariable(function_->shader, &model, &id));
         *outDuplicate = symbolAt(function_->shader, id);

@@ -563,6 +563,93 @@ TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
     }
 }
 
+TEST(Programs, AnyConditionMayHoldForWhatIsNoNumber) {
+    const std::string declarations =
+        "vec4 in layout(location=0) v; vec4 global a; vec4 global b; int global bits;";
+    for (const char* condition : {"eq_uq", "ne_uq", "lt_uq", "gt_uq", "le_uq", "ge_uq"}) {
+        for (const std::string code :
+             {"SET.? color, a, b", "CMP.? color.xzw, a, b, v", "CMOV.? color.yzw, a, b, v.wzyx",
+              "CSELECT.? color, a, b, v", "JMPC.? end, a.z, b.x\nMOV color.x, 7.0\nLABEL end:",
+              "JMPC.? end, a.x, b.y\nMOV color.x, 7.0\nLABEL end:",
+              "JMP_ANY.? end, a.xy, b.xy\nMOV color.x, 7.0\nLABEL end:",
+              "JMPC.? end, a.zx, b.xy\nMOV color.x, 7.0\nLABEL end:",
+              "JMPC.? end, a.xy, b.xy\nMOV color.x, 7.0\nLABEL end:", "KILL.? a.zw, b.xy",
+              "KILL.? a.x, b.y"}) {
+            SCOPED_TRACE(condition + (' ' + code));
+            const std::string decided = std::regex_replace(code, std::regex("\\?"), condition);
+            const std::string fragment =
+                fragmentText(declarations,
+                             "MOV color, v\nMOV a, v\nMOV b, v.xzyy\n"
+                             "OR_BITWISE bits, int v.x, 2143289344\nMOV int a.z, bits\n" +
+                                 decided);
+            for (const char* chip : kChips)
+                EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v;", "MOV v, place"),
+                                      fragment},
+                                     {.chip = useChip(chip), .runs = 2}),
+                          "")
+                    << chip;
+        }
+    }
+}
+
+TEST(Programs, APhiMayWriteAParameter) {
+    for (const std::string storage : {"outparm", "ioparm"}) {
+        const std::string fragment = R"(VK:fragment
+            vec4 in layout(location=0) v; vec4 out layout(location=0) color; vec4 global result;
+            function @choose(void)(vec4 inparm x, vec4 )" +
+                                     storage + R"( y) {
+                LABEL start:
+                JMPC.gt end, x.x, 0.5
+                LABEL other:
+                JMP end
+                LABEL end:
+                SPV_PHI y, {[x, start], [vec4(1.0, 2.0, 3.0, 4.0), other]}
+                RET
+            }
+            function @main(void)() {
+                MOV result, v
+                PARM @choose, [v, result]
+                CALL @choose
+                MOV color, result
+                PARM @choose, [v.yxzw, result]
+                CALL @choose
+                ADD color, color, result
+                RET
+            })";
+        for (const char* chip : kChips)
+            EXPECT_EQ(
+                linksRight({vertexText("vec4 out layout(location=0) v;", "MOV v, place"), fragment},
+                           {.chip = useChip(chip)}),
+                "")
+                << storage << " on " << chip;
+    }
+}
+
+// The first source decides for both bounds, and the destination for a quotient.
+TEST(Programs, OneSignCountsWhereIntsMeetUints) {
+    const std::string declarations =
+        "struct D { int[4] n; } uvec3 in gl_LocalInvocationID; int global i; uint global u;"
+        "struct D buffer layout(std430 set=0 binding=0) d; int global r; uint global at;";
+    for (const std::string code :
+         {"INTRINSIC r, clamp, [u, i, 6]", "INTRINSIC r, clamp, [u, 3, 6]",
+          "INTRINSIC r, clamp, [4294967291u, 3, 6]", "INTRINSIC r, clamp, [i, 3u, 6u]",
+          "DIV r, u, 7u", "DIV r, u, at", "REM r, u, 7u", "REM r, u, at", "MOD r, u, 8u",
+          "DIV uint r, i, 7", "REM uint r, i, at", "MIN r, u, i", "MIN r, u, 3", "MAX uint r, i, u",
+          "MAX uint r, i, 7", "MIN r, i, 3\nMIN i, uint i, 3\nSUB r, r, i",
+          "MIN r, i, uint at\nMIN i, uint at, i\nSUB r, r, i"}) {
+        for (const char* options : {"", "-O:1"}) {
+            for (const char* chip : {"full", "full+81"}) {
+                const std::string text = stageText(
+                    "VK:compute\ngroup_size 4 1 1", declarations,
+                    "ADD at, gl_LocalInvocationID.x, 2u\nMUL i, int at, -50\nMOV u, uint i\n" +
+                        code + "\nLSHIFT at, gl_LocalInvocationID.x, 2u\nSTORE r, d, at, r");
+                EXPECT_EQ(linksRight({text}, {.chip = useChip(chip), .options = options}), "")
+                    << code << ' ' << options << " on " << chip;
+            }
+        }
+    }
+}
+
 // Where nobody wants the old value, a front end leaves the destination as it is, or takes it away.
 TEST(Programs, AtomicsNeedNoDestination) {
     const std::vector<std::string> text = {

@@ -107,6 +107,7 @@ TEST(Patterns, IntegerDivision) {
     PatternJudge judge(_tzcLOWER_GetM2LDivModPatterns, NUR_LEVEL_MIDDLE_LOWERED);
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, i, j"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, v"}));
+    EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, u, v; $ w, i, j; $ l, u, i; $ m, i, v"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, i, 7.neg"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, s, 7u", "uvec4 mp r; uvec4 mp s", Values::Small}));
     // Powers of two, and reciprocals of each size
@@ -116,6 +117,7 @@ TEST(Patterns, IntegerDivision) {
         EXPECT_RIGHT(judge, each(numbers, {code + " k, i, $; " + code + " l.yz, i, -$"}));
         EXPECT_RIGHT(judge, each(numbers, {code + " k, i.abs, $; " + code + " l.x, i.y.neg, $"}));
         EXPECT_RIGHT(judge, each(numbers, {code + " w, u, $u"}));
+        EXPECT_RIGHT(judge, each(numbers, {code + " k, u, $u; " + code + " w, i, $"}));
     }
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, 4294967295u; $ v, u, 2147483649u"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"OR_BITWISE w, u, 4294967280u; $ v, w, 4294967290u"}));

@@ -104,6 +104,7 @@ TEST(Patterns, ScalarMachineForms) {
                             {"XOR_BITWISE t, t, s", "char_P16 s; char_P16 t"},
                             {"IMADHI0 l, i, j, k"},
                             {"JMP_ANY.eq end, n, m; ADD d, d, d; LABEL end:"},
+                            {"JMPC.ne end, n, m; ADD d, d, d; LABEL end:"},
                             {"LOGICAL_NOT q, p"},
                             {"CONJ d.xy, a.xy; CONJ e, b; CONJ d.zw, b.xyyx"},
                             {"CMADCJ d.xy, a.xy, b.xy, c.xy"},

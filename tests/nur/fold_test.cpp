@@ -72,6 +72,8 @@ TEST_F(Fold, ConditionsOfImmediates) {
         {NUR_COND_NONE, NUR_TYPE_INT64, 0, NUR_TYPE_INT64, 0, kTrue},
         {NUR_COND_LT, NUR_TYPE_INT, kMin, NUR_TYPE_INT, 1, kTrue},
         {NUR_COND_LT, NUR_TYPE_UINT, kMin, NUR_TYPE_UINT, 1, kFalse},
+        {NUR_COND_LT, NUR_TYPE_UINT, kMin, NUR_TYPE_INT, 1, kFalse},
+        {NUR_COND_LT, NUR_TYPE_INT, kMin, NUR_TYPE_UINT, 1, kTrue},
         {NUR_COND_EQ, NUR_TYPE_FLOAT, kNan, NUR_TYPE_FLOAT, kNan, kFalse},
         {NUR_COND_NE, NUR_TYPE_FLOAT, kNan, NUR_TYPE_FLOAT, kNan, kTrue},
         {NUR_COND_EQ, NUR_TYPE_FLOAT, bits(0.0f), NUR_TYPE_FLOAT, bits(-0.0f), kTrue},

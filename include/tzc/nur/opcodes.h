@@ -6,7 +6,11 @@
  *
  * What is not 0 is true, so NUR_COND_NZ tests a boolean. SET, ANY, ALL and LOGICAL_NOT make a 1 of
  * it, as NUR_Operand_SetImmediateBoolean has it, and only that becomes 1.0 by CONVERT. COMPARE
- * makes all ones, which are -1 and equal no such 1. */
+ * makes all ones, which are -1 and equal no such 1.
+ *
+ * Where ints and uints meet, one of them says whether there are signs: for a comparison, MIN, MAX,
+ * ABS, SIGN, BITFIND_MSB and NUR_INTRIN_CLAMP the first source, for DIV, MOD, REM, RSHIFT, MULHI,
+ * BITEXTRACT and what is kept in range the destination. */
 #ifndef TZC_NUR_OPCODES_H
 #define TZC_NUR_OPCODES_H
 

@@ -38,6 +38,12 @@ void takeModifiers(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand
     NUR_Operand_Copy(operand, &none);
 }
 
+// MAX and MIN compare by the sign of their first source: both are to have that of the value.
+void signLikeValue(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId,
+                                                    !isSigned(argumentOf(context->matched, 0)));
+}
+
 void readWhole(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = operand->symbol->typeId;
     operand->swizzle = NUR_Swizzle_GenSwizzleByComponentCount(typeInfo(operand).componentCount);
@@ -88,7 +94,7 @@ constexpr TZC_PATTERN kCross[] = BINARY(NUR_OP_CROSS);
 #undef BINARY
 
 constexpr TZC_PATTERN kClamp[] = {{{kCall},
-    {emit(NUR_OP_MAX, t1, a0, a1),
+    {emit(NUR_OP_MAX, t1(signLikeValue), a0, a1),
      emit(NUR_OP_MIN, o1, t1, a2)}}};
 constexpr TZC_PATTERN kMix[] = {{{kCall},
     {emit(NUR_OP_SUB, t1, a1, a0),

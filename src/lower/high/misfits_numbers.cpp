@@ -137,7 +137,8 @@ void misfits::warnOfTurnedBits(const NUR_Inst* inst) {
     const bool comparesWithZero =
         (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) && inst->srcCount > 1 &&
         inst->src[1]->kind == NUR_OPND_IMMEDIATE && !inst->src[1]->immediate;
-    if (inst->condition != NUR_COND_NZ && inst->condition != NUR_COND_NOT && !comparesWithZero)
+    if (inst->opcode != NUR_OP_CONVERT && inst->condition != NUR_COND_NZ &&
+        inst->condition != NUR_COND_NOT && !comparesWithZero)
         return;
     const NUR_Inst* writer = writerOf(inst, inst->src[0]);
     if (!writer || writer->opcode != NUR_OP_NOT_BITWISE ||
@@ -169,6 +170,7 @@ void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
         case NUR_OP_BITINSERT:
             return warnOfBitsBehind(inst, inst->src[2], inst->src[3], result);
         case NUR_OP_CONVERT:
+            warnOfTurnedBits(inst);
             return warnOfMask(inst);
         default:
             return;

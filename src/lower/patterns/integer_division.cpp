@@ -173,7 +173,7 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o3(asUint), result, o2(asUint))},
      TZC_PATTERN_SCALAR},
 
-    // ---- signed
+    // ---- signed, as the destination is; the sources' types may be unsigned
 
     // a / -b = -(a / b)
     {{match(NUR_OP_DIV, o1, o2, o3).when(dividesIntByNumber, sourceIs<1, isNegative>)},
@@ -184,7 +184,7 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(dividesIntByNumber, sourceIs<1, isPositive, isPowerOfTwo>)},
      {emit(NUR_OP_ADD, t1(makeHighp), o2, _(setLessOne)),
-      emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(makeHighp), o2, t1, o2),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(makeHighp), o2(asInt), t1, o2),
       emit(NUR_OP_RSHIFT, o1, t2, _(setLog2))}},
     // Here too the quotient of a negative number is one too small. The row that finds its sign
     // reads it as unsigned, where |a| would be a.
@@ -208,8 +208,8 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
     // SIGN is no help: the chip has it for floats only. `++r` is left out: with a dividend of at
     // most 2^31 the quotient is still right or one too small.
     {{match(NUR_OP_DIV, o1, o2, o3).when(dividesInts)},
-     {emit(NUR_OP_ABS, absoluteA(makeHighp), o2),
-      emit(NUR_OP_ABS, absoluteB(makeHighp), o3),
+     {emit(NUR_OP_ABS, absoluteA(makeHighp), o2(asInt)),
+      emit(NUR_OP_ABS, absoluteB(makeHighp), o3(asInt)),
       emit(NUR_OP_I2F, floatB(highpFloat), absoluteB(asUint)),
       emit(NUR_OP_ADD, scaledB(highpUint), floatB(asUint), kUint<kScaleDown>),
       emit(NUR_OP_RCP, floatR(highpFloat), scaledB(asFloat)),

@@ -76,10 +76,14 @@ constexpr TZC_PATTERN kHighProductByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
-// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, or for NE in
-// any, so there is one for each channel.
+// JMP_ANY jumps if its condition holds in any channel, and so does JMPC for NE. Where the chip only
+// has a branch that wants it in all, there is one for each channel.
 constexpr TZC_PATTERN kJumpIfAny[] = {
     {{match(NUR_OP_JMP_ANY, o1, o2, o3).when(unless<chipHas<TZC_HW_INST_STATES_V2>>)},
+     {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},
+     TZC_PATTERN_SCALAR | TZC_PATTERN_ALL_CHANNELS},
+    {{match(NUR_OP_JMPC, NUR_COND_NE, o1, o2, o3)
+          .when(unless<chipHas<TZC_HW_INST_STATES_V2>>, unless<allSourcesAre<isReplicated>>)},
      {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},
      TZC_PATTERN_SCALAR | TZC_PATTERN_ALL_CHANNELS},
 };
@@ -167,6 +171,7 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
         case NUR_OP_IMADHI1:
             return kHighProductByChannel;
         case NUR_OP_JMP_ANY:
+        case NUR_OP_JMPC:
             return kJumpIfAny;
         case NUR_OP_LOGICAL_NOT:
             return kLogicalNot;

@@ -174,6 +174,8 @@ Verdict tzc::evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, u
         a = comparable(a, typeA);
         b = comparable(b, typeB);
         typeA = typeB = NUR_TYPE_FLOAT;
+    } else if (typeA == NUR_TYPE_UINT && typeB == NUR_TYPE_INT) {
+        typeB = typeA;  // the chip goes by the first
     }
     const uint32_t flags = builtinType(typeA).flags | builtinType(typeB).flags;
     if (!isDecidedByValues(condition, isFloatCompare, flags & NUR_BUILTIN_SIGNED)) {

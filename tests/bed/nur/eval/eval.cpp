@@ -269,7 +269,7 @@ bool EvalRun::isJumpTaken() {
         (holds[i].bits ? any : all) = holds[i].bits;
     }
     const bool takesAny = inst_->opcode == NUR_OP_JMP_ANY || inst_->condition == NUR_COND_NE ||
-                          inst_->condition == NUR_COND_ANYMSB;
+                          inst_->condition == NUR_COND_NE_UQ || inst_->condition == NUR_COND_ANYMSB;
     return takesAny ? any : all;
 }
 

@@ -125,6 +125,9 @@ void EvalRun::computeChannels() {
     const bool followsSource =
         opcode == NUR_OP_BITFIND_MSB || opcode == NUR_OP_BITFIND_LSB || opcode == NUR_OP_ABS;
     EvalFormat format = followsSource ? a.shape.format : shape.format;
+    // The chip selects one of these by a comparison, which has the first one's sign.
+    if (isInteger && (opcode == NUR_OP_MAX || opcode == NUR_OP_MIN))
+        format.type = a.shape.format.type;
     // A quotient depends on all bits of its sources.
     if (divides && shape.lanes == 1) format.width = std::max(format.width, 32u);
     // A move cuts no bits off; whoever reads the narrow type does.

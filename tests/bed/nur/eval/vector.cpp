@@ -519,7 +519,7 @@ void EvalRun::intrinsic() {
             break;
     }
 
-    const EvalType type = typeOf(inst_->dest);
+    const EvalType type = typeOf(operands[0]);  // whose sign counts
     const auto synonym = std::ranges::find(kSynonyms, kind, &Synonym::intrinsic);
     EvalRegister value;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
