@@ -592,6 +592,26 @@ TEST(Programs, AnyConditionMayHoldForWhatIsNoNumber) {
     }
 }
 
+// x is a number, and y is none.
+TEST(Programs, WhatIsNoNumberIsNeitherFiniteNorInfinite) {
+    for (const std::string condition : {"fin", "infin"}) {
+        for (const std::string channel : {"x", "y"}) {
+            const std::string code =
+                "MOV color, v\nOR_BITWISE bits, int v.x, 2143289344\n"
+                "MOV a, v\nMOV int a.y, bits\nJMPC." +
+                condition + " other, a." + channel +
+                "\nJMP end\nLABEL other:\nMOV color.x, 7.0\nLABEL end:";
+            EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v;", "MOV v, place"),
+                                  fragmentText("vec4 in layout(location=0) v; vec4 global a; "
+                                               "int global bits;",
+                                               code)},
+                                 {.chip = useChip("full"), .runs = 2}),
+                      "")
+                << code;
+        }
+    }
+}
+
 TEST(Programs, APhiMayWriteAParameter) {
     for (const std::string storage : {"outparm", "ioparm"}) {
         const std::string fragment = R"(VK:fragment

@@ -195,11 +195,14 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                       nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
 }
 
-// In code that nobody takes apart any more, it would only be the first column.
+// In code that nobody takes apart any more, it would only be the first column. The functions of the
+// library take whole ones.
 TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
     const bool isValue =
         operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_CONST);
-    if (!isValue || typeInfo(operand).kind != NUR_TYPEKIND_MATRIX) return TZC_OK;
+    if (!isValue || typeInfo(operand).kind != NUR_TYPEKIND_MATRIX ||
+        inst->opcode == NUR_OP_INTRINSIC)
+        return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage names a whole matrix, and the code of an expanded shader "
                       "one column at a time, by its type and its register",

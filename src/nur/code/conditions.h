@@ -8,11 +8,13 @@
 namespace tzc {
 
 // Whether in each channel the reversed condition holds exactly when the instruction's own does not.
-// In OpenCL that fails for an order of floats, since NaN is neither less nor more. A jump that
-// tests several channels asks for all of them, so there its caller has more to look at.
+// NaN is neither finite nor infinite, and neither less nor more: in OpenCL an order of floats fails
+// as well. A jump that tests several channels asks for all of them, so there its caller has more to
+// look at.
 inline bool isConditionReversible(const NUR_Inst* inst) {
     const uint32_t condition = inst->condition;
     if (!NUR_ConditionOp_IsReversible(condition) || !inst->srcCount) return false;
+    if (condition == NUR_COND_FIN || condition == NUR_COND_INFIN) return false;
     const bool isOrder = (condition >= NUR_COND_GT && condition <= NUR_COND_LE) ||
                          (condition >= NUR_COND_GEZ && condition <= NUR_COND_LZ);
     const uint32_t typeId = inst->src[0]->typeId;
