@@ -413,6 +413,10 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "INTRINSIC wide, madsat, [wide, 0x20000000, -1]\nSTORE wide, results, at, wide",
          {0x1fffffff, 0x3fffffff, 0x5fffffff, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe,
           0x7ffffffe}},
+        {"vec4 global a; vec4 global b",
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nCONVERT a, value.x\nADD a, a, vec4(1.0, 2.0, 0.0, 5.0)\nMOV b, vec4(0.0, 3.0, 4.0, 6.0)\n"
+         "INTRINSIC a, cross, [a, b]\nCONVERT ivec4 b, a\nSTORE ivec4 b, results, at, ivec4 b",
+         {8, 0xfffffffc, 3, 0}},
         {"short global number",
          "SUB value, gl_GlobalInvocationID.x, 9u\nCONVERT number, value\n"
          "CSELECT.lz value, number, 70000u, 80000u\nSTORE value, results, at, value",

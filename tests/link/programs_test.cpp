@@ -573,7 +573,8 @@ TEST(Programs, AnyConditionMayHoldForWhatIsNoNumber) {
               "JMPC.? end, a.x, b.y\nMOV color.x, 7.0\nLABEL end:",
               "JMP_ANY.? end, a.xy, b.xy\nMOV color.x, 7.0\nLABEL end:",
               "JMPC.? end, a.zx, b.xy\nMOV color.x, 7.0\nLABEL end:",
-              "JMPC.? end, a.xy, b.xy\nMOV color.x, 7.0\nLABEL end:", "KILL.? a.zw, b.xy",
+              "JMPC.? end, a.xy, b.xy\nMOV color.x, 7.0\nLABEL end:",
+              "JMPC.? end, 0.1, a.xy\nMOV color.x, 7.0\nLABEL end:", "KILL.? a.zw, b.xy",
               "KILL.? a.x, b.y"}) {
             SCOPED_TRACE(condition + (' ' + code));
             const std::string decided = std::regex_replace(code, std::regex("\\?"), condition);
@@ -656,7 +657,9 @@ TEST(Programs, OneSignCountsWhereIntsMeetUints) {
           "DIV r, u, 7u", "DIV r, u, at", "REM r, u, 7u", "REM r, u, at", "MOD r, u, 8u",
           "DIV uint r, i, 7", "REM uint r, i, at", "MIN r, u, i", "MIN r, u, 3", "MAX uint r, i, u",
           "MAX uint r, i, 7", "MIN r, i, 3\nMIN i, uint i, 3\nSUB r, r, i",
-          "MIN r, i, uint at\nMIN i, uint at, i\nSUB r, r, i"}) {
+          "MIN r, i, uint at\nMIN i, uint at, i\nSUB r, r, i",
+          "MOV i, -5\nMOV r, 0\nLABEL head:\nADD i, i, 1\nADD r, r, i\nJMPC.gt head, 2, uint i",
+          "MOV i, 5\nMOV r, 0\nLABEL head:\nADD i, i, -1\nADD r, r, i\nJMPC.lt head, 2u, i"}) {
         for (const char* options : {"", "-O:1"}) {
             for (const char* chip : {"full", "full+81"}) {
                 const std::string text = stageText(

@@ -62,36 +62,6 @@ void warnOfLostResult(const NUR_Inst* inst) {
              nameOf(inst->dest->symbol));
 }
 
-bool takesAnswer(uint32_t opcode) {
-    return opcode == NUR_OP_SET || opcode == NUR_OP_CMP || opcode == NUR_OP_CMOV ||
-           opcode == NUR_OP_CSELECT || opcode == NUR_OP_JMPC || opcode == NUR_OP_JMP_ANY ||
-           opcode == NUR_OP_KILL;
-}
-
-// Only COMPARE knows the conditions that also hold for what is not a number. Others get its answer,
-// which is -1 where the condition holds.
-TZC_ERR compareUnordered(NUR_Inst* inst) {
-    if (inst->condition < NUR_COND_EQ_UQ || !takesAnswer(inst->opcode)) return TZC_OK;
-    if (inst->condition == NUR_COND_NE_UQ) {  // what is not a number differs from all
-        inst->condition = NUR_COND_NE;
-        return TZC_OK;
-    }
-    Emitter code = Emitter::before(inst);
-    const bool hasResult = inst->dest && inst->dest->kind == NUR_OPND_SYMBOL;
-    const uint32_t count = hasResult ? 4 : typeInfo(inst->src[0]).componentCount;
-    const Value answer = code.newRegister(vectorType(NUR_TYPE_INT, count));
-    const Dest all = answer;
-    code.into(hasResult ? all.only(inst->dest->swizzle) : all)
-        .op(NUR_OP_COMPARE, {inst->src[0], inst->src[1]}, inst->condition);
-    TZC_TRY(code.finish());
-    answer.storeIn(inst->src[0]);
-    inst->condition = NUR_COND_NZ;
-    if (inst->opcode == NUR_OP_CSELECT) return TZC_OK;  // its second source is a result
-    Value(-1).storeIn(inst->src[1]);
-    inst->condition = NUR_COND_EQ;
-    return TZC_OK;
-}
-
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     bool hasLost = false;
@@ -110,7 +80,6 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         if (inst->opcode == NUR_OP_BARRIER)
             function->shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
-        TZC_TRY(compareUnordered(inst));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;
         TZC_TRY(expandArguments(inst));

@@ -196,12 +196,14 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
 }
 
 // In code that nobody takes apart any more, it would only be the first column. The functions of the
-// library take whole ones.
+// library take whole ones, and an LDARR or STARR chooses a column.
 TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
     const bool isValue =
         operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_CONST);
     if (!isValue || typeInfo(operand).kind != NUR_TYPEKIND_MATRIX ||
-        inst->opcode == NUR_OP_INTRINSIC)
+        inst->opcode == NUR_OP_INTRINSIC ||
+        (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]) ||
+        (inst->opcode == NUR_OP_STARR && operand == inst->dest))
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage names a whole matrix, and the code of an expanded shader "

@@ -89,10 +89,18 @@ constexpr TZC_PATTERN kMin[] = BINARY(NUR_OP_MIN);
 constexpr TZC_PATTERN kMax[] = BINARY(NUR_OP_MAX);
 constexpr TZC_PATTERN kPow[] = BINARY(NUR_OP_POW);
 constexpr TZC_PATTERN kStep[] = BINARY(NUR_OP_STEP);
-constexpr TZC_PATTERN kCross[] = BINARY(NUR_OP_CROSS);
 #undef UNARY
 #undef BINARY
 
+// OpenCL has it of vectors of four too, and then w is 0.
+constexpr TZC_PATTERN kCross[] = {
+    {{kCall.when(destIs<hasType<NUR_TYPE_FLOAT_X4>>)},
+     {emit(NUR_OP_CROSS, t1(setType<NUR_TYPE_FLOAT_X3>),
+           o3(inTurn<takeArgument<0>, setType<NUR_TYPE_FLOAT_X3>>),
+           o3(inTurn<takeArgument<1>, setType<NUR_TYPE_FLOAT_X3>>)),
+      emit(NUR_OP_MOV, o1, t1),
+      emit(NUR_OP_MOV, o1(writeFloatTo<NUR_ENABLE_W>), kZero)}},
+    {{kCall}, {emit(NUR_OP_CROSS, o1, a0, a1)}}};
 constexpr TZC_PATTERN kClamp[] = {{{kCall},
     {emit(NUR_OP_MAX, t1(signLikeValue), a0, a1),
      emit(NUR_OP_MIN, o1, t1, a2)}}};

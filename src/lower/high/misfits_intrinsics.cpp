@@ -146,7 +146,8 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
 
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
     if (result && function == NUR_INTRIN_SELECT) return checkSelect(inst, args, *result);
-    if (result && function == NUR_INTRIN_CROSS) TZC_TRY(checkCross(inst, *result));
+    if (result && function == NUR_INTRIN_CROSS && !isOpenClKernel(functionOf(inst)->shader))
+        TZC_TRY(checkCross(inst, *result));
     if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));
     const Function& known = kFunctions[function];
     if (!result || !known.argumentCount) return TZC_OK;

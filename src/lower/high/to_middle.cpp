@@ -58,6 +58,38 @@ TZC_ERR compareForBool(NUR_Inst* inst) {
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 
+bool takesAnswer(uint32_t opcode) {
+    return opcode == NUR_OP_SET || opcode == NUR_OP_CMP || opcode == NUR_OP_CMOV ||
+           opcode == NUR_OP_CSELECT || opcode == NUR_OP_JMPC || opcode == NUR_OP_JMP_ANY ||
+           opcode == NUR_OP_KILL;
+}
+
+// Only COMPARE knows the conditions that also hold for what is not a number. Others get its answer,
+// which is -1 where the condition holds.
+TZC_ERR compareUnordered(NUR_Inst* inst) {
+    if (inst->condition < NUR_COND_EQ_UQ || !takesAnswer(inst->opcode)) return TZC_OK;
+    if (inst->condition == NUR_COND_NE_UQ) {  // what is not a number differs from all
+        inst->condition = NUR_COND_NE;
+        return TZC_OK;
+    }
+    Emitter code = Emitter::before(inst);
+    const bool hasResult = inst->dest && inst->dest->kind == NUR_OPND_SYMBOL;
+    const uint32_t count = hasResult ? 4
+                                     : std::max(typeInfo(inst->src[0]).componentCount,
+                                                typeInfo(inst->src[1]).componentCount);
+    const Value answer = code.newRegister(vectorType(NUR_TYPE_INT, count));
+    const Dest all = answer;
+    code.into(hasResult ? all.only(inst->dest->swizzle) : all)
+        .op(NUR_OP_COMPARE, {inst->src[0], inst->src[1]}, inst->condition);
+    TZC_TRY(code.finish());
+    answer.storeIn(inst->src[0]);
+    inst->condition = NUR_COND_NZ;
+    if (inst->opcode == NUR_OP_CSELECT) return TZC_OK;  // its second source is a result
+    Value(-1).storeIn(inst->src[1]);
+    inst->condition = NUR_COND_EQ;
+    return TZC_OK;
+}
+
 }  // namespace
 
 void TZC_HL2ML_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -79,9 +111,12 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     // One of NUR_CLIENT_VK was checked when it was expanded. Those of other clients come expanded.
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
         TZC_TRY(checkExpanded(shader));
-    // In a converted legacy shader it only truncates.
-    if (shader->level == NUR_LEVEL_HIGH_EXPANDED)
-        for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(compareForBool(inst));
+    if (shader->level == NUR_LEVEL_HIGH_EXPANDED) {
+        for (NUR_Inst* inst : AllInsts(shader)) {
+            TZC_TRY(compareForBool(inst));  // in a converted legacy shader it only truncates
+            TZC_TRY(compareUnordered(inst));
+        }
+    }
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(removeUnreachableBlocks(function));
         // Other clients write only the jumps that they need.

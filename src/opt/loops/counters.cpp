@@ -187,6 +187,10 @@ TZC_ERR findUpperBound(TZC_LOOP_INFO* loop) {
     }
     found.iv = counterRead(loop, found.variable);
     if (!found.iv || counterRead(loop, found.bound)) return TZC_OK;
+    // The first source says whether there are signs, and a swap has made it the second.
+    if (found.variable != compare->src[0] &&
+        scalarTypeOf(found.variable->typeId) != scalarTypeOf(found.bound->typeId))
+        return TZC_OK;
     for (const NUR_Operand* source : {found.variable, found.bound}) {
         const bool isOneValue =
             isLiteral(source) || channelCount(channelsRead(compare, source)) == 1;
