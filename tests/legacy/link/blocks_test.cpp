@@ -280,6 +280,18 @@ TEST(LegacyBlocks, TheMembersOfTheDefaultBlockMayFillAllRegisters) {
         ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << level;
         EXPECT_EQ(difference(sources, linked), "") << linked.listing();
     }
+    const ChipWithBlocks chip;
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    const uint32_t length = tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX);
+    ztGetGLSLCaps()->words[ztGLSL_STAGE_UNIFORM_VECTORS] = length + 2;
+    LegacyProgram tooLarge({"vertex\n uniform float4 u[" + std::to_string(length + 2) +
+                                "]\n output float4 gl_Position = t1\n ADD t1, u[0], u[1]",
+                            "fragment\n output float4 color = t1 location(0)\n MOV t1, 1.0"});
+    for (const LegacyShaderPtr& stage : tooLarge.shaders)
+        if (stage) stage->defaultUBO = 1;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tooLarge.link(flags), ztSTATUS_LIMIT_EXCEEDED);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("need 2 constant registers too many"));
 }
 
 TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {

@@ -10,6 +10,7 @@
 #include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/hints.h"
 
 using namespace tzc;
@@ -54,7 +55,10 @@ class Placement {
     // set it for others, and only bringBack() clears it.
     ztSTATUS run() {
         TZC_TRY(reserve());
-        if (left_ < 0) return ztSTATUS_LIMIT_EXCEEDED;
+        if (left_ < 0)
+            return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
+                              "the uniforms of the %s stage need %d constant registers too many",
+                              sl::stageName(shader_), static_cast<int>(-left_));
         // First those that may lie in registers as a whole, then the rest.
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
             if (!block->isInMemory) place(block);
