@@ -344,13 +344,14 @@ void Pipeline::generateCode() {
 }
 
 // A smaller work group leaves each thread more registers. If the allocation fails for want of them,
-// the pass says whether the group can be cut, and then is run again.
+// the pass says whether a smaller one would help, and the group is cut until it does not fail.
+// Where it cannot be cut, the last allocation tells what is short.
 void Pipeline::allocateRegisters() {
-    const bool canCutWorkGroup = runWith(TZC_PASS(TZC_RA), uint32_t{0});
-    if (!canCutWorkGroup) return;
-    err_ = TZC_OK;
-    run(TZC_PASS(TZC_CUTWGSIZE));
-    run(TZC_PASS(TZC_RA));
+    while (runWith(TZC_PASS(TZC_RA), uint32_t{0})) {
+        err_ = TZC_OK;
+        const bool isCut = runWith(TZC_PASS(TZC_CUTWGSIZE), uint32_t{0});
+        if (!isCut) return run(TZC_PASS(TZC_RA));
+    }
 }
 
 // A kernel may leave its size open, and some chips do not say how large one may be.

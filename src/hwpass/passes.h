@@ -130,7 +130,7 @@ TZC_DECLARE_PASS(TZC_ROBUSTCHECK);
 // A work group must fit on the chip at once. When its threads need too many registers for that, the
 // group gets fewer threads, and each does the work of several invocations: the code between two
 // barriers is written once for each of these. Only what outlives a barrier takes registers for
-// every one. Then TZC_RA begins anew.
+// every one. Then TZC_RA begins anew, and the group may be cut again.
 TZC_DECLARE_PASS(TZC_CUTWGSIZE);
 // Makes the last changes before encoding:
 // - In dual-16 mode, what runs for one thread at a time is written once for each.

@@ -132,4 +132,39 @@ TEST(Pipeline, SaysThatSpillCodeLacksConstantRegisters) {
     EXPECT_EQ(status, ztSTATUS_OK);
 }
 
+// They lie four to a register, and so do the offsets of what is loaded from memory: other
+// constants, and spilled values.
+TEST(Pipeline, NumbersLeaveEachOtherRoomInConstantRegisters) {
+    constexpr uint32_t kCount = 40;
+    std::string numbers, vectors, names, values, sum;
+    for (uint32_t i = 0; i < 4 * kCount; ++i)
+        numbers += "MUL t, t, " + std::to_string(1237 * i + 77) + "u\n";
+    for (uint32_t i = 0; i < 2 * kCount; ++i) {
+        const std::string word = std::to_string(i);
+        vectors += "ADD t, t, uvec4(" + word + "1, " + word + "2, " + word + "3, " + word +
+                   "4)\nMUL t, t, t.yzwx\n";
+    }
+    for (uint32_t i = 0; i < kCount; ++i) {
+        const std::string value = "v" + std::to_string(i);
+        names += "uvec4 global " + value + ";";
+        values += "MAD t, t, t.yzwx, a\nMOV " + value + ", t\n";
+        sum += "MAD t, t, a, " + value + "\n";
+        if (i % 8) continue;
+        // also of an array that an index leads into
+        values += "MOV list[" + std::to_string(i / 8) + "], t\n";
+        sum += "AND_BITWISE i, t.x, 3u\nLDARR u, list, i\nADD t, t, u\nSTARR list, i, t\n";
+    }
+    for (const auto& [constRegCount, code] :
+         {std::pair(kCount + 4, numbers + numbers), {kCount + 10, vectors}, {24, values + sum}}) {
+        const ShaderPtr shader = readShader(
+            "VK:fragment\nuvec4 in flat layout(location=0) a; uvec4 out layout(location=0) result;"
+            "uvec4 global t; uvec4 global u; uint global i; uvec4[5] global list;" +
+            names + "function @main(void)() {\nMOV t, a\n" + code + "MOV result, t\nRET\n}");
+        CompileSetup setup = {.chip = chipWith({{TZC_HW_IMMEDIATES, false}}, "full"),
+                              .options = "-RA:regs:12"};
+        setup.chip.caps.constRegCount = constRegCount;
+        EXPECT_EQ(compilesRight(shader.get(), setup), "") << code;
+    }
+}
+
 }  // namespace

@@ -1,7 +1,9 @@
 // The passes that open a level: first of all, low, and machine.
 #include "bed/nur/random/shader.h"
 #include "bed/program/stage.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "hwpass/fixture.h"
 
 using namespace tzc;
@@ -293,6 +295,39 @@ TEST(LowPreprocess, ChoicesByWholeNumbersAreThoseOfTheirFloats) {
             chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << choice;
     }
+}
+
+// The optimiser has made shifts and masks of some divisions before.
+TEST(LowPreprocess, WholeNumbersAreDividedOnAChipWithoutIntegers) {
+    for (const char* code :
+         {"DIV i, i, 2", "DIV i, i, 3", "DIV i, i, i.yx", "MOD i, i, 5", "MOD i, i, ivec2(3, 4)",
+          "DIV n, n, 3u", "DIV n, n, 4u", "MOD n, n, 8u", "MOD n, n, 7u", "LSHIFT i, i, 3",
+          "RSHIFT i, i, 2", "RSHIFT i, i, ivec2(1, 1)", "AND_BITWISE i, i, 7"}) {
+        const std::string text = withMain(
+            "VK:fragment\nvec2 in layout(location=0) a; vec4 out layout(location=0) r;"
+            "ivec2 global i; uvec2 global n; vec2 global t;",
+            std::string("MAD t, a, 90.0, 7.5\nCONVERT i, t\nABS t, t\nCONVERT n, t\n") + code +
+                "\nCONVERT r.xy, i\nCONVERT t, n\nMOV r.zw, t.xxxy");
+        for (const uint32_t feature : {TZC_HW_DIV_TRIG_PI, TZC_HW_INTEGER}) {
+            const CompileSetup setup = {.chip = chipWith({feature, {TZC_HW_TORVE0, false}}),
+                                        .runs = 8};
+            EXPECT_EQ(compilesRight(text, setup), "") << code;
+        }
+    }
+}
+
+TEST(LowPreprocess, AVariableShiftIsRefusedOnAChipWithoutIntegers) {
+    const ShaderPtr shader = readShader(
+        withMain("VK:fragment\nvec2 in layout(location=0) a; float out layout(location=0) r;"
+                 "ivec2 global i;",
+                 "CONVERT i, a\nLSHIFT i.x, i, i.yyyy\nCONVERT r, i"));
+    hepTestCaptureConsole();
+    const ztSTATUS status =
+        CompiledStage(shader.get(), {.chip = chipWith({{TZC_HW_TORVE0, false}})}).status;
+    EXPECT_EQ(status, ztSTATUS_FAILED);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                            "LSHIFT .* by what is no constant, and the chip has no integers"),
+              "");
 }
 
 // What a driver makes of `a < 0.5 ? 1.0 : 2.0`, with each kind of mask.

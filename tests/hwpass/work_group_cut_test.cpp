@@ -79,6 +79,9 @@ TEST(WorkGroupCut, DividesTheFirstEvenSize) {
     EXPECT_EQ(sizes("7 6 4", 1), "7/0 3/2 4/0 ");
     EXPECT_EQ(sizes("7 3 1", 1), "7/0 3/0 1/0 ");
     EXPECT_EQ(sizes("8 1 1", 1, "CALL @helper"), "8/0 1/0 1/0 ");
+    const ShaderPtr large = readShader(kernel("64 1 1", ""));
+    cut(large.get(), 1);
+    EXPECT_EQ(cut(large.get(), 2), "8/8 1/0 1/0 ");
     const ShaderPtr usesPrivateMemory = readShader(kernel("8 1 1", ""));
     usesPrivateMemory->privateMemorySize = 16;
     EXPECT_EQ(cut(usesPrivateMemory.get(), 1), "8/0 1/0 1/0 ");
@@ -129,8 +132,9 @@ TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {
              {std::pair("8 2 1", 1u), std::pair("1 2 1", 2u), std::pair("6 1 1", 2u)}) {
             const ShaderPtr before = readShader(kernel(size, code));
             const ShaderPtr after = readShader(kernel(size, code));
-            cut(after.get(), cores);
-            for (uint32_t seed = 0; seed < 6; ++seed) {
+            // What is still too large is cut again.
+            for (uint32_t seed = 0; seed < 12; ++seed) {
+                if (seed % 6 == 0) cut(after.get(), cores);
                 EXPECT_EQ(difference({.memory = memoryAfter(before.get(), seed)},
                                      {.memory = memoryAfter(after.get(), seed)}),
                           "")
@@ -158,10 +162,10 @@ TEST(WorkGroupCut, CopiesKeepWhatTiesInstructions) {
     EXPECT_EQ(ties(), std::vector(4 * count, kTie));
 }
 
-// 128 invocations on one core leave each 3 registers, and 112 leave 4.
+// 128 invocations on one core leave each 3 registers, 112 leave 4, and 512 leave none.
 TEST(WorkGroupCut, ComesWhenRegistersAreShort) {
     const std::string head = R"(
-struct Data { uvec4[128] words; }
+struct Data { uvec4[512] words; }
 struct Data buffer layout(std430 set=0 binding=0) data;
 uvec3 in gl_LocalInvocationID;
 uint global own; uint global other; uvec4 global a; uvec4 global b; uvec4 global c; uvec4 global unused;
@@ -179,8 +183,10 @@ function @main(void)() {
 )";
     const struct {
         const char *size, *code;
+        uint32_t factor = 4;
     } cases[] = {
         {"128 1 1", "MUL c, a, b\nBARRIER\nMAD a, c.yzwx, b, a"},
+        {"512 1 1", "MUL c, a, b\nBARRIER\nMAD a, c.yzwx, b, a", 16},
         // a call would have one set of registers for all
         {"128 1 1", "CALL @turn\nMUL c, a, b\nBARRIER\nCALL @turn\nMAD a, c.yzwx, b, a"},
         // no instruction names the later registers of the array
@@ -191,7 +197,7 @@ function @main(void)() {
          "AND_BITWISE i, b.x, 1u\nADD i, i, 1u\nSTARR list, i, a.y\nMUL c, a, b\nBARRIER\n"
          "LDARR b.x, list, i\nMAD a, c.yzwx, b, a"},
     };
-    for (const auto& [size, code] : cases) {
+    for (const auto& [size, code, factor] : cases) {
         const ShaderPtr source = readShader(std::string("VK:compute\ngroup_size ") + size + head +
                                             code + "\nSTORE unused, data, own, a\nRET\n}");
         source->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
@@ -201,7 +207,7 @@ function @main(void)() {
         const CompiledStage compiled(source.get(), setup);
         EXPECT_EQ(compiled.complaint, "") << code;
         if (!compiled.complaint.empty()) continue;
-        EXPECT_EQ(compiled.shader->layout.compute.cutFactors[*size == '7'], 4) << code;
+        EXPECT_EQ(compiled.shader->layout.compute.cutFactors[*size == '7'], factor) << code;
         EXPECT_EQ(compiled.difference(source.get()), "") << code;
     }
 }

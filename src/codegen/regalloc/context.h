@@ -217,6 +217,8 @@ struct TZC_RA_CONTEXT {
     uint32_t firstFillReg = 0;  // of the `reserve`, behind all that the scan has given out
     uint32_t baseReg = 0;       // behind those: where the spilled values lie in memory
     uint32_t nextFillReg = 0;   // of the reserve, for the next operand of an instruction
+    // The first of the two numbers that make up an offset is a multiple of this. 0: there is one.
+    uint32_t spillOffsetStep = 0;
     const NUR_Inst* forwardedTo = nullptr;  // finds `forwarded` in the first fill register
     const TZC_RA_LR* forwarded = nullptr;
     // what operands name that stand for nothing but a hardware register

@@ -312,11 +312,14 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
         auto* canShrink = static_cast<uint32_t*>(worker->passData);
         if (canShrink) *canShrink = NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
         if (canShrink && *canShrink) return err;
+        const uint32_t most = ctx.usage[TZC_RA_GENERAL].regCount;
+        const uint32_t left = NUR_Shader_GetMaxRegCountForWorkGroup(shader, ctx.hw);
         return TZC_REFUSE(err, "the %s stage needs more registers than the %u that it may have%s",
-                          stageName(shader), ctx.usage[TZC_RA_GENERAL].regCount,
-                          hwConfigOf(worker)->caps.threadBudget
-                              ? ""
-                              : ": threadBudget in the chip's description is 0");
+                          stageName(shader), std::min(most, left),
+                          !ctx.hw->caps.threadBudget
+                              ? ": threadBudget in the chip's description is 0"
+                          : left < most ? ": a smaller work group leaves each invocation more"
+                                        : "");
     }
     TZC_TRY(err);
     if (ctx.isDebugging && shader->debugInfo) tzcRA_AddDebugHwLocations(&ctx);

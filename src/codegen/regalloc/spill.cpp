@@ -12,11 +12,15 @@
 // If the next instruction reads a, it may find it in f0 still: a is forwarded to it. If nobody else
 // reads a, the store is left out.
 //
+// On a chip without immediates each offset is a number in a constant register. Where these would
+// not do, an offset is a sum of two numbers, of which there are fewer.
+//
 // An attempt that spills has ended dual-16 mode, so here every value lies in one place.
 #include <bit>
 
 #include "codegen/mcode/immediates.h"
 #include "codegen/regalloc/forms.h"
+#include "codegen/uniforms/allocator.h"
 #include "config/chip.h"
 #include "nur/refusal.h"
 #include "tzc/nur/create.h"
@@ -53,6 +57,16 @@ uint32_t offsetOf(const TZC_RA_LR* lr, uint32_t regOffset, uint32_t channels) {
            kChannelSize * std::countr_zero(channels);
 }
 
+// The spare channel, unless one number will do.
+Value asOperand(const TZC_RA_CONTEXT* ctx, Emitter& code, uint32_t offset) {
+    const uint32_t rest = ctx->spillOffsetStep ? offset % ctx->spillOffsetStep : 0;
+    if (!rest || rest == offset) return offset;
+    const Value sum = spareChannel(ctx);
+    code.into(sum).mov(offset - rest);
+    code.into(sum).add(sum, rest);
+    return sum;
+}
+
 uint32_t offsetOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Operand* operand,
                   uint32_t channels) {
     return offsetOf(tzcRA_GetLRByUse(ctx, inst, operand), tzcRA_GetRegOffset(ctx, inst, operand),
@@ -83,7 +97,8 @@ TZC_ERR fill(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand, uint32_t
     traceInsts(ctx, "spill instruction:\n", inst, inst);
     const uint32_t reg = ctx->nextFillReg++;
     Emitter code = Emitter::before(inst);
-    load(ctx, code, operand->symbol, reg, channels, offsetOf(ctx, inst, operand, channels));
+    load(ctx, code, operand->symbol, reg, channels,
+         asOperand(ctx, code, offsetOf(ctx, inst, operand, channels)));
     tzcRA_SetOperandColor(ctx, operand, {reg});
     traceInsts(ctx, "==>\n", code.first(), inst);
     return code.finish();
@@ -163,6 +178,14 @@ uint32_t tzcRA_CountSpillTemps(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION*
 void tzcRA_LayoutSpillRegs(TZC_RA_CONTEXT* ctx) {
     ctx->firstFillReg = ctx->usage[TZC_RA_GENERAL].highestReg + 1;
     ctx->baseReg = ctx->firstFillReg + ctx->reserve;
+    constexpr uint32_t kOtherNumbers = 32;  // in the code that the allocator writes
+    if (ctx->has(TZC_HW_IMMEDIATES) ||
+        ctx->nextSpillOffset / kChannelSize + kOtherNumbers <= lateNumberCount(ctx->shader)) {
+        return;
+    }
+    // There are about as many rests as multiples of the step.
+    uint32_t& step = ctx->spillOffsetStep = kSpilledRegSize;
+    while (step / kChannelSize < ctx->nextSpillOffset / step) step *= 2;
 }
 
 void tzcRA_SetOperandBaseReg(const TZC_RA_CONTEXT* ctx, NUR_Operand* operand) {
@@ -202,7 +225,7 @@ TZC_ERR tzcRA_SpillDest(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 
     traceInsts(ctx, "fill instruction:\n", inst, inst);
     Emitter code = Emitter::after(inst);
-    store(ctx, code, dest, dest->hwRegister, channels, offset);
+    store(ctx, code, dest, dest->hwRegister, channels, asOperand(ctx, code, offset));
     traceInsts(ctx, "==>\n", inst, code.last());
     return code.finish();
 }
@@ -227,8 +250,15 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
     } else if (isUniform(&index.operand()) && !canReadUniformBesideNumbers(ctx)) {
         element = code.into(offset).mov(index.as(NUR_TYPE_UINT));
     }
-    code.into(offset).mad(element.as(NUR_TYPE_UINT), kSpilledRegSize,
-                          offsetOf(ctx, move, array, channels));
+    const uint32_t start = offsetOf(ctx, move, array, channels);
+    if (const uint32_t step = ctx->spillOffsetStep) {
+        // Two numbers of one instruction would have to lie side by side.
+        code.into(offset).mul(element.as(NUR_TYPE_UINT), kSpilledRegSize);
+        code.into(offset).add(offset, start - start % step);
+        code.into(offset).add(offset, start % step);
+    } else {
+        code.into(offset).mad(element.as(NUR_TYPE_UINT), kSpilledRegSize, start);
+    }
     traceInsts(ctx, "MAD instruction:\n", code.last(), code.last());
     tzcRA_SetOperandColor(ctx, array, {ctx->firstFillReg});
     if (!isWrite) {
@@ -253,7 +283,7 @@ TZC_ERR tzcRA_FillOutputs(TZC_RA_CONTEXT* ctx, NUR_Inst* before) {
         if (!symbol || !isSpilled(lr)) return;
         const uint32_t regOffset = reg - lr->firstReg;
         load(ctx, code, symbol, lr->finalReg + regOffset, lr->channelMask,
-             offsetOf(lr, regOffset, lr->channelMask));
+             asOperand(ctx, code, offsetOf(lr, regOffset, lr->channelMask)));
     };
     for (const uint32_t id : idsOf(ctx->shader->outputs)) {
         forEachOutputReg(ctx, OUTPUT_USAGE_INST, symbolAt(ctx->shader, id), fillOutput);

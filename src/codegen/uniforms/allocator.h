@@ -103,6 +103,8 @@ TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sy
 TZC_ERR keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader* shader,
                                const TZC_HW_CONFIG* hw, uint32_t share = 0,
                                uint32_t shareCount = 1);
+// How many of them still have room.
+uint32_t lateNumberCount(NUR_Shader* shader);
 // All textures that are bound apart from their samplers. What the layout binds has its place.
 TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 

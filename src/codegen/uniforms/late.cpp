@@ -27,6 +27,15 @@ TZC_ERR tzc::keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader*
     return TZC_OK;
 }
 
+static const NUR_Symbol* findRoom(NUR_Shader* shader) {
+    return NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, kRoom);
+}
+
+uint32_t tzc::lateNumberCount(NUR_Shader* shader) {
+    const NUR_Symbol* room = findRoom(shader);
+    return room ? static_cast<uint32_t>(room->uniform->usedCount) * NUR_CHANNEL_COUNT : 0;
+}
+
 static TZC_ERR place(UniformAllocation* run, NUR_Symbol* number) {
     number->flags |= NUR_UNIFLAG_USED;
     number->uniform->usedCount = 1;
@@ -39,7 +48,7 @@ static TZC_ERR placeNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM*
     // Then no number lacks a place: whoever makes a uniform for one clears isUniformsAllocated.
     if (!isChanged && shader->isUniformsAllocated) return TZC_OK;
 
-    const NUR_Symbol* room = NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, kRoom);
+    const NUR_Symbol* room = findRoom(shader);
     if (!room) return kNoConstantSpace;
     UniformAllocation run(mm);
     _tzcUA_InitConstRegMap(shader, hw, &run.map);

@@ -236,7 +236,7 @@ uint32_t TZC_CUTWGSIZE_NeedRun(TZC_PASS_WORKER*) {
     return 1;
 }
 
-// What cannot be cut stays as it is, and the allocator tells again that registers are short.
+// What cannot be cut stays as it is. The pass data tells whether anything was.
 TZC_ERR TZC_CUTWGSIZE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfAsked(shader, "Before cut down workGroupSize.");
@@ -245,8 +245,10 @@ TZC_ERR TZC_CUTWGSIZE_Perform(TZC_PASS_WORKER* worker) {
         report(worker, TZC_PASS_SPOILS_CFG);
         TZC_TRY(replicate(&ctx));
         *size /= ctx.factor;
-        shader->layout.compute.cutFactors[ctx.dimension] = static_cast<uint16_t>(ctx.factor);
+        uint16_t& wholeFactor = shader->layout.compute.cutFactors[ctx.dimension];
+        wholeFactor = static_cast<uint16_t>(std::max<uint32_t>(wholeFactor, 1) * ctx.factor);
         NUR_Shader_RenumberInstIds(shader);
+        if (worker->passData) *static_cast<uint32_t*>(worker->passData) = 1;
     }
     dumpIfAsked(shader, "After cut down workGroupSize.");
     return TZC_OK;

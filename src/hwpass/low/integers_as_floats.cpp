@@ -4,11 +4,14 @@
 //     a conversion from an integer      becomes a move
 //     one to an integer                 must still drop the fraction: dropFraction()
 //     a division of integers            too: divideWhole()
+//     a shift, and AND with 2^n - 1     becomes a product: shiftWhole(), keepLowBits()
 //     a comparison                      gives other numbers: see convertInst()
 #include "hwpass/low/steps.h"
 
 #include <algorithm>
+#include <bit>
 
+#include "hwpass/immediates.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -105,8 +108,9 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
-// Of the floats of two integers, a / b or a % b as integers have it. The chip's quotient may come
-// out a little too small: the half that is added to |a| keeps it from the next lower number.
+// Of the floats of two integers, a / b or a % b as integers have it. The product with the chip's
+// reciprocal may come out a little too small: the half that is added to |a| keeps it from the next
+// lower number.
 TZC_ERR divideWhole(NUR_Inst* inst) {
     const Value a = inst->src[0], b = inst->src[1];
     Emitter code = Emitter::before(inst);
@@ -114,13 +118,68 @@ TZC_ERR divideWhole(NUR_Inst* inst) {
         return temporary(code, inst).op(opcode, sources);
     };
     const Value more = compute(NUR_OP_ADD, {compute(NUR_OP_ABS, {a}), 0.5f});
-    const Value ratio = compute(NUR_OP_DIV, {more, compute(NUR_OP_ABS, {b})});
+    const Value ratio =
+        compute(NUR_OP_MUL, {more, compute(NUR_OP_RCP, {compute(NUR_OP_ABS, {b})})});
     const Value sign = compute(NUR_OP_MUL, {compute(NUR_OP_SIGN, {a}), compute(NUR_OP_SIGN, {b})});
     const Value quotient = compute(NUR_OP_MUL, {sign, compute(NUR_OP_FLOOR, {ratio})});
     if (inst->opcode == NUR_OP_DIV)
         code.into(inst->dest).mov(quotient);
     else
         code.into(inst->dest).sub(a, compute(NUR_OP_MUL, {b, quotient}));
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+// The second source, if it is one known number for all channels.
+std::optional<float> knownNumber(const NUR_Shader* shader, const NUR_Inst* inst) {
+    const NUR_Operand* source = inst->src[1];
+    if (source->modifier) return {};
+    std::optional<uint32_t> word;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
+        const auto own =
+            source->kind == NUR_OPND_IMMEDIATE
+                ? std::optional(source->immediate)
+                : knownWord(shader, source, nurSwizzleChannel(source->swizzle, channel));
+        if (!own || (word && own != word)) return {};
+        word = own;
+    }
+    return word ? std::optional(std::bit_cast<float>(*word)) : std::nullopt;
+}
+
+// Of the float of an integer, a << n or a >> n.
+TZC_ERR shiftWhole(NUR_Shader* shader, NUR_Inst* inst) {
+    const auto count = knownNumber(shader, inst);
+    if (!count || *count < 0 || *count > 31) {
+        return TZC_REFUSE(TZC_ERR_FAILURE,
+                          "%s in the %s stage shifts by what is no constant, and the chip has no "
+                          "integers: its description lacks TZC_HW_TORVE0",
+                          nameOf(inst), stageName(shader));
+    }
+    const auto power = static_cast<float>(1u << static_cast<uint32_t>(*count));
+    const Value a = inst->src[0];
+    Emitter code = Emitter::before(inst);
+    if (inst->opcode == NUR_OP_LSHIFT)
+        code.into(inst->dest).mul(a, power);
+    else
+        code.into(inst->dest).op(NUR_OP_FLOOR, {temporary(code, inst).mul(a, 1 / power)});
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+// Of the float of an integer, a & (2^n - 1). Other masks are those of comparisons.
+TZC_ERR keepLowBits(NUR_Shader* shader, NUR_Inst* inst) {
+    const auto mask = knownNumber(shader, inst);
+    if (!mask || *mask < 1 || *mask >= 1u << 31 ||
+        !std::has_single_bit(static_cast<uint32_t>(*mask) + 1)) {
+        return TZC_OK;
+    }
+    const float power = *mask + 1;
+    const Value a = inst->src[0];
+    Emitter code = Emitter::before(inst);
+    const Value rest =
+        temporary(code, inst).op(NUR_OP_FLOOR, {temporary(code, inst).mul(a, 1 / power)});
+    code.into(inst->dest).sub(a, temporary(code, inst).mul(rest, power));
     TZC_TRY(code.finish());
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
@@ -172,6 +231,11 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
         case NUR_OP_DIV:
         case NUR_OP_MOD:
             return before.gaveWhole ? divideWhole(inst) : TZC_OK;
+        case NUR_OP_LSHIFT:
+        case NUR_OP_RSHIFT:
+            return shiftWhole(shader, inst);
+        case NUR_OP_AND_BITWISE:
+            return before.gaveInteger ? keepLowBits(shader, inst) : TZC_OK;
         case NUR_OP_CONVERT:
             if (typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId)
                 return TZC_OK;

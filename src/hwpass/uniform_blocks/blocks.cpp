@@ -175,11 +175,32 @@ bool isCounted(const Item* item) {
     return !(item->flags & (NUR_SYMFLAG_INACTIVE | kMovedToBlock));
 }
 
+template <class Predicate>
+bool allSymbolsOf(const Item* item, Predicate holds) {
+    bool holdsForAll = true;
+    forEachSymbolOf(item,
+                    [&](uint32_t, const NUR_Symbol* symbol) { holdsForAll &= holds(symbol); });
+    return holdsForAll;
+}
+
+// Whether it is a single number, on a chip that has no immediates. Moving it frees nothing, for the
+// load needs another such number: the offset.
+bool isLoneNumber(const State* state, const Item* item) {
+    return !tzcHW_HasFeature(state->hw, TZC_HW_IMMEDIATES) &&
+           allSymbolsOf(item, [](const NUR_Symbol* symbol) {
+               return symbol->flags & NUR_UNIFLAG_INITIALIZED && isBuiltinType(symbol->typeId) &&
+                      builtinType(symbol->typeId).kind == NUR_TYPEKIND_SCALAR;
+           });
+}
+
 // What has moved in an earlier run keeps its place.
 void countDemand(State* state) {
     for (Item* item : itemsOf(state->table)) {
+        const bool isNumber = isLoneNumber(state, item);
         forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol* uniform) {
-            if (isCounted(item)) state->regCount[stage] += item->regCount;
+            if (isCounted(item)) {
+                (isNumber ? state->numberCount : state->regCount)[stage] += item->regCount;
+            }
             if (!(item->flags & kMovedToBlock)) return;
             TZC_DUBO_BLOCK* block = blockOf(state, item);
             item->offset = static_cast<uint32_t>(uniform->uniform->offset);
@@ -232,14 +253,6 @@ void collectIndexedUniforms(State* state) {
     });
 }
 
-template <class Predicate>
-bool allSymbolsOf(const Item* item, Predicate holds) {
-    bool holdsForAll = true;
-    forEachSymbolOf(item,
-                    [&](uint32_t, const NUR_Symbol* symbol) { holdsForAll &= holds(symbol); });
-    return holdsForAll;
-}
-
 // Whether the driver can put it into a block, and the code load it from there. The member of a
 // block that code names is one that lives in registers.
 bool canMove(const Item* item) {
@@ -255,8 +268,10 @@ bool canMove(const Item* item) {
 // Whether moving it may free registers. That is asked of the application's own uniforms and of all
 // constants: what the driver sets by itself, or computes other uniforms from (LTC), stays in
 // registers unless an index has forced it out.
-bool _tzcUF_IsDUBOCandidate(const Item* item, uint32_t heuristics) {
-    return isCounted(item) && canMove(item) && allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
+bool _tzcUF_IsDUBOCandidate(const State* state, const Item* item) {
+    const uint32_t heuristics = state->options->heuristics;
+    return isCounted(item) && canMove(item) && !isLoneNumber(state, item) &&
+           allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
                const bool isConstant = symbol->flags & NUR_UNIFLAG_INITIALIZED;
                const uint32_t unwanted =
                    isConstant ? TZC_DUBO_ONLY_VARIABLES : TZC_DUBO_ONLY_CONSTANTS;
@@ -290,6 +305,8 @@ void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
     TZC_DUBO_BLOCK* block = blockOf(state, item);
     forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol*) {
         if (isCounted(item)) state->regCount[stage] -= item->regCount;
+        if (!tzcHW_HasFeature(state->hw, TZC_HW_IMMEDIATES))
+            state->numberCount[stage] += item->regCount;  // the offsets of its loads
         ++block->memberCount[stage];
     });
     block == &state->cubo ? _tzcUF_MarkItemMovedToCUBO(item) : _tzcUF_MarkItemMovedToDUBO(item);
@@ -318,7 +335,9 @@ uint32_t fullestStage(const State* state, std::span<const StageWalk> walks) {
     int64_t excess = 0, largestDemand = 0, total = 0;
     forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
         const int64_t addresses = blockAddressesOf(state, stage);
-        const int64_t demand = state->regCount[stage] + addresses;
+        const uint32_t numberRegs =
+            (state->numberCount[stage] + NUR_CHANNEL_COUNT - 1) / NUR_CHANNEL_COUNT;
+        const int64_t demand = state->regCount[stage] + numberRegs + addresses;
         total += demand;
         if (!walks[stage].next) return;
         const int64_t own = demand - (isRobust(shader) ? addresses : 0) + state->reserved[stage] +
@@ -341,8 +360,7 @@ void moveUntilAllFits(State* state) {
     for (uint32_t stage; (stage = fullestStage(state, walks)) != kUniformStageCount;) {
         auto& [position, next] = walks[stage];
         Item* item = std::exchange(next, tzcUF_GetNextGlobalUniform(&position));
-        if (symbolInStage(item, stage) &&
-            _tzcUF_IsDUBOCandidate(item, state->options->heuristics)) {
+        if (symbolInStage(item, stage) && _tzcUF_IsDUBOCandidate(state, item)) {
             _tzcUF_MoveUniformToUBO(state, item);
         }
     }
@@ -358,7 +376,7 @@ void pickUniforms(State* state) {
     trace(state, TZC_DUBO_TRACE_PICKING, "Pick uniforms with heuristic %x:\n", heuristics);
     if (heuristics & TZC_DUBO_MOVE_ALL) {
         for (Item* item : itemsOf(state->table)) {
-            if (_tzcUF_IsDUBOCandidate(item, heuristics)) _tzcUF_MoveUniformToUBO(state, item);
+            if (_tzcUF_IsDUBOCandidate(state, item)) _tzcUF_MoveUniformToUBO(state, item);
         }
     } else if (heuristics & TZC_DUBO_MOVE_UNTIL_ALL_FITS) {
         moveUntilAllFits(state);

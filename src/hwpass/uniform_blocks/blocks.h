@@ -19,11 +19,13 @@ struct TZC_DUBO_STATE {
     const TZC_HW_CONFIG* hw;
     TZC_DUBO_OPTIONS* options;
     // By stage: the constant registers that
-    uint32_t regCount[kUniformStageCount];  // its uniforms still need,
+    uint32_t regCount[kUniformStageCount];  // its uniforms still need, without single numbers,
     uint32_t reserved[kUniformStageCount];  // other uses take,
     uint32_t maxRegs[kUniformStageCount];   // and may be taken in all.
-    TZC_DUBO_BLOCK dubo;                    // #DefaultUBO
-    TZC_DUBO_BLOCK cubo;                    // #ConstantUBO
+    // Of these, four to a register, where the chip has no immediates.
+    uint32_t numberCount[kUniformStageCount];
+    TZC_DUBO_BLOCK dubo;          // #DefaultUBO
+    TZC_DUBO_BLOCK cubo;          // #ConstantUBO
     uint32_t offsetAddressCount;  // numbers the uniforms that point into the default block
 };
 
