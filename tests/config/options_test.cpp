@@ -221,6 +221,8 @@ TEST(HwLimits, TempRegisters) {
     EXPECT_EQ(109u, tzcGetHwMaxTempRegCount(&hw));
     hw.caps.features[2] = 0x400;
     EXPECT_EQ(121u, tzcGetHwMaxTempRegCount(&hw));
+    hw.caps.tempRegFileSize = 256;
+    EXPECT_EQ(64u, tzcGetHwMaxTempRegCount(&hw));
 }
 
 }  // namespace

@@ -2048,6 +2048,8 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
          "'m' of 'b' for columns 64 bytes apart, and it has columns 16"},
         {"LOAD n, b{matrix 16 row_major}, 112u", "'m' of 'b' for rows 16 bytes apart"},
         {"LOAD o, b{matrix 16}, 112u", "byte 112 of 'b', and goes on behind 'm'"},
+        {"LOAD f, raw, 8u", ""},
+        {"LOAD v, raw, 16u", ""},
     };
     for (const auto& [access, warning] : cases) {
         SCOPED_TRACE(access);
@@ -2055,6 +2057,8 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
             struct I { int n; vec2 v; }
             struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end; }
             struct S uniform layout(std140 set=0 binding=3) b;
+            struct R { uvec4[4] words; }
+            struct R uniform layout(std140 set=0 binding=3) raw;
             vec4 out layout(location=0) color;
             int global i; float global f; vec4 global v; mat3 global n; mat3X4 global o;
             function @main(void)() { )") +

@@ -414,13 +414,30 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          {0x1fffffff, 0x3fffffff, 0x5fffffff, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe, 0x7ffffffe,
           0x7ffffffe}},
         {"vec4 global a; vec4 global b",
-         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nCONVERT a, value.x\nADD a, a, vec4(1.0, 2.0, 0.0, 5.0)\nMOV b, vec4(0.0, 3.0, 4.0, 6.0)\n"
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nCONVERT a, value.x\nADD a, a, "
+         "vec4(1.0, 2.0, 0.0, 5.0)\nMOV b, vec4(0.0, 3.0, 4.0, 6.0)\n"
          "INTRINSIC a, cross, [a, b]\nCONVERT ivec4 b, a\nSTORE ivec4 b, results, at, ivec4 b",
          {8, 0xfffffffc, 3, 0}},
         {"short global number",
          "SUB value, gl_GlobalInvocationID.x, 9u\nCONVERT number, value\n"
          "CSELECT.lz value, number, 70000u, 80000u\nSTORE value, results, at, value",
          {70000}},
+        // No register extends the sign of -20. A vector that is known is as narrow as one that is
+        // not.
+        {"usvec2 global bits; svec2 global number; svec2 global known; ivec4 global wide",
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 65516u\n"
+         "CONVERT bits, value.xx\nCONVERT number, bits\nADD known, svec2(2, 19), 3\n"
+         "MIN bits, svec2 number, svec2 known\nCONVERT wide.xy, svec2 bits\n"
+         "MAX number, known, number\nCONVERT wide.zw, number.xxxy\n"
+         "STORE wide, results, at, wide",
+         {0xffffffec, 0xffffffec, 5, 22}},
+        {"ucvec2 global bits; cvec2 global number; cvec2 global known; ivec4 global wide",
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 236u\n"
+         "CONVERT bits, value.xx\nCONVERT number, bits\nADD known, cvec2(2, 19), 3\n"
+         "MIN bits, cvec2 number, cvec2 known\nCONVERT wide.xy, cvec2 bits\n"
+         "MAX number, known, number\nCONVERT wide.zw, number.xxxy\n"
+         "STORE wide, results, at, wide",
+         {0xffffffec, 0xffffffec, 5, 22}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

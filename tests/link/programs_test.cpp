@@ -464,6 +464,25 @@ TEST(Programs, AWorkGroupIdMayBeDeclaredShorterThanItIs) {
     }
 }
 
+// All have to reach the barrier before one goes on, and each keeps what it spills.
+TEST(Programs, ALargeWorkGroupSharesFewRegisters) {
+    TZC_HW_CONFIG chip = useChip("full");
+    chip.caps.threadBudget = 1;
+    chip.caps.tempRegFileSize = 64;
+    const std::string declarations = R"(struct Data { vec4[32] rows; }
+        struct Data buffer layout(std430 set=0 binding=0) data; uvec3 in gl_LocalInvocationID;
+        uint global at; vec4 global unread; vec4 global sum; vec4 global x;)" +
+                                     numbered(20, "vec4 global t#;");
+    const std::string code = "CONVERT sum, gl_LocalInvocationID.xxxx\nMOV x, sum\n" +
+                             numbered(20,
+                                      "MAD sum, sum.yzwx, vec4(0.5, 0.25, 1.5, 0.75), x\n"
+                                      "MOV t#, sum") +
+                             "BARRIER\n" + numbered(20, "MAD sum, sum, 0.5, t#") +
+                             "LSHIFT at, gl_LocalInvocationID.x, 4u\nSTORE unread, data, at, sum";
+    const std::string text = stageText("VK:compute\ngroup_size 32 1 1", declarations, code);
+    EXPECT_EQ(linksRight({text}, {.chip = chip, .runs = 1}), "");
+}
+
 // The link puts those into memory that find no register, whoever hands the shaders over.
 TEST(Programs, NumbersForWhichThereAreNoRegistersLieInMemory) {
     TZC_HW_CONFIG chip = useChip("full");

@@ -211,6 +211,23 @@ TEST(Inliner, AnArrayKeepsTheElementsThatWereParameters) {
     EXPECT_EQ(functionNames(shader.get()), "main ");
 }
 
+// Both copies share it, for the second call takes the first element as the first call has left it.
+// Who reads it by an index that is known only at run time may still read any element.
+TEST(Inliner, AnArrayOrMatrixStaysWholeWhenItsFunctionIsGone) {
+    for (const char* type : {"vec4[3]", "mat3"}) {
+        SCOPED_TRACE(type);
+        const ShaderPtr shader = smallShader(
+            "MOV temp(70), a; MOV temp(71), b; MOV temp(72), s; CALL @f; MOV t, temp(73);"
+            "MOV temp(71), t; MOV temp(72), a; CALL @f; ADD o, t, temp(73)",
+            "function @f(void)(" + std::string(type) +
+                " ioparm x ==> temp(70), vec4 outparm r ==> temp(73)) {\n"
+                "OR_BITWISE k.x, i.x, 1\nAND_BITWISE k.x, k.x, 1\nLDARR r, x, k.x\nRET\n}",
+            4);
+        EXPECT_EQ(judge(shader.get(), {kPass, TZC_PASS(TZC_DCE)}), "");
+        EXPECT_EQ(functionNames(shader.get()), "main ");
+    }
+}
+
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     const std::string declarations = R"(VK:fragment
         vec4 out layout(location=0) first;

@@ -17,6 +17,7 @@ struct Place {
     const NUR_BuiltinTypeInfo* type = nullptr;
     uint32_t offset = 0;   // of the byte, in what has that type
     bool hasRows = false;  // whether the rows of a matrix lie in one piece, not its columns
+    bool isInArray = false;
 };
 
 const NUR_Symbol* lastMemberBefore(const NUR_Shader* shader, const NUR_Type* structType,
@@ -55,6 +56,7 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
         const NUR_FieldInfo& info = *place.member->fieldInfo;
         place.offset -= static_cast<uint32_t>(info.offset);
         type = typeAt(shader, place.member->typeId);
+        place.isInArray = type->kind == NUR_TYPEKIND_ARRAY;
         uint32_t stride = static_cast<uint32_t>(std::max(info.arrayStride, 0));
         while (type->kind == NUR_TYPEKIND_ARRAY) {
             if (type->arrayStride) stride = type->arrayStride;
@@ -118,7 +120,8 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
                isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
     if (isBehind || isAcross)
         return warnOfPlace(inst, block, isBehind ? "behind" : "and goes on behind", place.member);
-    if (!((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
+    // An array may stand for bytes of any kind, as that of a raw buffer does.
+    if (place.isInArray || !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),

@@ -13,6 +13,7 @@
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
 
 using namespace tzc;
 
@@ -117,6 +118,25 @@ NUR_Symbol* NUR_Function_GetSymFromId(const NUR_Function* function, uint32_t id)
     return static_cast<NUR_Symbol*>(findEntry(table, id & NUR_ID_INDEX_MASK));
 }
 
+// The registers of a removed function's parameter become those of any other variable.
+static void freeRegisters(const NUR_Symbol* parameter) {
+    NUR_Shader* shader = shaderOf(parameter);
+    // An array or a matrix keeps them all: who reads it by an index learns from it how far it
+    // reaches. The parameter itself stays in the function's table.
+    const bool keepsThem = NUR_Symbol_SpansMultipleRegs(parameter);
+    const uint32_t count = keepsThem ? NUR_Symbol_GetVirRegCount(shader, parameter) : 1;
+    for (uint32_t i = 0; i < count; ++i) {
+        NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg + i);
+        // A legacy function may take an array register by register. They stay in the array.
+        if (!reg || variableOf(reg) != parameter) continue;
+        reg->storageClass = NUR_STORAGE_NONE;
+        // Inlined copies go on using the registers of a variable that a debugger knows.
+        if (keepsThem || isDebugged(shader, reg->regNumber)) continue;
+        reg->variableId = NUR_NONE;
+        reg->functionId = NUR_NONE;
+    }
+}
+
 TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
     if (auto* node = nodeOf(shader->functions, function)) {
         tzcBILST_Remove(&shader->functions, &node->links);
@@ -128,18 +148,7 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
             parameter->flags |= NUR_SYMFLAG_LOCAL;
             parameter->functionId = NUR_NONE;
             parameter->ownerFunction = function;
-            // Further registers, of an array or a matrix, go on naming the parameter: it stays in
-            // the function's table.
-            NUR_Symbol* reg = parameter->kind == NUR_SYM_VARIABLE
-                                  ? NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg)
-                                  : nullptr;
-            // A legacy function may take an array register by register. They stay in the array.
-            if (!reg || variableOf(reg) != parameter) continue;
-            reg->storageClass = NUR_STORAGE_NONE;
-            // Inlined copies go on using the registers of a variable that a debugger knows.
-            if (isDebugged(shader, reg->regNumber)) continue;
-            reg->variableId = NUR_NONE;
-            reg->functionId = NUR_NONE;
+            if (parameter->kind == NUR_SYM_VARIABLE) freeRegisters(parameter);
         }
     }
     if (NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, function->symbolId)) {

@@ -26,16 +26,6 @@ bool areAllKnown(const NUR_Inst* inst, const Lanes& results) {
 
 // ---- the result
 
-namespace {
-
-// The scalar type for a vector constant: the constant table has none of narrow integers.
-uint32_t widened(uint32_t typeId) {
-    if (typeId == NUR_TYPE_SHORT || typeId == NUR_TYPE_CHAR) return NUR_TYPE_INT;
-    return typeId == NUR_TYPE_USHORT || typeId == NUR_TYPE_UCHAR ? uint32_t{NUR_TYPE_UINT} : typeId;
-}
-
-}  // namespace
-
 // An address register only takes the result of a MOVA, so that stays one.
 TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     const bool isMove = inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA;
@@ -51,8 +41,7 @@ TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     const uint32_t typeId = scalarTypeOf(inst->dest->typeId);
     if (!isMove) becomeMove(inst, /*keptSource=*/0);
     Value(0u).storeIn(inst->src[0]);
-    TZC_TRY(
-        setLiteral(cpf.shader, inst->src[0], isScalar ? typeId : widened(typeId), values, enable));
+    TZC_TRY(setLiteral(cpf.shader, inst->src[0], typeId, values, enable));
     traceRewritten(cpf, inst);
     return TZC_OK;
 }
@@ -103,7 +92,7 @@ TZC_ERR propagateVector(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     };
     if (std::ranges::any_of(sourcesOf(inst), isOtherLiteral)) return TZC_OK;
     cpf.trace.show(kTraceConstants, "[CPF] Propagate const\n", inst);
-    TZC_TRY(setLiteral(cpf.shader, source, widened(constant->typeId), values, lanes));
+    TZC_TRY(setLiteral(cpf.shader, source, constant->typeId, values, lanes));
     source->modifier = source->modifierOrder = source->leftShift = 0;
     traceRewritten(cpf, inst);
     return TZC_OK;
