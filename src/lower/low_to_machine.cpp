@@ -41,8 +41,24 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
     return NUR_Function_DeleteInstruction(functionOf(copy), copy);
 }
 
+bool changesBitsOfInteger(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_AND_BITWISE:
+        case NUR_OP_OR_BITWISE:
+        case NUR_OP_XOR_BITWISE:
+        case NUR_OP_NOT_BITWISE:
+        case NUR_OP_LSHIFT:
+        case NUR_OP_RSHIFT:
+            return hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>(inst->dest);
+        default:
+            return false;
+    }
+}
+
 // What the chip's own form of the instruction would do only in part; null if there is nothing.
-const char* beyondTheChip(const NUR_Inst* inst) {
+const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers) {
+    if (!hasIntegers && changesBitsOfInteger(inst))
+        return "integers: its description lacks TZC_HW_TORVE0";
     if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) {
         const bool areKnown = isOpenClKernel(functionOf(inst)->shader) &&
                               ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR];
@@ -95,7 +111,8 @@ TZC_ERR askForHelper(TZC_LOWER_CONTEXT* context, NUR_Inst* inst) {
 // derivatives along y.
 TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = context->shader;
-    const bool hasHelper = hasHelperInput(shader);
+    const bool hasHelper = hasHelperInput(shader),
+               hasIntegers = tzcHW_HasFeature(context->hwConfig, TZC_HW_TORVE0);
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             if (hasHelper) TZC_TRY(askForHelper(context, inst));
@@ -106,7 +123,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
                 context->hasAnySetChanged = true;
                 context->chains = nullptr;  // which do not know the new moves
                 TZC_TRY(expandCopy(shader, inst));
-            } else if (const char* what = beyondTheChip(inst)) {
+            } else if (const char* what = beyondTheChip(inst, hasIntegers)) {
                 return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                                   "the chip has no instruction for %s in the %s stage with %s",
                                   NUR_OpcodeNames[inst->opcode], stageName(shader), what);

@@ -83,8 +83,8 @@ EvalValues throughNur(const frontend::Source& source, const TZC_HW_CONFIG& chip,
     return result.memory;
 }
 
-EvalValues throughLegacy(const frontend::Source& source, const EvalInput& input) {
-    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+EvalValues throughLegacy(const frontend::Source& source, const EvalInput& input, uint32_t level) {
+    const uint32_t flags = useLevel(level);
     LegacyProgram program;
     program.add(LegacyShaderPtr(frontend::legacy::compile({&source, 1}).at(0).release()));
     const ztSTATUS status = program.link(flags);
@@ -95,10 +95,13 @@ EvalValues throughLegacy(const frontend::Source& source, const EvalInput& input)
     return driver.memory();
 }
 
-void expectRight(const std::vector<Case>& cases, bool hasBitInsts = true) {
+void expectRight(const std::vector<Case>& cases, bool hasBitInsts = true,
+                 uint32_t level = ztNURCG_FULL_LINKER) {
     frontend::legacy::installCompilers();
     TZC_HW_CONFIG chip = useChip("full");
     setChipFeature(chip, TZC_HW_EXTENDED_INSTS, hasBitInsts);
+    const bool isNew = level == ztNURCG_FULL_LINKER;
+    if (!isNew) setChipFeature(chip, TZC_HW_FULL_LINKER, false);
     std::mt19937 random(1);
     EvalInput input;
     std::vector<uint32_t>& data = input.memory["Data"];
@@ -110,9 +113,9 @@ void expectRight(const std::vector<Case>& cases, bool hasBitInsts = true) {
         }
     }
     const frontend::Source source = {frontend::Stage::Compute, shaderFor(cases)};
-    std::map<std::string, EvalValues> results = {{"legacy", throughLegacy(source, input)}};
+    std::map<std::string, EvalValues> results = {{"legacy", throughLegacy(source, input, level)}};
     // The front end of NUR counts on the instructions.
-    if (hasBitInsts) {
+    if (hasBitInsts && isNew) {
         results["NUR"] = throughNur(source, chip, 0, input);
         results["NUR, inlined"] = throughNur(source, chip, frontend::kDriverOptions, input);
     }
@@ -247,8 +250,11 @@ TEST(LibraryFunctions, FindAndMoveBitsWithAndWithoutInstructions) {
              return (x[0][i] & ((1ull << kept) - 1)) | uint64_t{x[1][i]} << kept;
          }},
     };
-    expectRight(cases, true);
-    expectRight(cases, false);
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        SCOPED_TRACE(level);
+        expectRight(cases, true, level);
+        expectRight(cases, false, level);
+    }
 }
 
 // By the first column, and so on down.

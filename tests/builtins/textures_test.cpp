@@ -333,4 +333,20 @@ TEST(LegacyLibrary, GathersWithAndWithoutTheInstruction) {
         {}, library.get());
 }
 
+// The carry of a sum, which no front end here leaves to the library.
+TEST(LegacyLibrary, CarriesWithAndWithoutTheInstruction) {
+    for (const bool hasInsts : {true, false}) {
+        const TZC_HW_CONFIG chip = libraryChip({{TZC_HW_EXTENDED_INSTS, hasInsts}});
+        const ShaderPtr library = convertedBuiltins();
+        ASSERT_TRUE(library);
+        expectAlike(chip,
+                    {{"uvec4 global carry;\nsampler2D",
+                      "EXTCALL n, _kex_uaddCarry_uvec4, [uvec4(4294967295u, 2147483648u, 5u, 3u), "
+                      "uvec4(2u, 2147483648u, 4294967290u, 4u), carry]\nCONVERT result, n\n"
+                      "CONVERT t, carry\nMAD result, t, 100.0, result",
+                      "MOV result, vec4(101.0, 100.0, -1.0, 7.0)"}},
+                    {}, library.get());
+    }
+}
+
 }  // namespace

@@ -285,6 +285,19 @@ TEST(LowPreprocess, ConstantsBecomeFloatsWithTheIntegersThatTheyAre) {
     EXPECT_EQ(subject.symbol("weight")->typeId, NUR_TYPE_FLOAT);
 }
 
+// The bits of 4.0 and 3.0 have one in common. What is left of such code has no machine form.
+TEST(LowPreprocess, ConstantsKeepTheirBitsOnAChipWithoutIntegers) {
+    for (const char* operation :
+         {"AND_BITWISE i, i, 3", "OR_BITWISE i, i, 3", "XOR_BITWISE i, i, 6", "NOT_BITWISE i, i",
+          "LSHIFT i, i, 2", "RSHIFT i, i, 1"}) {
+        const std::string text =
+            withMain("ES20:fragment\nlevel 5\nfloat out r;\nint global i;",
+                     std::string("MOV i, 3\nADD i, i, 1\n") + operation + "\nCONVERT r, i");
+        EXPECT_EQ(compilesRight(text, {.chip = chipWith({{TZC_HW_TORVE0, false}})}), "")
+            << operation;
+    }
+}
+
 TEST(LowPreprocess, ChoicesByWholeNumbersAreThoseOfTheirFloats) {
     for (const char* choice : {"CMOV.eq j, i, 3, 5", "CSELECT.eq j, i, 5, 7",
                                "CSELECT.nz j, i, 5, 7", "CMOV.ge j, i, 3, 5"}) {
@@ -324,10 +337,8 @@ TEST(LowPreprocess, AVariableShiftIsRefusedOnAChipWithoutIntegers) {
     hepTestCaptureConsole();
     const ztSTATUS status =
         CompiledStage(shader.get(), {.chip = chipWith({{TZC_HW_TORVE0, false}})}).status;
-    EXPECT_EQ(status, ztSTATUS_FAILED);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
-                            "LSHIFT .* by what is no constant, and the chip has no integers"),
-              "");
+    EXPECT_EQ(status, ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "for LSHIFT .* lacks TZC_HW_TORVE0"), "");
 }
 
 // What a driver makes of `a < 0.5 ? 1.0 : 2.0`, with each kind of mask.

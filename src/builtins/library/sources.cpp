@@ -25,6 +25,7 @@ struct ExtensionSwitch {
 // clang-format off
 constexpr FeatureSwitch kFeatures[] = {
     {"BITINSTS",     TZC_HW_EXTENDED_INSTS},
+    {"REVERSALS",    TZC_HW_FULL_LINKER},
     {"TEXLDU",       TZC_HW_TEXLD_U},
     {"TEXLDUFETCH",  TZC_HW_TEXLD_U_FETCH},
     {"MSFETCH",      TZC_HW_MULTISAMPLE_FETCH},

@@ -7,7 +7,8 @@
 //     _txpcfcvt<format, shape> (sampler, coordinate, mode, value, flags, compare mode and function)
 //
 // So "_txcvt_B16G16R16F_2_A8R8G8B8" makes texels of three halves from two layers of bytes. `mode`
-// and `value` choose the level; with the suffix "_grad" there are two gradients in their place.
+// and `value` choose the level; with the suffix "_grad" there are two gradients in their place. The
+// suffixes "_fetch" and "_fetchMS" are for loads that count texels.
 #include <atomic>
 
 #include "builtins/library/caches.h"
@@ -48,9 +49,7 @@ enum LoadCode : int32_t {
     kPlain = 0,
     kProjected = 1,
     kGather = 2,
-    kComparedGather = 3,
-    kMultisampleFetch = 4,
-    kFetch = 5
+    kComparedGather = 3
 };
 enum CompareFlag : int32_t {
     kCompareProjected = 1,
@@ -74,7 +73,11 @@ bool compares(const Load& load) {
 }
 
 const char* suffixOf(const Load& load) {
-    return load.modifier.opcode == ztSL_TEXGRAD ? "_grad" : "";
+    if (load.modifier.opcode == ztSL_TEXGRAD) return "_grad";
+    if (load.modifier.opcode == ztSL_TEXFETCH_MS) return "_fetchMS";
+    const bool countsTexels =
+        load.inst.opcode == ztSL_TEXLD_U || !sl::isFloat(load.coordinate().format);
+    return countsTexels && !gathers(load) ? "_fetch" : "";
 }
 
 ztSTATUS link(ztSHADER* shader, const Name& name, ztFUNCTION** function) {
@@ -199,12 +202,9 @@ void callConversion(Stub& stub, const ztINPUT_CONVERSION& conversion, const Load
         stub.code().check(gatheredChannel(conversion, load, &channel));
         passModeAndValue(stub, channel, {});
     } else if (load.modifier.opcode == ztSL_TEXFETCH_MS) {
-        code = kMultisampleFetch;
         passModeAndValue(stub, sl::sourceOf(load.modifier, 1), {});
     } else {
         if (load.inst.opcode == ztSL_TEXLDP) code = kProjected;
-        if (load.inst.opcode == ztSL_TEXLD_U || !sl::isFloat(load.coordinate().format))
-            code = kFetch;
         passLevel(stub, load);
     }
     _ztPATCH_MoveToArgument(stub, sl::constant(code));

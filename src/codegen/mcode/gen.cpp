@@ -43,7 +43,8 @@ static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
                          : inst->opcode == NUR_OP_EMIT
                              ? ": a compile makes it of EMIT0, and for a second one tzcCopyShader "
                                "must copy the shader before the first"
-                         : isFetch    ? ": a built-in library has it, as NUR_INTRIN_IMAGE_FETCH"
+                         : isFetch ? ": a built-in library has it, as NUR_INTRIN_IMAGE_FETCH, and "
+                                     "a legacy shader reads the middle of the texel by TEXLD"
                          : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
                                       : "");
     }

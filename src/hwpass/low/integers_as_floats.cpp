@@ -6,6 +6,7 @@
 //     a division of integers            too: divideWhole()
 //     a shift, and AND with 2^n - 1     becomes a product: shiftWhole(), keepLowBits()
 //     a comparison                      gives other numbers: see convertInst()
+//     what else works on bits           is possible only for constants: leaveToIntegers()
 #include "hwpass/low/steps.h"
 
 #include <algorithm>
@@ -148,15 +149,8 @@ std::optional<float> knownNumber(const NUR_Shader* shader, const NUR_Inst* inst)
 }
 
 // Of the float of an integer, a << n or a >> n.
-TZC_ERR shiftWhole(NUR_Shader* shader, NUR_Inst* inst) {
-    const auto count = knownNumber(shader, inst);
-    if (!count || *count < 0 || *count > 31) {
-        return TZC_REFUSE(TZC_ERR_FAILURE,
-                          "%s in the %s stage shifts by what is no constant, and the chip has no "
-                          "integers: its description lacks TZC_HW_TORVE0",
-                          nameOf(inst), stageName(shader));
-    }
-    const auto power = static_cast<float>(1u << static_cast<uint32_t>(*count));
+TZC_ERR shiftWhole(NUR_Inst* inst, uint32_t count) {
+    const auto power = static_cast<float>(1u << count);
     const Value a = inst->src[0];
     Emitter code = Emitter::before(inst);
     if (inst->opcode == NUR_OP_LSHIFT)
@@ -167,14 +161,8 @@ TZC_ERR shiftWhole(NUR_Shader* shader, NUR_Inst* inst) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
-// Of the float of an integer, a & (2^n - 1). Other masks are those of comparisons.
-TZC_ERR keepLowBits(NUR_Shader* shader, NUR_Inst* inst) {
-    const auto mask = knownNumber(shader, inst);
-    if (!mask || *mask < 1 || *mask >= 1u << 31 ||
-        !std::has_single_bit(static_cast<uint32_t>(*mask) + 1)) {
-        return TZC_OK;
-    }
-    const float power = *mask + 1;
+// Of the float of an integer, a & (power - 1).
+TZC_ERR keepLowBits(NUR_Inst* inst, float power) {
     const Value a = inst->src[0];
     Emitter code = Emitter::before(inst);
     const Value rest =
@@ -182,6 +170,49 @@ TZC_ERR keepLowBits(NUR_Shader* shader, NUR_Inst* inst) {
     code.into(inst->dest).sub(a, temporary(code, inst).mul(rest, power));
     TZC_TRY(code.finish());
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+// The bits of a float are not those of its integer. So the constants among these instructions are
+// folded as integers, and the others are refused when machine code is made.
+TZC_ERR leaveToIntegers(NUR_Inst* inst, uint32_t integerTypeId) {
+    Emitter code = Emitter::before(inst);
+    const auto compute = [&](uint32_t opcode, Sources sources) {
+        return temporary(code, inst, integerTypeId).op(opcode, sources);
+    };
+    const Value a = compute(NUR_OP_F2I, {inst->src[0]});
+    const Value result = inst->srcCount == 1
+                             ? compute(inst->opcode, {a})
+                             : compute(inst->opcode, {a, compute(NUR_OP_F2I, {inst->src[1]})});
+    code.into(inst->dest).op(NUR_OP_I2F, {result});
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+TZC_ERR workOnBits(const NUR_Shader* shader, NUR_Inst* inst, uint32_t integerTypeId) {
+    const bool isShift = inst->opcode == NUR_OP_LSHIFT || inst->opcode == NUR_OP_RSHIFT;
+    if (isShift || inst->opcode == NUR_OP_AND_BITWISE) {
+        const float number = knownNumber(shader, inst).value_or(-1);
+        if (isShift && number >= 0 && number < 32)
+            return shiftWhole(inst, static_cast<uint32_t>(number));
+        if (!isShift && number >= 1 && number < 1u << 31 &&
+            std::has_single_bit(static_cast<uint32_t>(number) + 1))
+            return keepLowBits(inst, number + 1);
+    }
+    return leaveToIntegers(inst, integerTypeId);
+}
+
+bool worksOnBits(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_AND_BITWISE:
+        case NUR_OP_OR_BITWISE:
+        case NUR_OP_XOR_BITWISE:
+        case NUR_OP_NOT_BITWISE:
+        case NUR_OP_LSHIFT:
+        case NUR_OP_RSHIFT:
+            return true;
+        default:
+            return false;
+    }
 }
 
 bool isBool(const NUR_Operand* operand) {
@@ -223,19 +254,17 @@ TZC_ERR convertOperands(NUR_Shader* shader, NUR_Inst* inst, Before* outBefore) {
 //     an integer       -1.0       stays, for the top bit of a float is the sign as well
 TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     if (inst->condition == NUR_COND_SELMSB && isBool(inst->src[0])) inst->condition = NUR_COND_NZ;
+    const uint32_t componentTypeId = typeInfo(inst->dest).componentTypeId;
     Before before;
     TZC_TRY(convertOperands(shader, inst, &before));
+    if (before.gaveInteger && worksOnBits(inst->opcode))
+        return workOnBits(shader, inst, componentTypeId);
     switch (inst->opcode) {
         case NUR_OP_COMPARE:
             return before.gaveInteger ? negateResult(inst) : TZC_OK;
         case NUR_OP_DIV:
         case NUR_OP_MOD:
             return before.gaveWhole ? divideWhole(inst) : TZC_OK;
-        case NUR_OP_LSHIFT:
-        case NUR_OP_RSHIFT:
-            return shiftWhole(shader, inst);
-        case NUR_OP_AND_BITWISE:
-            return before.gaveInteger ? keepLowBits(shader, inst) : TZC_OK;
         case NUR_OP_CONVERT:
             if (typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId)
                 return TZC_OK;

@@ -167,6 +167,23 @@ TEST_F(Conversion, ASaturatedLoadStaysInItsRange) {
     EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
 }
 
+// What the function has for other loads stays in the code then, and the legacy generator has no
+// instruction for a fetch.
+TEST_F(Conversion, ALoadIsConvertedWhereLittleIsOptimised) {
+    const std::string text = kColorHead + "uniform sampler2D tex[2]\nTEXLD t1, tex[1], v.xy";
+    const auto build = [&](LegacyProgram& program) {
+        program.add(parseLegacy(kVertexShader));
+        program.add(patched(text, converting({"R8"})));
+    };
+    for (const uint32_t level : kLevels) {
+        EXPECT_EQ(
+            legacyLinksRight(
+                build,
+                {.chip = "", .level = level, .withoutFlags = ztLINK_OPTIMIZE, .input = kInput}),
+            "");
+    }
+}
+
 TEST_F(Conversion, TwoRunsShareTheFunction) {
     const std::string text = kColorHead + R"(uniform sampler2D tex[2]
         TEXLD t2, tex[0], v.xy

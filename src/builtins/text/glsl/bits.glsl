@@ -58,7 +58,13 @@ void _kex_imulExtended_$I($I x, $I y, out $I low, out $I high) {
 }
 //@else
 $U _kex_uaddCarry_$U($U x, $U y, out $U carry) {
+//@if $BITINSTS
     return uaddCarry(x, y, carry);
+//@else
+    $U sum = x + y;
+    carry = (x & y | (x | y) & ~sum) >> 31;
+    return sum;
+//@end
 }
 
 $U _kex_usubBorrow_$U($U x, $U y, out $U borrow) {
@@ -84,10 +90,6 @@ $I _kex_findMSB_$N($N value) {
 $I _kex_findLSB_$N($N value) {
     return findLSB(value);
 }
-
-$N _kex_bitfieldReverse_$N($N value) {
-    return bitfieldReverse(value);
-}
 //@end
 //@else
 // The exponent as a float. With the bit behind the highest cleared, that cannot be rounded up.
@@ -105,16 +107,22 @@ $I _kex_findMSB_$I($I value) {
 $I _kex_findLSB_$N($N value) {
     return _kex_findMSB_$U($U(value) & 0u - $U(value));
 }
+//@end
+//@end
 
+//@for N in $I $U
 $N _kex_bitfieldReverse_$N($N value) {
+//@if $BITINSTS$REVERSALS == 11
+    return bitfieldReverse(value);
+//@else
     $U bits = $U(value);
     bits = bits >> 1 & 0x55555555u | (bits & 0x55555555u) << 1;
     bits = bits >> 2 & 0x33333333u | (bits & 0x33333333u) << 2;
     bits = bits >> 4 & 0x0f0f0f0fu | (bits & 0x0f0f0f0fu) << 4;
     bits = bits >> 8 & 0x00ff00ffu | (bits & 0x00ff00ffu) << 8;
     return $N(bits >> 16 | bits << 16);
-}
 //@end
+}
 //@end
 //@end
 

@@ -5,12 +5,12 @@
 // What a patch says of a load (patch/conversions.cpp):
 //     mode   0 nothing, 1 `value` is a bias, 2 it is the level; of a gather the channel, of a
 //            multisample fetch the sample
-//     code   0 plain, 1 projected, 2 gather, 3 gather and compare with `value`, 4 multisample
-//            fetch, 5 fetch
+//     code   0 plain, 1 projected, 2 gather, 3 gather and compare with `value`
 //     flags  1 projected, 8 a cube array, whose reference is `value`
 //
 // These are constants in every call. Each test of one is an `if` with a single comparison, which the
-// optimiser decides, so that one way is left.
+// optimiser decides, so that one way is left. Fetches have functions of their own: a chip may lack
+// their instructions, and is given the ways not taken too where little is optimised.
 // What //@ and $ mean is said in builtins/library/template.h.
 //@include glsl/header.glsl
 
@@ -56,12 +56,6 @@ vec4 _kex_sample(highp sampler2D s, vec4 at, int mode, float value) {
 vec4 _kex_projected(vec4 at, int code) {
     if (code == 1) return at / at.w;
     return at;
-}
-
-vec4 _kex_storedTexel(highp sampler2D s, vec4 at, int mode, float value, int code) {
-    if (code == 4) return kex_asm_texfetch_ms(s, ivec4(at), mode);
-    if (code == 5) return kex_asm_texld_u(s, ivec4(at), int(value));
-    return _kex_sample(s, _kex_projected(at, code), mode, value);
 }
 
 // The four texels of a gather, each with all its channels.
@@ -111,6 +105,10 @@ uvec4 _kex_decodeStencil(vec4 stored, vec4 unused) { return uvec4(_kex_bytesOf(s
 //@                B16G16R16F_2_A8R8G8B8         float  vec4   Halves   2
 //@                D24S8_1_A8R8G8B8_stencilMode  uint   uvec4  Stencil  1
 //@end
+//@table fetches  FETCH    INSTRUCTION          WHICH
+//@               fetch    kex_asm_texld_u      int(value)
+//@               fetchMS  kex_asm_texfetch_ms  mode
+//@end
 //@for textures
 #undef KEX_SECOND_LAYER
 #undef KEX_SECOND
@@ -123,9 +121,11 @@ uvec4 _kex_decodeStencil(vec4 stored, vec4 unused) { return uvec4(_kex_bytesOf(s
 //@end
 $V _txcvt_$FORMAT(highp sampler2D s, vec4 at, int mode, float value, int code KEX_SECOND_LAYER) {
     if (code == 3) return $V(kex_asm_texgather_pcf(s, at, 0, value));
-    if (code != 2)
-        return _kex_decode$DECODE(_kex_storedTexel(s, at, mode, value, code),
-                                  KEX_SECOND(_kex_storedTexel(second, at, mode, value, code), vec4(0.0)));
+    if (code != 2) {
+        vec4 place = _kex_projected(at, code);
+        return _kex_decode$DECODE(_kex_sample(s, place, mode, value),
+                                  KEX_SECOND(_kex_sample(second, place, mode, value), vec4(0.0)));
+    }
     mat4 one = _kex_storedTexels(s, at);
     mat4 two = KEX_SECOND(_kex_storedTexels(second, at), one);
     return $V(_txcvt_single_swizzle_$T(_kex_decode$DECODE(one[0], two[0]), mode),
@@ -133,6 +133,12 @@ $V _txcvt_$FORMAT(highp sampler2D s, vec4 at, int mode, float value, int code KE
               _txcvt_single_swizzle_$T(_kex_decode$DECODE(one[2], two[2]), mode),
               _txcvt_single_swizzle_$T(_kex_decode$DECODE(one[3], two[3]), mode));
 }
+//@for fetches
+$V _txcvt_${FORMAT}_$FETCH(highp sampler2D s, vec4 at, int mode, float value, int code KEX_SECOND_LAYER) {
+    return _kex_decode$DECODE($INSTRUCTION(s, ivec4(at), $WHICH),
+                              KEX_SECOND($INSTRUCTION(second, ivec4(at), $WHICH), vec4(0.0)));
+}
+//@end
 $V _txcvt_${FORMAT}_grad(highp sampler2D s, vec4 at, vec4 dx, vec4 dy, int code KEX_SECOND_LAYER) {
     vec4 place = _kex_projected(at, code);
     return _kex_decode$DECODE(kex_asm_texld_grad(s, place, dx, dy),
