@@ -78,17 +78,6 @@ bool hasAddress(const Inst& inst) {
            sl::hasFlag(inst, sl::kAtomic);
 }
 
-// Whether both are integers of one width, and just one of them has a sign.
-bool differInSign(uint32_t a, uint32_t b) {
-    constexpr uint32_t kPairs[][2] = {{ztSL_INT8, ztSL_UINT8},
-                                      {ztSL_INT16, ztSL_UINT16},
-                                      {ztSL_INT, ztSL_UINT},
-                                      {ztSL_INT64, ztSL_UINT64}};
-    return std::ranges::any_of(kPairs, [=](const auto& pair) {
-        return (a == pair[0] && b == pair[1]) || (a == pair[1] && b == pair[0]);
-    });
-}
-
 // Writes the NUR code of one instruction at the end of its function.
 class Writer {
   public:
@@ -121,12 +110,19 @@ class Writer {
 };
 
 Value Writer::source(uint32_t which) {
-    if (!which) return operands_.source(inst_, 0, hasAddress(inst_) ? 1 : form_.count);
-    Value value = operands_.source(inst_, 1, form_.count);
-    // ztSL compares by the format of the first source, and NUR with a sign when either has one.
-    const uint32_t condition = inst_.target.condition, format = inst_.source[0].format;
-    const bool compares = condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
-    if (!compares || !differInSign(format, inst_.source[1].format)) return value;
+    Value value =
+        operands_.source(inst_, which, !which && hasAddress(inst_) ? 1 : int{form_.count});
+    // Who says whether numbers are compared with a sign:
+    //
+    //                   ztSL                NUR
+    //     a condition   the first source    either source, if it has one
+    //     MIN and MAX   the target          the first source
+    const uint32_t condition = inst_.target.condition;
+    const bool isCompared = which && condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
+    const bool isChosen = !which && (inst_.opcode == ztSL_MIN || inst_.opcode == ztSL_MAX);
+    const uint32_t format = isChosen ? inst_.target.format : inst_.source[0].format;
+    if (!(isCompared || isChosen) || !sl::differInSign(format, inst_.source[which].format))
+        return value;
     // An absolute value is that of the source's own format.
     if (value.operand().modifier & NUR_SRCMOD_ABS) value = code_.mov(value.typeId(), value);
     const NUR_BuiltinTypeInfo& type = typeInfo(value.typeId());

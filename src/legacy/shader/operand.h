@@ -4,6 +4,7 @@
 //     sl::setSource(inst, 1, sl::sourceOf(other, 0).swizzled(ztSL_SWIZZLE_WWWW));
 #pragma once
 
+#include <algorithm>
 #include <bit>
 
 #include "tzc/legacy/code.h"
@@ -60,6 +61,17 @@ constexpr bool isFloat(uint32_t format) {
 constexpr bool isSigned(uint32_t format) {
     return format == ztSL_INT || format == ztSL_INT8 || format == ztSL_INT16 ||
            format == ztSL_INT64;
+}
+
+// Whether both are integers of one width, and just one of them has a sign.
+constexpr bool differInSign(uint32_t a, uint32_t b) {
+    constexpr uint32_t kPairs[][2] = {{ztSL_INT8, ztSL_UINT8},
+                                      {ztSL_INT16, ztSL_UINT16},
+                                      {ztSL_INT, ztSL_UINT},
+                                      {ztSL_INT64, ztSL_UINT64}};
+    return std::ranges::any_of(kPairs, [=](const auto& pair) {
+        return (a == pair[0] && b == pair[1]) || (a == pair[1] && b == pair[0]);
+    });
 }
 
 // What sources and targets have in common. Methods that give an operand leave this one alone.

@@ -164,7 +164,7 @@ class PatternCase {
         else if (!isDual16_ &&
                  onlyOf({ztSL_MOV, ztSL_MOVA, ztSL_ADD, ztSL_SUB, ztSL_MUL, ztSL_DIV, ztSL_MOD,
                          ztSL_NEG, ztSL_ABS, ztSL_MIN, ztSL_MAX, ztSL_CONV, ztSL_LOAD, ztSL_STORE,
-                         ztSL_STORE1, ztSL_JMP, ztSL_SET, ztSL_CMP}))
+                         ztSL_STORE1, ztSL_JMP, ztSL_SET, ztSL_CMP, ztSL_CLAMP0MAX}))
             format_ = any();
         else
             format_ = ztSL_FLOAT;

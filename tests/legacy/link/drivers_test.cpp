@@ -728,8 +728,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(inout t5) {\n MUL t5, a, a\n RET\n }\n MOV t5, t7\n CALL f\n MOV t1, t5", ""},
         {"function f(out t5) {\n MOV t5, t7\n RET\n }\n CALL f\n MUL t1, a, t5",
          "reads temp 7, to which nothing"},
-        {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:",
+        {"MOV t1, a\n CMP.G temp.bool(2).hp.x, a.x, 0.5\n"
+         "JMP.EQ end, temp.bool(2).hp.x, 1\n MOV t1, u.xyyy\n end:",
          "JMP .* compares the result of CMP with 1, and true is -1"},
+        {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:", ""},
         {"MOV t1, a\n CMP.G temp.bool(2).hp.x, a.x, 0.5\n"
          "XOR_BITWISE temp.bool(2).hp.x, temp.bool(2).hp.x, 1\n JMP.Z end, temp.bool(2).hp.x\n"
          "MOV t1, u.xyyy\n end:",

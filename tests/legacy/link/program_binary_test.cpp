@@ -276,6 +276,29 @@ TEST(ProgramBinary, IsSavedByTheFunctionForItsKind) {
     (void)hepTestTakeConsole();
 }
 
+// Behind its last element in use lies the next uniform, which a driver would overwrite.
+TEST(ProgramBinary, AnArrayOfAKernelStaysAsShortAsTheLinkHasCutIt) {
+    useChip("full");
+    LegacyProgram program({R"(kernels
+        uniform float4 table[8]
+        uniform float4 next
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            ADD t1, table[2], next
+            STORE1 t1, u8.x, t1
+            RET
+        })"});
+    ASSERT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_OK);
+    for (const bool isReloaded : {false, true}) {
+        if (isReloaded) program.reload();
+        const auto all = tzc::uniformsOf(program.shaders[0].get());
+        const auto named = [&](std::string_view name) {
+            return all.find([=](auto* uniform) { return tzc::sl::nameOf(uniform) == name; });
+        };
+        EXPECT_EQ(named("table")->usedArraySize, 3u) << isReloaded;
+        EXPECT_EQ(named("next")->physical, named("table")->physical + 3) << isReloaded;
+    }
+}
+
 // The bytes of a compute program begin like those of a drawing one.
 TEST(ProgramBinary, IsLoadedByTheFunctionForItsKind) {
     useChip();

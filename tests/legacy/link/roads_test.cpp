@@ -250,6 +250,60 @@ TEST(Roads, AChipWithoutIntegersConvertsAndDividesThemAsOthersDo) {
     }
 }
 
+// Some follow the sign of what they read, and others that of their target.
+TEST(Roads, IntegersKeepTheirTypeAndSign) {
+    const char* codes[] = {
+        "CLAMP0MAX i2, n, 9", "CLAMP0MAX u2, u3, 9u",
+        "CLAMP0MAX i2, n, u", "MAX u2, n, -1",
+        "MAX i2, u3, 0u",     "MIN u2, n, i",
+        "MIN i2, u, u.yzwx",  "MIN u2, -|n|, i",
+        "FINDMSB i2, n",      "FINDMSB u2, n",
+        "FINDMSB i2, u3",     "FINDMSB u2, u3",
+        "FINDLSB u2, n",      "ABS u2, n",
+        "ABS i2, u3",         "SIGN i2, n",
+        "SIGN u2, u3",        "RSHIFT u2, n, 3",
+        "RSHIFT i2, u3, 3u",  "DIV i2, u, 7u",
+        "MOD u2, n, 7",       "POPCOUNT i2, u",
+        "LEADZERO u2, n",     "MULHI i2, n, i.yzwx",
+    };
+    for (const std::string chip : {"full", "full-4", "full-4-2", "es3", "unified"}) {
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            const Road road = {chip, level};
+            if (level == ztNURCG_FULL_LINKER && !road.has(TZC_HW_FULL_LINKER)) continue;
+            const bool finds = level != ztNURCG_LEGACY || road.has(TZC_HW_EXTENDED_INSTS);
+            for (const std::string code : codes) {
+                if (code.starts_with("FIND") && !finds) continue;
+                const Texts texts = {
+                    "vertex\nattribute int4 n\nattribute int4 i\n"
+                    "attribute uint4 u\noutput float4 gl_Position = t1\n"
+                    "output int4 result flat = i2\nMOV t1, 0.5\nNOT_BITWISE u3, u\n" +
+                        code,
+                    "fragment\nattribute int4 result flat\n"
+                    "output int4 color location(0) = i1\nMOV i1, result"};
+                EXPECT_EQ(linksRight(texts, {.chip = chip, .level = level, .runs = 8}), "")
+                    << road.name() << ": " << code;
+            }
+        }
+    }
+}
+
+// Without this feature the chip gives the number through a source of its own, whose number is also
+// that of an attribute's register.
+TEST(Roads, TheNumberOfAVertexLeavesTheAttributesAlone) {
+    const std::string without = "-" + std::to_string(TZC_HW_VERTEX_ID_INPUTS);
+    std::string text = "vertex\nattribute int gl_VertexID\nI2F t1, gl_VertexID.x\n";
+    for (uint32_t i = 0; i < 16; ++i) {
+        const std::string name = "a" + std::to_string(i);
+        text += "attribute float4 " + name + "\nADD t1, t1, " + name + "\n";
+    }
+    text += "output float4 gl_Position = t1";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(linksRight({text, "fragment\noutput float4 o location(0) = t1\nMOV t1, 1.0"},
+                             {.chip = "full" + without, .level = level, .runs = 4}),
+                  "")
+            << level;
+}
+
 // With this option the code comes back from NUR with registers for temps.
 TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
     setenv("TZC_OPTION", "-RA:on", true);

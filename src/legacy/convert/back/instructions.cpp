@@ -125,11 +125,15 @@ class Expansion {
     const NUR_Inst* inst_;
 };
 
-// The third source of CLAMP0MAX is always 0.
+// The third source of CLAMP0MAX is always 0. Whether MIN and MAX compare with a sign is said by the
+// first source in NUR, and by the target in ztSL.
 void Expansion::writeTwin(uint32_t opcode) {
     if (opcode == kNoForm || (has(2) && opcode != ztSL_CLAMP0MAX)) return w_.refuse();
     const auto [a, b] = sources<2>();
-    writeArithmetic(opcode, dest(), a, b);
+    Target target = dest();
+    const bool isChoice = opcode == ztSL_MIN || opcode == ztSL_MAX;
+    if (isChoice && sl::differInSign(target.format, a.format)) target.format = a.format;
+    writeArithmetic(opcode, target, a, b);
 }
 
 // Integers saturate by opcodes of their own.

@@ -122,14 +122,15 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
                       nameOf(inst), sl::stageName(handed.shader), condition);
 }
 
-// A lone CMP gives -1 for true, and a front end may have taken that for a bool.
+// A lone CMP gives -1 for true, and not the 1 of a bool. As an integer it may well be compared with
+// 1, as by a function that takes any number.
 void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker) {
     const uint32_t condition = test.target.condition, made = maker.target.condition;
     const Source number = sl::sourceOf(test, 1);
-    const bool negates = test.opcode == ztSL_XOR_BITWISE && test.source[0].format == ztSL_BOOL;
+    const bool negates = test.opcode == ztSL_XOR_BITWISE;
     const bool isTest = compares(test) && (condition == ztSL_COND_EQ || condition == ztSL_COND_NE);
-    if ((!negates && !isTest) || !number.isConstant() || number.longBits() != 1 ||
-        maker.opcode != ztSL_CMP || !made || made >= ztSL_COND_NZ ||
+    if ((!negates && !isTest) || test.source[0].format != ztSL_BOOL || !number.isConstant() ||
+        number.longBits() != 1 || maker.opcode != ztSL_CMP || !made || made >= ztSL_COND_NZ ||
         sl::isFloat(maker.target.format) || !chipHas(TZC_HW_INTEGER))
         return;
     TZC_WARN_ONCE(handed, Doubt::kOddConstant,

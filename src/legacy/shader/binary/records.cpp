@@ -56,9 +56,9 @@ void value(Stream& io, ztUNIFORM& u) {
     io.bytes(u.initializer, sizeof u.initializer);
 }
 
-// Where a link has put it, and linkWord, which is how its texture is read.
-void placement(Stream& io, ztUNIFORM& u) {
-    io.s16(u.physical).s16(u.binding).u32(u.address).u32(u.linkWord);
+// Where a link has put it. The last word is mostly linkWord, which is how its texture is read.
+void placement(Stream& io, ztUNIFORM& u, uint32_t& word) {
+    io.s16(u.physical).s16(u.binding).u32(u.address).u32(word);
 }
 
 void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
@@ -72,7 +72,7 @@ void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
     io.u32(u.elementStride).s16(u.vectorStride).s16(isRowMajor).u32(u.offset);
     value(io, u);
     io.s16(u.ltcPlace).u32(u.bindingPoint).u16(u.imageTexelFormat).length16(u.usedArraySize);
-    placement(io, u);
+    placement(io, u, u.linkWord);
     u.stageBits.isRowMajor = isRowMajor;
     u.typeNamePlace = -1;
 }
@@ -90,13 +90,18 @@ void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
     io.s16(u.argumentQualifiers).s16(u.argumentVectorWidth).u32(u.typeNamePlace).u16(u.category);
     treeLinks(io, u);
     io.s16(u.blockIndex).u32(u.elementStride).u32(u.offset);
+    // Only samplers and images have a linkWord. In its place an array of numbers that a link has
+    // cut has its usedArraySize.
+    const uint32_t category = typeInfoOf(&u).category, length = u.arrayLength;
+    const bool isTexture = category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER;
+    uint32_t cutTo = u.usedArraySize < length ? u.usedArraySize : 0;
     if (isArgument)
         io.zeros(4).zeros(8);  // as long as a placement
     else
-        placement(io, u);
+        placement(io, u, isTexture ? u.linkWord : cutTo);
     u.stageBits.isPointer = isPointer;
     u.vectorStride = u.counterBuffer = -1;
-    u.usedArraySize = u.arrayLength;
+    u.usedArraySize = cutTo ? std::min(cutTo, length) : length;
     if (!isArgument) return;
     // It lies in no array yet, and so in no tree and no block.
     u.blockIndex = u.elementStride = u.offset = -1;

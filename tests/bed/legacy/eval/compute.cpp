@@ -117,9 +117,12 @@ void LegacyRun::compute() {
         if (format().isFloat() && !evalIsBitwise(operation))
             return computeFloats(
                 [&, op = operation](float a, float b) { return floatResult(op, a, b); });
-        return computeEach([&, op = operation](uint64_t a, uint64_t b) {
-            return integerResult(op, format(), a, b);
-        });
+        // These ask what they read whether it has a sign.
+        const bool followsSource =
+            operation == NUR_OP_BITFIND_MSB || operation == NUR_OP_ABS || operation == NUR_OP_SIGN;
+        const EvalFormat by = followsSource ? evalFormatOf(source(0).format) : format();
+        return computeEach(
+            [&, op = operation](uint64_t a, uint64_t b) { return integerResult(op, by, a, b); });
     }
     if (sl::hasFlag(inst(), sl::kAtomic)) return atomic(word(source(0)));
     if (sl::hasFlag(inst(), sl::kImageAccess)) return accessImage();
