@@ -115,7 +115,7 @@ Value Writer::source(uint32_t which) {
     // Who says whether numbers are compared with a sign:
     //
     //                   ztSL                NUR
-    //     a condition   the first source    either source, if it has one
+    //     a condition   the first source    the first, or either narrow one, if it has a sign
     //     MIN and MAX   the target          the first source
     const uint32_t condition = inst_.target.condition;
     const bool isCompared = which && condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
