@@ -1694,6 +1694,48 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
     }
 }
 
+// The last round of an unrolled loop has an index behind the end, and a test before it.
+TEST(Mistakes, NoWarningOfIndicesThatATestKeepsInside) {
+    const char* accesses[] = {
+        "LDARR v, list, k\n ADD sum, sum, v\n",
+        "ADD sum, sum, list[k.x]\n",
+        "STARR list, k, sum\n",
+        "MOV list[k.x], sum\n",
+        "LDARR v, table, k\n ADD sum, sum, v\n",
+        "ADD sum, sum, vec4 columns[k.x]\n",
+    };
+    for (const char* access : accesses) {
+        SCOPED_TRACE(access);
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            vec4 in layout(location=0) given;
+            vec4 out layout(location=0) color;
+            vec4[4] uniform table = {vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0),
+                                     vec4(1.5, 2.5, 3.5, 4.5), vec4(5.5, 6.5, 7.5, 8.5)};
+            vec4[4] global list; mat4 global columns; vec4 global v; vec4 global sum;
+            int global i; int global k;
+            function @main(void)() {
+                MOV sum, given
+                MOV list[0], given
+                MOV list[1], given.yzwx
+                MOV list[2], given.zwxy
+                MOV list[3], given.wxyz
+                MOV columns, 1.0
+                MOV i, 0
+                LABEL on:
+                ADD k, i, 1
+                JMPC.ge next, k, 4
+                )" + std::string(access) + R"(
+                LABEL next:
+                ADD i, i, 1
+                JMPC.lt on, i, 4
+                ADD color, sum, list[3]
+                RET })");
+        Request request;
+        request.param.shader = shader.get();
+        EXPECT_EQ(request.compile(), "");
+    }
+}
+
 // An offset that goes up by less than an element has can only be the number of one.
 TEST(Mistakes, WarnOfOffsetsThatCountElements) {
     const std::string local = "'gl_LocalInvocationI",

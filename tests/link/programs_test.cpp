@@ -665,6 +665,70 @@ TEST(Programs, APhiMayWriteAParameter) {
     }
 }
 
+// An index reaches all that a function has put there, also in the copies of its code.
+TEST(Programs, InlinedCopiesKeepTheArraysOfTheShaderWhole) {
+    const std::string fill =
+        "MOV list[0], v\nADD list[1], v, 1.0\nMUL list[2], v, 2.0\nMOV list[3], v.wzyx\n";
+    const struct {
+        std::string array, code;
+    } cases[] = {
+        {"vec4[4] global list;", fill + "MOV r, list[i.x]"},
+        {"vec4[4] global list;", fill + "LDARR r, list, i"},
+        {"vec4[4] global list;", fill + "STARR list, i, 5.0\nADD r, list[1], list[2]"},
+        {"vec4[4] global list;", fill + "MOV list[i.x], 5.0\nADD r, list[1], list[2]"},
+        {"vec4[4] global list;",
+         "MOV list[0], 1.0\nMOV list[1], 2.0\nMOV list[2], 4.0\nMOV list[3], 8.0\n"
+         "MOV r, list[i.x]"},
+        {"float[4] global list;",
+         "MOV list[0], v.x\nMOV list[1], v.y\nMOV list[2], v.z\nMOV list[3], v.w\n"
+         "MOV r, list[i.x]"},
+        {"mat4 global list;",
+         "MOV vec4 list[0], v\nADD vec4 list[1], v, 1.0\nMUL vec4 list[2], v, 2.0\n"
+         "MOV vec4 list[3], v.wzyx\nMOV r, vec4 list[i.x]"},
+        {"struct S { vec4 p; vec4 q; } struct S[2] global list;",
+         "MOV vec4 list[0], v\nADD vec4 list[1], v, 1.0\nMUL vec4 list[2], v, 2.0\n"
+         "MOV vec4 list[3], v.wzyx\nAND_BITWISE k, i, 2\nMOV r, vec4 list[k.x]\n"
+         "ADD r, r, vec4 list[1 + k.x]"},
+    };
+    const std::string vertex =
+        vertexText("vec4 out layout(location=0) v; int out layout(location=1) flat n;",
+                   "MOV v, place\nMOV n, 2");
+    for (const auto& [array, code] : cases) {
+        const std::string fragment =
+            "VK:fragment\nvec4 in layout(location=0) v; int in layout(location=1) flat n;"
+            "vec4 out layout(location=0) color; vec4 global a; vec4 global b; vec4 global c;"
+            "int global i; int global k; " +
+            array + "\nfunction @f(void)(int inparm j, vec4 outparm r) {\nMOV i, j\n" + code + R"(
+                RET
+            }
+            function @twice(void)(int inparm j, vec4 outparm s) {
+                PARM @f, [j, a]
+                CALL @f
+                SUB j, 3, j
+                PARM @f, [j, b]
+                CALL @f
+                MAD s, a, 3.0, b
+                RET
+            }
+            function @main(void)() {
+                PARM @twice, [n, c]
+                CALL @twice
+                MOV color, c
+                SUB k, n, 2
+                PARM @twice, [k, c]
+                CALL @twice
+                MAD color, color, 5.0, c
+            RET })";
+        for (const char* options : {"", "-IL:on"})
+            for (const char* chip : kChips)
+                EXPECT_EQ(
+                    linksRight({vertex, fragment}, {.chip = useChip(chip), .options = options}), "")
+                    << array << '\n'
+                    << code << '\n'
+                    << options << " on " << chip;
+    }
+}
+
 // The first source decides for both bounds, and the destination for a quotient.
 TEST(Programs, OneSignCountsWhereIntsMeetUints) {
     const std::string declarations =

@@ -1,4 +1,3 @@
-#include "hep_test.h"
 #include "opt/judge.h"
 
 namespace {
@@ -149,13 +148,9 @@ TEST(Constants, Arrays) {
              "MOV arr[1], 1.0; AND_BITWISE k.x, i.x, 1; STARR arr, k.x, a; MOV o, arr[1]"},
             {"LDARR o, columns, 5", "MOV o, columns[5]", "mat4[2] uniform columns;"},
         });
-    // Nobody may have meant that.
-    hepTestCaptureConsole();
-    expectRewrites({.passes = {kPass}, .isRun = false}, {{"LDARR o, table, 4", "MOV o, table"}});
-    EXPECT_NE(hepTestTakeConsole().find("comes to 4, behind the last element of table"),
-              std::string::npos);
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {
+                       {"LDARR o, table, 4", "MOV o, table"},
                        {"LDARR o, table, -1"},
                        {"LDARR o, table[2], -1.0"},  // the element before the one named
                        {"MOV int temp(60).x, 1; COPY after, before, 16u", Rewrite::kUnchanged,

@@ -228,6 +228,28 @@ TEST(Inliner, AnArrayOrMatrixStaysWholeWhenItsFunctionIsGone) {
     }
 }
 
+// Each run writes the elements before it reads one, but an index finds them only side by side.
+TEST(Inliner, CopiesShareTheArraysAndMatricesOfTheShader) {
+    for (const char* type : {"vec4[3]", "mat4"}) {
+        for (const char* read : {"LDARR r, list, k.x", "STARR list, k.x, a\nMOV r, vec4 list[1]",
+                                 "MOV r, vec4 list[k.x]"}) {
+            SCOPED_TRACE(std::string(type) + " " + read);
+            const ShaderPtr shader = smallShader(
+                "MOV temp(70), a; CALL @f; MOV o, temp(71); MOV temp(70), b; CALL @f;"
+                "MOV p, temp(71)",
+                std::string(type) +
+                    " global list;\n"
+                    "function @f(void)(vec4 inparm x ==> temp(70), vec4 outparm r ==> temp(71)) {\n"
+                    "MOV vec4 list[0], x\nADD vec4 list[1], x, 1.0\nADD vec4 list[2], x, 2.0\n"
+                    "AND_BITWISE k.x, i.x, 1\n" +
+                    read + "\nRET\n}",
+                4);
+            EXPECT_EQ(judge(shader.get(), {kPass}), "");
+            EXPECT_EQ(functionNames(shader.get()), "main ");
+        }
+    }
+}
+
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     const std::string declarations = R"(VK:fragment
         vec4 out layout(location=0) first;

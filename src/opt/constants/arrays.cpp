@@ -38,19 +38,17 @@ bool isInUniformArray(const NUR_Shader* shader, const NUR_Operand* base, uint32_
     return uint64_t{element} + static_cast<uint32_t>(base->index) + base->subIndex < count;
 }
 
-// An index outside the array gives the element that the operand names itself. False when no operand
-// can name the element.
-bool nameElement(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
+// An index outside the array gives the element that the operand names itself. That is no mistake:
+// it may stand behind a test that is not true for it, as in the last round of an unrolled loop.
+// False when no operand can name the element.
+bool nameElement(const TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* base, uint32_t element) {
     if (namesUniform(base) && !hasRunTimeIndex(base)) {
         if (isInUniformArray(cpf.shader, base, element))
             NUR_Operand_SetRelIndexingImmed(base, base->index + static_cast<int32_t>(element));
-        else
-            warnOfElement(cpf, base, element);
         return true;
     }
     if (tzcCPF_GetTempIndex(cpf, base) == NUR_NONE) return false;
     const bool isInside = isInRegisterArray(inst, base, element);
-    if (!isInside) warnOfElement(cpf, base, element);
     NUR_Symbol* reg =
         NUR_Shader_FindVirRegSymbol(cpf.shader, regOf(base) + (isInside ? element : 0));
     if (reg) base->symbol = reg;

@@ -15,7 +15,6 @@
 #include "opt/constants/evaluate.h"
 
 #include "nur/constant/fold.h"
-#include "nur/refusal.h"
 #include "tzc/nur/constant.h"
 #include "tzc/options.h"
 
@@ -134,17 +133,6 @@ TZC_ERR tzcCPF_SetDestChannelConst(TZC_CPF& cpf, const NUR_Inst* inst, const Lan
 MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
     if (!value || isModifiedOrShifted(inst->dest)) return std::nullopt;
     return takenAs(*value, tzcCPF_GetComponentType(inst->dest->typeId));
-}
-
-// A round of a loop that never runs may have come to it, so that is no error.
-void warnOfElement(TZC_CPF& cpf, const NUR_Operand* base, uint32_t element) {
-    if (std::exchange(cpf.isToldOfIndex, true)) return;
-    const bool hasName = namesUniform(base);
-    TZC_WARN(TZC_ERR_INVALID_INDEX,
-             "the %s stage has an index that comes to %u, behind the last element%s%s, "
-             "and gets another one",
-             stageName(cpf.shader), element, hasName ? " of " : "",
-             hasName ? nameOf(base->symbol) : "");
 }
 
 // ---- instructions with a rule of their own

@@ -41,8 +41,6 @@ TZC_ERR propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst);
 
 // ---- LDARR and STARR: arrays.cpp
 
-// Warns the driver, once, of an index that leads behind the last element.
-void warnOfElement(TZC_CPF& cpf, const NUR_Operand* base, uint32_t element);
 TZC_ERR evaluateArrayLoad(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 TZC_ERR evaluateArrayStore(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 

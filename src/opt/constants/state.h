@@ -102,7 +102,6 @@ struct TZC_CPF {
     const HiddenRegs& hidden;
     ConstantChannels constants;
     uint32_t changeCount = 0;
-    bool isToldOfIndex = false;  // the driver, of one behind the end of an array
 };
 
 enum class CpfMode {

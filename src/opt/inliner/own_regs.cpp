@@ -17,6 +17,12 @@ OwnRegs::Reg* OwnRegs::recordOf(const NUR_Function* function, const HiddenRegs& 
     return &reg;
 }
 
+// What an index reaches has to stay together, and mapOwnReg() gives each register another place.
+void OwnRegs::shareArray(const Regs& regs) {
+    for (uint32_t i = 0; regs.count > 1 && i < regs.count; ++i)
+        if (regs.first + i < regs_.size()) regs_[regs.first + i].isShared = true;
+}
+
 // Whether every thread that comes here has written the channel.
 bool OwnRegs::isWritten(const Reg& reg, uint32_t channel) const {
     return nurEnableHas(reg.written, channel) && !gaps_.has(reg.writtenAt[channel]);
@@ -48,6 +54,9 @@ TZC_ERR OwnRegs::find(NUR_Shader* shader) {
             });
             if (Reg* reg = inst->dest ? recordOf(function, hidden, inst->dest) : nullptr)
                 noteWrite(*reg, inst->dest->swizzle, inst);
+            if (!mayTouchArray(inst)) continue;
+            forEachSource(inst, [&](NUR_Operand* source) { shareArray(regsRead(inst, source)); });
+            shareArray(regsWritten(inst));
         }
     }
     return TZC_OK;

@@ -31,6 +31,7 @@ class OwnRegs {
 
     Reg* recordOf(const NUR_Function* function, const HiddenRegs& hidden,
                   const NUR_Operand* operand);
+    void shareArray(const Regs& regs);
     bool isWritten(const Reg& reg, uint32_t channel) const;
     void noteRead(Reg& reg, uint32_t channels) const;
     void noteWrite(Reg& reg, uint32_t channels, const NUR_Inst* inst) const;
