@@ -17,9 +17,9 @@ typedef enum TZC_DRIVER_OPTION {
     TZC_DRIVER_SCHEDULE = 0x400,
     TZC_DRIVER_UNIFORM_BLOCKS = 0x1000, /* for uniforms that do not fit into registers */
     TZC_DRIVER_VECTORIZE = 0x2000,
-    TZC_DRIVER_PACK_IO = 0x4000,        /* off unless it is asked for */
-    TZC_DRIVER_FULL_ACTIVE_IO = 0x8000, /* off unless it is asked for */
-    TZC_DRIVER_DUAL16 = 0x10000,
+    TZC_DRIVER_PACK_IO = 0x4000,         /* off unless it is asked for */
+    TZC_DRIVER_FULL_ACTIVE_IO = 0x8000,  /* off unless it is asked for */
+    TZC_DRIVER_DUAL16 = 0x10000,         /* only for fragment shaders of OpenGL ES */
     TZC_DRIVER_LINK_LIBRARIES = 0x20000, /* the intrinsics, and the patch for atomics */
 } TZC_DRIVER_OPTION;
 

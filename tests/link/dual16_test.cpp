@@ -395,4 +395,96 @@ TEST(Dual16Programs, IndexArraysWithAQuotientAmongTheirElements) {
     }
 }
 
+// Read with 32 bits, half a register must keep the sign of its number.
+TEST(Dual16Programs, ComputeWholeNumbersFromNegativeHalves) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const bool hasDivision : {false, true}) {
+        for (const std::string step : {"DIV r, a, 3",
+                                       "DIV r, a, 6",
+                                       "DIV r, a, -3",
+                                       "DIV r, a, 5",
+                                       "DIV r, a, 7",
+                                       "DIV r, a, 8",
+                                       "DIV r, a, b",
+                                       "MOD r, a, 3",
+                                       "REM r, a, 3",
+                                       "REM r, a, b",
+                                       "MULHI r, a, b",
+                                       "MULHI r, a, 1000000000",
+                                       "MULLO r, a, b",
+                                       "MAD r, a, b, a",
+                                       "RSHIFT r, a, 2",
+                                       "LSHIFT r, a, 2",
+                                       "ABS r, a",
+                                       "SIGN r, a",
+                                       "NEG r, a",
+                                       "BITFIND_MSB r, a",
+                                       "BITFIND_LSB r, a",
+                                       "BITEXTRACT r, a, 3, 5",
+                                       "BITINSERT r, a, b, 2, 3",
+                                       "POPCOUNT r, a",
+                                       "LEADZERO r, a",
+                                       "MAX r, a, b",
+                                       "COMPARE.lt r, a, b",
+                                       "CSELECT.lz r, a, b, a",
+                                       "XOR_BITWISE r, a, b",
+                                       "NOT_BITWISE r, a"}) {
+            CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
+            setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+            setChipFeature(setup.chip, TZC_HW_INT32_DIV, hasDivision);
+            setChipFeature(setup.chip, TZC_HW_EXTENDED_INSTS, hasDivision);
+            const LinkedProgram program(
+                {vertexText("ivec2 out flat mp v;\nivec4 in hp layout(location=1) bits;\n"
+                            "ivec2 global hp n;\n",
+                            "AND_BITWISE n, bits.xy, 127\nSUB n, n, 100\nOR_BITWISE n, n, 1\n"
+                            "MOV v, n\n",
+                            "ES32"),
+                 stageText("ES32:fragment",
+                           "ivec2 in flat mp v;\nint global mp a;\nint global mp b;\n"
+                           "int global hp r;\nivec2 global hp halves;\n"
+                           "vec2 out hp layout(location=0) color;\n",
+                           "MIN a, v.x, 50\nMIN b, v.y, 50\n" + step +
+                               "\nAND_BITWISE halves.x, r, 65535\nRSHIFT halves.y, r, 16\n"
+                               "CONVERT color, halves\n")},
+                setup);
+            EXPECT_EQ(program.complaint + program.difference(), "") << step << program.listing();
+            EXPECT_TRUE(program.states.hints.dual16Hint) << step;
+        }
+    }
+}
+
+// Above 32767 an unsigned number has the top bit of its half, which is no sign.
+TEST(Dual16Programs, ComputeWholeNumbersFromGreatUnsignedHalves) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const bool hasDivision : {false, true}) {
+        for (const std::string step :
+             {"DIV r, a, 3u", "DIV r, a, 7u", "DIV r, a, 8u", "DIV r, a, b", "MOD r, a, 10u",
+              "MOD r, a, b", "MULHI r, a, 4000000000u", "MULLO r, a, b", "MAD r, a, b, a",
+              "RSHIFT r, a, 2u", "BITFIND_MSB r, a", "BITFIND_LSB r, a", "BITEXTRACT r, a, 3, 13",
+              "MAX r, a, b", "COMPARE.lt r, a, b", "CSELECT.gz r, a, b, a",
+              "XOR_BITWISE r, a, b"}) {
+            CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
+            setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+            setChipFeature(setup.chip, TZC_HW_INT32_DIV, hasDivision);
+            setChipFeature(setup.chip, TZC_HW_EXTENDED_INSTS, hasDivision);
+            const LinkedProgram program(
+                {vertexText("uvec2 out flat mp v;\nivec4 in hp layout(location=1) bits;\n"
+                            "uvec2 global hp n;\n",
+                            "AND_BITWISE n, uvec4 bits.xy, 127u\nOR_BITWISE n, n, 1u\n"
+                            "MUL n, n, 500u\nMOV v, n\n",
+                            "ES32"),
+                 stageText("ES32:fragment",
+                           "uvec2 in flat mp v;\nuint global mp a;\nuint global mp b;\n"
+                           "uint global hp r;\nuvec2 global hp halves;\n"
+                           "vec2 out hp layout(location=0) color;\n",
+                           "MIN a, v.x, 60000u\nMIN b, v.y, 60000u\n" + step +
+                               "\nAND_BITWISE halves.x, r, 65535u\nRSHIFT halves.y, r, 16u\n"
+                               "CONVERT color, halves\n")},
+                setup);
+            EXPECT_EQ(program.complaint + program.difference(), "") << step << program.listing();
+            EXPECT_TRUE(program.states.hints.dual16Hint) << step;
+        }
+    }
+}
+
 }  // namespace

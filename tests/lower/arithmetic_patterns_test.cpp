@@ -12,6 +12,7 @@ TEST(Patterns, Arithmetic) {
     EXPECT_RIGHT(judge, each("x xy xyz xyzw", {"DOT d.y, a.$, b.$"}));
     EXPECT_RIGHT(judge, {
                             {"SIGN j, i"},
+                            {"MULLO k, i, j"},
                             {"SUB d, 0.0, a; SUB j, 0, i"},
                             {"CROSS d.xyz, a.xyz, b.xyz"},
                             {"GETEXP i, a; GETMANT j, a", "", Values::Positive},

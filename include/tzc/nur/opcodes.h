@@ -91,7 +91,7 @@ typedef enum NUR_Opcode {
     NUR_OP_MAX = 69,      /* the larger of a and b */
     NUR_OP_MIN = 70,      /* the smaller of a and b */
     NUR_OP_ADDLO = 71,    /* what the float sum a + b has lost by rounding */
-    NUR_OP_MULLO = 72,    /* the low half of a * b */
+    NUR_OP_MULLO = 72,    /* the low half of a * b; of floats, what rounding has lost */
     NUR_OP_MULHI = 73,    /* the high half of a * b */
     NUR_OP_POW = 74,      /* a to the b */
     NUR_OP_DOT = 75,      /* the dot product of a and b */
@@ -310,8 +310,8 @@ typedef enum NUR_Opcode {
     NUR_OP_ROUNDEVEN = 286,
     NUR_OP_ROUNDAWAY = 287,
     NUR_OP_TRUNC = 288,
-    NUR_OP_GETEXP = 289,  /* the exponent of a */
-    NUR_OP_GETMANT = 290, /* the mantissa of a */
+    NUR_OP_GETEXP = 289,  /* the exponent of a, as an int */
+    NUR_OP_GETMANT = 290, /* the mantissa of a, as an int */
     NUR_OP_SETEXP = 291,
     NUR_OP_SETMANT = 292,
     NUR_OP_LDEXP = 293,

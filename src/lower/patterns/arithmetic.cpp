@@ -166,6 +166,13 @@ constexpr TZC_PATTERN kMul[] = {
       emit(NUR_OP_DP2, o4, o2(readSquaredChannels), o2(readSquaredChannels))}},
 };
 
+// What a float product loses by rounding is an instruction of the chip.
+constexpr TZC_PATTERN kMulLo[] = {
+    {{match(NUR_OP_MULLO, o1, o2, o3).when(unless<destIs<isFloat>>)},
+     {emit(NUR_OP_MUL, o1, o2, o3)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
 // a x b = b.zxy * a.yzx - a.zxy * b.yzx
 constexpr TZC_PATTERN kCross[] = {
     {{match(NUR_OP_CROSS, o1, o2, o3)},
@@ -219,6 +226,8 @@ PatternList arithmeticPatterns(uint32_t opcode) {
             return kMax;
         case NUR_OP_MUL:
             return kMul;
+        case NUR_OP_MULLO:
+            return kMulLo;
         case NUR_OP_CROSS:
             return kCross;
         case NUR_OP_DOT:

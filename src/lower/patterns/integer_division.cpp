@@ -186,13 +186,11 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
      {emit(NUR_OP_ADD, t1(makeHighp), o2, _(setLessOne)),
       emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(makeHighp), o2(asInt), t1, o2),
       emit(NUR_OP_RSHIFT, o1, t2, _(setLog2))}},
-    // Here too the quotient of a negative number is one too small. The row that finds its sign
-    // reads it as unsigned, where |a| would be a.
+    // Here too the quotient of a negative number is one too small.
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(dividesIntByNumber, sourceIs<0, isUnmodified>,
-                sourceIs<1, isPositive, needsNoShift>)},
-     {emit(NUR_OP_RSHIFT, t1(highpUint), o2(asUint), kUint<31>),
-      emit(NUR_OP_IMADHI0, o1, o2, _(setMultiplier<NUR_TYPE_INT, 31>), t1(asInt))}},
+          .when(dividesIntByNumber, sourceIs<1, isPositive, needsNoShift>)},
+     {emit(NUR_OP_CSELECT, NUR_COND_LZ, t1(makeHighp), o2(asInt), kInt<1>, kInt<0>),
+      emit(NUR_OP_IMADHI0, o1, o2, _(setMultiplier<NUR_TYPE_INT, 31>), t1)}},
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(dividesIntByNumber, sourceIs<1, isPositive, hasSignedReciprocal>)},
      {emit(NUR_OP_MULHI, t1(makeHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>)),

@@ -161,6 +161,8 @@ class PatternCase {
             format_ = ztSL_INT64;
         else if (has({ztSL_SIGN}) && rows_.size() == 1)
             format_ = pick(shape_, {ztSL_FLOAT, ztSL_INT, ztSL_INT16});
+        else if (has({ztSL_MULLO}) && rows_.size() == 1)
+            format_ = any();
         else if (!isDual16_ &&
                  onlyOf({ztSL_MOV, ztSL_MOVA, ztSL_ADD, ztSL_SUB, ztSL_MUL, ztSL_DIV, ztSL_MOD,
                          ztSL_NEG, ztSL_ABS, ztSL_MIN, ztSL_MAX, ztSL_CONV, ztSL_LOAD, ztSL_STORE,

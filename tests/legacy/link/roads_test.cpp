@@ -253,18 +253,19 @@ TEST(Roads, AChipWithoutIntegersConvertsAndDividesThemAsOthersDo) {
 // Some follow the sign of what they read, and others that of their target.
 TEST(Roads, IntegersKeepTheirTypeAndSign) {
     const char* codes[] = {
-        "CLAMP0MAX i2, n, 9", "CLAMP0MAX u2, u3, 9u",
-        "CLAMP0MAX i2, n, u", "MAX u2, n, -1",
-        "MAX i2, u3, 0u",     "MIN u2, n, i",
-        "MIN i2, u, u.yzwx",  "MIN u2, -|n|, i",
-        "FINDMSB i2, n",      "FINDMSB u2, n",
-        "FINDMSB i2, u3",     "FINDMSB u2, u3",
-        "FINDLSB u2, n",      "ABS u2, n",
-        "ABS i2, u3",         "SIGN i2, n",
-        "SIGN u2, u3",        "RSHIFT u2, n, 3",
-        "RSHIFT i2, u3, 3u",  "DIV i2, u, 7u",
-        "MOD u2, n, 7",       "POPCOUNT i2, u",
-        "LEADZERO u2, n",     "MULHI i2, n, i.yzwx",
+        "CLAMP0MAX i2, n, 9",  "CLAMP0MAX u2, u3, 9u",
+        "CLAMP0MAX i2, n, u",  "MAX u2, n, -1",
+        "MAX i2, u3, 0u",      "MIN u2, n, i",
+        "MIN i2, u, u.yzwx",   "MIN u2, -|n|, i",
+        "FINDMSB i2, n",       "FINDMSB u2, n",
+        "FINDMSB i2, u3",      "FINDMSB u2, u3",
+        "FINDLSB u2, n",       "ABS u2, n",
+        "ABS i2, u3",          "SIGN i2, n",
+        "SIGN u2, u3",         "RSHIFT u2, n, 3",
+        "RSHIFT i2, u3, 3u",   "DIV i2, u, 7u",
+        "MOD u2, n, 7",        "POPCOUNT i2, u",
+        "LEADZERO u2, n",      "MULHI i2, n, i.yzwx",
+        "MULLO i2, n, i.yzwx", "MULLO u2, u, u.yzwx",
     };
     for (const std::string chip : {"full", "full-4", "full-4-2", "es3", "unified"}) {
         for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {

@@ -57,6 +57,7 @@ const std::map<uint32_t, Arithmetic> kArithmetic = {
     SAME(MIN, 2),
     SAME(STEP, 2),
     SAME(POW, 2),
+    SAME(MULLO, 2),
     SAME(MULHI, 2),
     SAME(ADDSAT, 2),
     SAME(SUBSAT, 2),
