@@ -195,6 +195,63 @@ TEST(Kernel, OfTheExampleScalesItsIds) {
     (void)tzcDestroyShader(shader);
 }
 
+// Each invocation is a subgroup. A front end may read their numbers with a sign.
+TEST(Kernel, NumbersItsSubgroups) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{3, 100}, {}, {kResults}};
+    const struct {
+        const char* code;
+        std::vector<uint32_t> results;
+    } rows[] = {
+        {"MOV value, gl_NumSubgroups", {4, 4, 4, 4}},
+        {"MOV value, gl_SubgroupID", {0, 1, 2, 3}},
+        {"ADD value, gl_SubgroupSize, gl_SubgroupInvocationID", {1, 1, 1, 1}},
+        {"NONUNIFORM_ELECT elected\nCSELECT.nz value, elected, 5u, 6u", {5, 5, 5, 5}},
+        {"BITCAST count, gl_NumSubgroups\nSET.lt value, count, number", {0, 0, 0, 1}},
+        {"MOV count, gl_NumSubgroups\nSET.gt value, count, number", {1, 1, 1, 0}},
+        {"BITCAST count, gl_NumSubgroups\nMIN value, count, number", {~0u - 6, ~0u - 2, 1, 4}},
+        {"BITCAST count, gl_SubgroupID\nSET.gt value, count, number", {1, 1, 1, 0}},
+    };
+    for (const bool isOpenCl : {true, false}) {
+        for (const auto& [code, results] : rows) {
+            SCOPED_TRACE(code);
+            std::string text = kTurning;
+            text.insert(text.find("function"),
+                        "uint in gl_NumSubgroups; uint in gl_SubgroupID; uint in gl_SubgroupSize;"
+                        "uint in gl_SubgroupInvocationID; int global count; int global number;"
+                        "bool global elected;\n");
+            // -7, -3, 1 and 5
+            text.insert(text.find("MUL     at"),
+                        "CONVERT number, gl_GlobalInvocationID.x\nMAD number, number, 4, -7\n" +
+                            std::string(code) + "\n");
+            Kernel kernel("full", text.c_str());
+            if (isOpenCl) nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+            ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+            EXPECT_EQ(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4, 0),
+                      results);
+        }
+    }
+}
+
+// OpenCL asks for NaN, also where a factor is known to be 0.
+TEST(Kernel, ZeroTimesInfinityIsNoNumber) {
+    constexpr uint32_t kResults = 0x7000000, kInfinity = 0x7f800000;
+    const std::vector<uint32_t> arguments[] = {{0, kInfinity}, {}, {kResults}};
+    for (const char* code : {"MUL x, x, 0.0", "MUL x, 0.0, x", "MAD x, x, 0.0, 1.0",
+                             "FMA x, 0.0, x, 1.0", "DIV x, x, x", "MOV y, 0.0\nMUL x, x, y"}) {
+        SCOPED_TRACE(code);
+        std::string text = kTurning;
+        text.insert(text.find("function"), "float global x; float global y;\n");
+        text.insert(text.find("MUL     at"),
+                    "BITCAST x, scale.y\n" + std::string(code) + "\nSET.ne value, x, x\n");
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        EXPECT_THAT(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4, 0),
+                    ElementsAre(1, 1, 1, 1));
+    }
+}
+
 // Each group turns its numbers round, in memory of its own: of so many, some must use it again.
 TEST(Kernel, SharesMemoryInEachGroup) {
     constexpr uint32_t kResults = 0x7000000, kGroup = 4000;

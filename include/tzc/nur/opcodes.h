@@ -118,7 +118,7 @@ typedef enum NUR_Opcode {
     NUR_OP_DETERMINANT_3 = 96,
     NUR_OP_MAD = 97,      /* a * b + c */
     NUR_OP_MADSAT = 98,   /* a * b, kept in range, and c added, kept in range */
-    NUR_OP_FMA = 99,      /* a * b + c, rounded once */
+    NUR_OP_FMA = 99,      /* a * b + c, rounded once where the chip has TZC_HW_FMA */
     NUR_OP_IMADLO0 = 100, /* a * b + c of integers */
     NUR_OP_IMADLO1 = 101, /* the same for the channels z and w */
     NUR_OP_IMADHI0 = 102, /* the high half of a * b, and c added to that */

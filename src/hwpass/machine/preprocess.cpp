@@ -8,6 +8,7 @@
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
@@ -54,28 +55,34 @@ TZC_ERR offsetGroupId(NUR_Shader* shader, bool* outChanged) {
 
 // ---- subgroups, each of which is one invocation
 
-void setNumber(NUR_Operand* source, uint32_t number) {
-    makeImmediate(source, number);
-    source->typeId = NUR_TYPE_UINT;
-}
-
 TZC_ERR _tzcHWP_ReplaceBuiltinWithZero(NUR_Shader*, NUR_Operand* source) {
-    setNumber(source, 0);
+    makeImmediate(source, 0);
     return TZC_OK;
 }
 
 TZC_ERR _tzcHWP_ReplaceBuiltinWithOne(NUR_Shader*, NUR_Operand* source) {
-    setNumber(source, 1);
+    makeImmediate(source, 1);
     return TZC_OK;
 }
 
+// A kernel may leave the size to the driver.
+TZC_ERR askForGroupSize(const NUR_Shader* shader, const NUR_Operand* source) {
+    if (shader->layout.compute.groupSize[0]) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "the code reads '%s' in work groups whose size is not known; "
+                      "nurShaderSetWorkGroupSize says it",
+                      nameOf(variableIn(source)));
+}
+
 TZC_ERR _tzcHWP_ReplaceBuiltinWithWorkGroupSize(NUR_Shader* shader, NUR_Operand* source) {
-    setNumber(source, NUR_Shader_GetWorkGroupSize(shader));
+    TZC_TRY(askForGroupSize(shader, source));
+    makeImmediate(source, NUR_Shader_GetWorkGroupSize(shader));
     return TZC_OK;
 }
 
 // By gl_LocalInvocationIndex, which TZC_FCP computes.
 TZC_ERR _tzcHWP_ReplaceBuiltinWithSymbol(NUR_Shader* shader, NUR_Operand* source) {
+    TZC_TRY(askForGroupSize(shader, source));
     constexpr uint32_t kName = NUR_NAME_GL_LOCAL_INVOCATION_INDEX;
     NUR_Symbol* index = findLive(shader, shader->attributes, kName);
     if (!index) {
@@ -142,10 +149,9 @@ TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
 
     if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(fitMemoryParts(worker));
     bool isChanged = false;
-    if (!isOpenClKernel(shader)) {
-        TZC_TRY(replaceSubgroups(shader, &isChanged));
-    } else if (compileFlags & TZC_COMPILE_MULTI_GPU &&
-               tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MULTI_GPU)) {
+    TZC_TRY(replaceSubgroups(shader, &isChanged));
+    if (isOpenClKernel(shader) && compileFlags & TZC_COMPILE_MULTI_GPU &&
+        tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MULTI_GPU)) {
         TZC_TRY(offsetGroupId(shader, &isChanged));
     }
     if (isChanged) {

@@ -1,4 +1,4 @@
-// Whether the condition of an instruction can be turned into its opposite.
+// Whether the condition of an instruction can be turned into its opposite, and where NaN counts.
 #pragma once
 
 #include "nur/type/table.h"
@@ -6,6 +6,13 @@
 #include "tzc/nur/operand.h"
 
 namespace tzc {
+
+// Whether the source may be NaN, and the result must show it. Only OpenCL asks for that.
+inline bool heedsNaN(const NUR_Inst* inst, const NUR_Operand* source) {
+    const bool isFloat =
+        isBuiltinType(source->typeId) && builtinType(source->typeId).flags & NUR_BUILTIN_FLOAT;
+    return isFloat && functionOf(inst)->shader->clientApi == NUR_API_CL;
+}
 
 // Whether in each channel the reversed condition holds exactly when the instruction's own does not.
 // NaN is neither finite nor infinite, and neither less nor more: in OpenCL an order of floats fails
@@ -17,9 +24,7 @@ inline bool isConditionReversible(const NUR_Inst* inst) {
     if (condition == NUR_COND_FIN || condition == NUR_COND_INFIN) return false;
     const bool isOrder = (condition >= NUR_COND_GT && condition <= NUR_COND_LE) ||
                          (condition >= NUR_COND_GEZ && condition <= NUR_COND_LZ);
-    const uint32_t typeId = inst->src[0]->typeId;
-    const bool isFloat = isBuiltinType(typeId) && builtinType(typeId).flags & NUR_BUILTIN_FLOAT;
-    return !isOrder || !isFloat || functionOf(inst)->shader->clientApi != NUR_API_CL;
+    return !isOrder || !heedsNaN(inst, inst->src[0]);
 }
 
 }  // namespace tzc

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
 #include "support/numeric.h"
 #include "tzc/nur/constant.h"
@@ -256,10 +257,12 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
     const MaybeConstant& a = sources[0];
     const MaybeConstant& b = sources[folding->sourceCount - 1];  // a single source stands for both
     if (!a || !b) {
-        // 0 times whatever the other one holds is taken for 0, even if that may be infinite.
+        // Outside kernels 0 times whatever the other one holds is taken for 0, even if that may be
+        // infinite.
         const bool isProduct = inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_MULHI;
         const MaybeConstant& known = a ? a : b;
-        return isProduct && known && !known->bits ? Result(0) : std::nullopt;
+        return isProduct && known && !known->bits && !heedsNaN(inst, inst->src[0]) ? Result(0)
+                                                                                   : std::nullopt;
     }
     const Operation op = {inst->opcode, typeId, *a, *b};
     const Result result = isIn(folding->domain, op) ? folding->fold(op) : std::nullopt;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
 #include "tzc/nur/constant.h"
 
@@ -96,6 +97,10 @@ bool isByteOrShort(const NUR_Inst* inst, const NUR_Operand* source) {
 
 bool isZero(const NUR_Inst* inst, const NUR_Operand* source) {
     return isConstantOf(inst, source, 0);
+}
+// Whatever the other factor is.
+bool makesProductZero(const NUR_Inst* inst, const NUR_Operand* source) {
+    return isZero(inst, source) && !heedsNaN(inst, source);
 }
 bool isOne(const NUR_Inst* inst, const NUR_Operand* source) {
     return isConstantOf(inst, source, isFloatType(source->typeId) ? kFloatOne : 1) &&
@@ -197,7 +202,8 @@ TZC_ERR joinNegated(NUR_Inst* inst) {
 }
 
 // ---- the rules, in the order of their opcodes: what must hold, and the change. A SWIZZLE with the
-// mask 0 writes nothing. 0 times anything is taken for 0, even if that may be infinite or NaN.
+// mask 0 writes nothing. Outside kernels 0 times anything is taken for 0, even if that may be
+// infinite or NaN.
 
 // clang-format off
 constexpr SimplifyRule kRules[] = {
@@ -211,8 +217,8 @@ constexpr SimplifyRule kRules[] = {
     {NUR_OP_SUB,         {sourceIs<1, isZero>},                                     keepSource<0>},
     {NUR_OP_MUL,         {sourceIs<0, isOne>},                                      keepSource<1>},
     {NUR_OP_MUL,         {sourceIs<1, isOne>},                                      keepSource<0>},
-    {NUR_OP_MUL,         {sourceIs<0, isZero>},                                     keepSource<0>},
-    {NUR_OP_MUL,         {sourceIs<1, isZero>},                                     keepSource<1>},
+    {NUR_OP_MUL,         {sourceIs<0, makesProductZero>},                           keepSource<0>},
+    {NUR_OP_MUL,         {sourceIs<1, makesProductZero>},                           keepSource<1>},
     {NUR_OP_DIV,         {sourceIs<1, isPowerOfTwo>, sourceIs<0, isUnsigned>},      divideByShift},
     {NUR_OP_DIV,         {sourceIs<1, isImmediateOne>},                             keepSource<0>},
     {NUR_OP_DIV,         {sourceIs<1, isImmediateMinusOne>},                        keepNegated},
@@ -227,8 +233,8 @@ constexpr SimplifyRule kRules[] = {
     {NUR_OP_AND_BITWISE, {sourceIs<1, isByte>, sourceIs<0, isByteMask>},            keepSource<1>},
     {NUR_OP_LSHIFT,      {sourceIs<1, isZero>},                                     keepSource<0>},
     {NUR_OP_RSHIFT,      {sourceIs<1, isZero>},                                     keepSource<0>},
-    {NUR_OP_MAD,         {sourceIs<0, isZero>},                                     keepSource<2>},
-    {NUR_OP_MAD,         {sourceIs<1, isZero>},                                     keepSource<2>},
+    {NUR_OP_MAD,         {sourceIs<0, makesProductZero>},                           keepSource<2>},
+    {NUR_OP_MAD,         {sourceIs<1, makesProductZero>},                           keepSource<2>},
     {NUR_OP_MAD,         {sourceIs<0, isOne>, sourceIs<2, isZero>},                 keepSource<1>},
     {NUR_OP_MAD,         {sourceIs<1, isOne>, sourceIs<2, isZero>},                 keepSource<0>},
     {NUR_OP_CSELECT,     {alwaysHolds},                                             keepSource<1>},
