@@ -315,7 +315,8 @@ TEST(LowPreprocess, WholeNumbersAreDividedOnAChipWithoutIntegers) {
     for (const char* code :
          {"DIV i, i, 2", "DIV i, i, 3", "DIV i, i, i.yx", "MOD i, i, 5", "MOD i, i, ivec2(3, 4)",
           "DIV n, n, 3u", "DIV n, n, 4u", "MOD n, n, 8u", "MOD n, n, 7u", "LSHIFT i, i, 3",
-          "RSHIFT i, i, 2", "RSHIFT i, i, ivec2(1, 1)", "AND_BITWISE i, i, 7"}) {
+          "RSHIFT i, i, 2", "RSHIFT i, i, ivec2(1, 1)", "AND_BITWISE i, i, 7",
+          "AND_BITWISE i, 7, i"}) {
         const std::string text = withMain(
             "VK:fragment\nvec2 in layout(location=0) a; vec4 out layout(location=0) r;"
             "ivec2 global i; uvec2 global n; vec2 global t;",
@@ -350,9 +351,15 @@ TEST(LowPreprocess, TheMaskOfAComparisonIsSeenOnAChipWithoutIntegers) {
              "COMPARE.lt i, a, 0.5\nCONVERT r, i",
              "COMPARE.lt i, a, 0.5\nCOMPARE.selmsb b, i\nCSELECT.selmsb r, b, 1.0, 2.0",
              "CONVERT i, a\nCSELECT.selmsb r, i, 1.0, 2.0",
+             "COMPARE.lt i, a, 0.5\nCOMPARE.gt j, a, 0.25\nAND_BITWISE i, i, j\n"
+             "CSELECT.selmsb r, i, 1.0, 2.0",
+             "COMPARE.lt i, a, 0.5\nNOT_BITWISE j, i\nMOV i, j\nCSELECT.selmsb r, i, 1.0, 2.0",
+             "SET.lt i, a, 0.5\nSET.gt j, a, 0.75\nOR_BITWISE i, i, j\nCSELECT.nz r, i, 1.0, 2.0",
          }) {
         const std::string text = withMain(
-            "ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\nint global i;\nbool global b;", code);
+            "ES20:vertex\nlevel 5\nfloat in a;\nfloat out r;\nint global i;\nint global j;\nbool "
+            "global b;",
+            code);
         Subject subject(text, chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}));
         EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << code;
     }

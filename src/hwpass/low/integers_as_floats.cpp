@@ -6,7 +6,7 @@
 //     a division of integers            too: divideWhole()
 //     a shift, and AND with 2^n - 1     becomes a product: shiftWhole(), keepLowBits()
 //     a comparison                      gives other numbers: see convertInst()
-//     what else works on bits           is possible only for constants: leaveToIntegers()
+//     what else works on bits           is possible for masks, and for constants: leaveToIntegers()
 #include "hwpass/low/steps.h"
 
 #include <algorithm>
@@ -17,6 +17,7 @@
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/known_words.h"
+#include "support/map.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -188,9 +189,52 @@ TZC_ERR leaveToIntegers(NUR_Inst* inst, uint32_t integerTypeId) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
+// What COMPARE and SET give, and what AND, OR, XOR, NOT and MOV make of that. As floats these masks
+// can be combined bit by bit.
+class Masks {
+  public:
+    explicit Masks(TZC_MM* mm) : numbers_(mm) {}
+
+    TZC_ERR find(NUR_Shader* shader) {
+        for (uint32_t before = NUR_NONE; before != numbers_.size();) {
+            before = numbers_.size();
+            for (const NUR_Inst* inst : AllInsts(shader))
+                if (NUR_Symbol* reg = inst->dest ? symbolIn(inst->dest) : nullptr)
+                    if (!isMade(inst)) TZC_TRY(numbers_.set(reg));
+        }
+        return TZC_OK;
+    }
+    bool areAllSources(const NUR_Inst* inst) const {
+        return std::ranges::all_of(sourcesOf(inst), [this](const NUR_Operand* source) {
+            NUR_Symbol* reg = symbolIn(source);
+            return reg && reg->kind == NUR_SYM_VIRREG && !numbers_.contains(reg);
+        });
+    }
+
+  private:
+    bool isMade(const NUR_Inst* inst) const {
+        switch (inst->opcode) {
+            case NUR_OP_COMPARE:
+            case NUR_OP_SET:
+                return true;
+            case NUR_OP_AND_BITWISE:
+            case NUR_OP_OR_BITWISE:
+            case NUR_OP_XOR_BITWISE:
+            case NUR_OP_NOT_BITWISE:
+            case NUR_OP_MOV:
+                return areAllSources(inst);
+            default:
+                return false;
+        }
+    }
+
+    Set<NUR_Symbol*> numbers_;  // the registers that hold anything else
+};
+
 TZC_ERR workOnBits(const NUR_Shader* shader, NUR_Inst* inst, uint32_t integerTypeId) {
     const bool isShift = inst->opcode == NUR_OP_LSHIFT || inst->opcode == NUR_OP_RSHIFT;
     if (isShift || inst->opcode == NUR_OP_AND_BITWISE) {
+        if (!isShift && !knownNumber(shader, inst)) std::swap(inst->src[0], inst->src[1]);
         const float number = knownNumber(shader, inst).value_or(-1);
         if (isShift && number >= 0 && number < 32)
             return shiftWhole(inst, static_cast<uint32_t>(number));
@@ -252,13 +296,17 @@ TZC_ERR convertOperands(NUR_Shader* shader, NUR_Inst* inst, Before* outBefore) {
 //     its result is    becomes    and SELMSB of that
 //     a bool           1.0        becomes NZ
 //     an integer       -1.0       stays, for the top bit of a float is the sign as well
-TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
+TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, const Masks& masks,
+                    NUR_Inst* inst) {
     if (inst->condition == NUR_COND_SELMSB && isBool(inst->src[0])) inst->condition = NUR_COND_NZ;
     const uint32_t componentTypeId = typeInfo(inst->dest).componentTypeId;
     Before before;
     TZC_TRY(convertOperands(shader, inst, &before));
-    if (before.gaveInteger && worksOnBits(inst->opcode))
+    if (before.gaveInteger && worksOnBits(inst->opcode)) {
+        const bool isShift = inst->opcode == NUR_OP_LSHIFT || inst->opcode == NUR_OP_RSHIFT;
+        if (!isShift && masks.areAllSources(inst)) return TZC_OK;
         return workOnBits(shader, inst, componentTypeId);
+    }
     switch (inst->opcode) {
         case NUR_OP_COMPARE:
             return before.gaveInteger ? negateResult(inst) : TZC_OK;
@@ -279,7 +327,9 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
 
 }  // namespace
 
-TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    Masks masks(mm);
+    TZC_TRY(masks.find(shader));
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (takesAddress(inst->opcode))
             return TZC_REFUSE(
@@ -291,7 +341,7 @@ TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw
                     ? ""
                     : " and all other features, as if nobody had filled it");
         // The integer of an ARCTRIG is no value: it says which step the chip takes.
-        if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, inst));
+        if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, masks, inst));
     }
     return TZC_OK;
 }

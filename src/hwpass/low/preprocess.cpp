@@ -163,7 +163,7 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(refuseRecursion(worker->callGraph));
     if (!tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_TORVE0)) {  // the oldest chips
         report(worker, TZC_PASS_SPOILS_DEF_USE);
-        TZC_TRY(convertIntegersToFloats(shader, hwConfigOf(worker)));
+        TZC_TRY(convertIntegersToFloats(shader, hwConfigOf(worker), worker->mm));
         dumpIfAsked(shader, "After Converting Integer to Float.");
     }
     TZC_TRY(replacePatchVertices(worker));

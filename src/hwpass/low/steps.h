@@ -6,7 +6,7 @@
 namespace tzc {
 
 // For chips that compute with floats alone. Refuses what such a chip cannot do.
-TZC_ERR convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+TZC_ERR convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 // Gives a precision to what has none.
 void decidePrecisions(NUR_Shader* shader);
 // Takes constants out of the indexes of arrays: a[i + 2] reads from the third element on.
