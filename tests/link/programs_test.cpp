@@ -13,6 +13,7 @@
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "tzc/driver_options.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
 #include "tzc/shader_api.h"
@@ -727,6 +728,51 @@ TEST(Programs, InlinedCopiesKeepTheArraysOfTheShaderWhole) {
                     << code << '\n'
                     << options << " on " << chip;
     }
+}
+
+// The copies fit the small chip only when the moves around the calls have become few. Then just the
+// member that is written between the calls is handed over anew, and the others stay where they are.
+TEST(Programs, InlinedCopiesKeepAnArrayOfStructsWhole) {
+    std::string work, calls;
+    for (int i = 0; i < 35; ++i) work += "MAD t, q, 5, n\nMOV q, t\n";
+    for (int i = 0; i < 4; ++i)
+        calls +=
+            "PARM @f, [list, r]\nCALL @f\nADD float list[0], float list[0], 1.0\n"
+            "MAD sum, sum, 3, r\n";
+    const std::string kernel = R"(VK:compute
+        group_size 4 1 1
+        struct D { int[4] n; } uvec3 in gl_LocalInvocationID; struct S { float a; int b; }
+        struct D buffer layout(std430 set=0 binding=0) d; struct S[2] global list; int global n;
+        int global q; int global t; int global r; int global k; int global sum; float global x;
+        function @f(void)(struct S[2] ioparm s, int outparm result) {
+            MOV q, int s[3]
+            )" + work + R"(
+            MOV k, 7
+            AND_BITWISE k, k, 1
+            MAD k, k, 2, 1
+            ADD int s[k.x], int s[k.x], q
+            MOV result, q
+            RET
+        }
+        function @main(void)() {
+            MOV n, int gl_LocalInvocationID.x
+            CONVERT x, n
+            MOV float list[0], x
+            MOV int list[1], n
+            MOV float list[2], x
+            MOV int list[3], n
+            MOV sum, 0
+            )" + calls + R"(
+            CONVERT k, float list[0]
+            ADD sum, sum, k
+            LSHIFT k, n, 2
+            STORE sum, d, uint k, sum
+            RET
+        })";
+    for (const char* chip : kChips)
+        EXPECT_EQ(linksRight({kernel}, {.chip = useChip(chip), .driverOptions = TZC_DRIVER_INLINE}),
+                  "")
+            << chip;
 }
 
 // The first source decides for both bounds, and the destination for a quotient.

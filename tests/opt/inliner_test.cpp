@@ -3,6 +3,7 @@
 #include <set>
 
 #include "bed/program/stage.h"
+#include "nur/symbol/reg_symbol.h"
 #include "opt/judge.h"
 #include "tzc/driver_options.h"
 #include "tzc/nur/setters.h"
@@ -225,6 +226,32 @@ TEST(Inliner, AnArrayOrMatrixStaysWholeWhenItsFunctionIsGone) {
             4);
         EXPECT_EQ(judge(shader.get(), {kPass, TZC_PASS(TZC_DCE)}), "");
         EXPECT_EQ(functionNames(shader.get()), "main ");
+    }
+}
+
+// Of an array of structs, each member of each element is a parameter of its own, which counts as
+// reaching to the end of the array. Here only some are written anew for the second call.
+TEST(Inliner, AnArrayOfStructsStaysWholeInEachCopy) {
+    for (const char* between : {"MOV temp(70), t", "MOV temp(71), t", "MOV temp(72), t",
+                                "MOV temp(70), t; MOV temp(72), a", "MOV temp(71), t; MOV p, b"}) {
+        for (const char* access : {"LDARR r, x, k.x", "MOV r, x[k.x]", "MOV x[k.x], s\nMOV r, z"}) {
+            SCOPED_TRACE(std::string(between) + " " + access);
+            const ShaderPtr shader = smallShader(
+                "MOV temp(70), a; MOV temp(71), b; MOV temp(72), s; CALL @f; MOV t, temp(73);" +
+                    std::string(between) +
+                    "; CALL @f; ADD o, t, temp(73); ADD p, temp(70), temp(71); ADD p, p, temp(72)",
+                "function @f(void)(vec4 ioparm x ==> temp(70), vec4 ioparm y ==> temp(71), "
+                "vec4 ioparm z ==> temp(72), vec4 outparm r ==> temp(73)) {\n"
+                "OR_BITWISE k.x, i.x, 1\nAND_BITWISE k.x, k.x, 3\nMIN k.x, k.x, 2\n" +
+                    std::string(access) + "\nRET\n}",
+                4);
+            for (uint32_t number = 70; number < 73; ++number) {
+                NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader.get(), number);
+                reg->endVirReg = tzc::variableOf(reg)->endVirReg = 73;
+            }
+            EXPECT_EQ(judge(shader.get(), {kPass, TZC_PASS(TZC_DCE)}), "");
+            EXPECT_EQ(functionNames(shader.get()), "main ");
+        }
     }
 }
 

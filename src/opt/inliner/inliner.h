@@ -23,7 +23,8 @@ struct TZC_IL_CONTEXT {
 };
 
 // An array may be handed over as one parameter for each of its registers: `vec4 p[2]` as two. This
-// gives the array for any of them, and any other parameter as it is.
+// gives the array for any of them. An array of structs has one for each member of each element:
+// where an index may lead from one to the next, this gives the first. Any other parameter is whole.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
 // Whether a parameter has a *far name*: f has it, f calls g, and the code of g names it too. All
 // copies of f then have to share it, since there is only one g (parameters.cpp). If none has one,

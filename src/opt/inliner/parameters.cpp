@@ -174,12 +174,19 @@ class ParameterWalk {
 }  // namespace
 
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter) {
-    NUR_Shader* shader = shaderOf(parameter);
-    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, firstRegOf(parameter));
-    const NUR_Symbol* owner = reg ? variableOf(reg) : nullptr;
-    const bool isIndexable =
-        owner && owner->kind == NUR_SYM_VARIABLE && NUR_Symbol_SpansMultipleRegs(owner);
-    return isIndexable ? owner : parameter;
+    const auto ownerOf = [shader = shaderOf(parameter)](uint32_t number) {
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
+        const NUR_Symbol* owner = reg ? variableOf(reg) : nullptr;
+        return owner && owner->kind == NUR_SYM_VARIABLE ? owner : nullptr;
+    };
+    const NUR_Symbol* owner = ownerOf(firstRegOf(parameter));
+    const NUR_Symbol* whole = owner && NUR_Symbol_SpansMultipleRegs(owner) ? owner : parameter;
+    // Where an index may lead from one member to the next, each counts as reaching to the end.
+    while (const NUR_Symbol* previous = ownerOf(firstRegOf(whole) - 1)) {
+        if (previous->endVirReg <= firstRegOf(whole)) break;
+        whole = previous;
+    }
+    return whole;
 }
 
 TZC_ERR findFarNames(TZC_MM* mm, const NUR_Shader* shader, bool* outHas) {
