@@ -1,8 +1,8 @@
 /* A legacy shader as bytes, for the same chip, and its copy in memory.
  *
  * A program of kernels takes the Ex pair of functions and every other shader the plain pair;
- * nothing in the bytes says which. Shaders of the tessellation and geometry stages can be saved but
- * not loaded. */
+ * nothing in the bytes says which. Shaders of the tessellation and geometry stages can be saved,
+ * with a warning, but not loaded. */
 #ifndef TZC_LEGACY_BINARY_H
 #define TZC_LEGACY_BINARY_H
 

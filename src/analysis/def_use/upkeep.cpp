@@ -161,6 +161,8 @@ TZC_ERR takeOverUsages(TZC_DU_INFO* du, NUR_Inst* to, NUR_Inst* from) {
             if (old == NUR_NONE || heir == NUR_NONE) return;
             for (auto usage = usagesOf(du, defAt(du, old)); !err && usage != usage.end(); ++usage)
                 err = linkWithDef(du, usage.index(), heir);
+            // It had lost the mark if `from` wrote the output behind it.
+            defAt(du, heir)->flags |= defAt(du, old)->flags & TZC_DEF_OUTPUT;
         });
     return err;
 }

@@ -266,6 +266,9 @@ TEST(Roads, IntegersKeepTheirTypeAndSign) {
         "MOD u2, n, 7",        "POPCOUNT i2, u",
         "LEADZERO u2, n",      "MULHI i2, n, i.yzwx",
         "MULLO i2, n, i.yzwx", "MULLO u2, u, u.yzwx",
+        "ABS u2, int(-7)",     "ABS i2, 4000000000u",
+        "SIGN u2, int(-7)",    "SIGN i2, 4000000000u",
+        "FINDMSB u2, int(-7)", "RSHIFT u2, int(-7), 3",
     };
     for (const std::string chip : {"full", "full-4", "full-4-2", "es3", "unified"}) {
         for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
@@ -286,6 +289,30 @@ TEST(Roads, IntegersKeepTheirTypeAndSign) {
             }
         }
     }
+}
+
+// Where the legacy optimiser is off, the sum with 0 writes `b` once more. One of the two goes, and
+// the other one must still begin in x, where the next stage looks for it.
+TEST(Roads, AnOutputThatIsWrittenTwiceAlikeIsFound) {
+    const Texts texts = {R"(vertex
+        attribute float4 v
+        attribute float4 w
+        output float4 gl_Position = t1
+        output int which flat = i2
+        output float4 a = t3
+        output float b = t4
+        MOV i2.x, 1
+        MOV t3, v
+        MUL t4.x, v.x, 2.0
+        ADD t4.x, t4.x, 0.0
+        MOV t1, w)",
+                         R"(fragment
+        attribute int which flat
+        attribute float4 a
+        attribute float b
+        output float4 color location(0) = t1
+        MOV t1, b.x)"};
+    EXPECT_EQ(linksRight(texts, {.withoutFlags = ~0u}), "");
 }
 
 // Without this feature the chip gives the number through a source of its own, whose number is also

@@ -51,6 +51,10 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"I2F t2.x, n\nADD t1, t2.x, a", "I2F*"},
         {"F2I i2.x, u.x\nI2F t3.x, i2.x\nADD t1, t3.x, a", "F2I I2F*"},
         {"AND_BITWISE i2.x, n, 3\nI2F t3.x, i2.x\nADD t1, t3.x, a", "AND_BITWISE I2F*"},
+        // The evaluator takes the sign of the target for that of the source.
+        {"ABS i2.x, n\nI2F t3.x, i2.x\nADD t1, t3.x, a", "ABS I2F*"},
+        {"ABS u2.x, n\nI2F t3.x, u2.x\nADD t1, t3.x, a", ""},
+        {"uniform uint m\nSIGN i2.x, m\nI2F t3.x, i2.x\nADD t1, t3.x, a", ""},
         // The evaluator takes the length of the first components.
         {"NORM t2.yz, u\nADD t1, t2.y, a", ""},
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",

@@ -339,6 +339,25 @@ TEST_F(LegacyBinary, TheWriterRefusesWhatDoesNotFit) {
     EXPECT_EQ(ztSHADER_Save(shader.get(), nullptr, &size), ztSTATUS_INVALID_DATA);
 }
 
+TEST_F(LegacyBinary, WarnsOfAnImageThatNobodyLoads) {
+    for (const auto& [type, isLoaded] : {std::pair{ztSHADER_TYPE_VERTEX, true},
+                                         {ztSHADER_TYPE_TCS, false},
+                                         {ztSHADER_TYPE_TES, false},
+                                         {ztSHADER_TYPE_GEOMETRY, false},
+                                         {ztSHADER_TYPE_FRAGMENT, true}}) {
+        hepTestCaptureConsole();
+        const std::string image = saveLegacy(newShader(type).get());
+        const bool isWarned =
+            hepTestTakeConsole().find("is saved, but cannot be loaded") != std::string::npos;
+        EXPECT_EQ(isWarned, !isLoaded) << type;
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_Load(newShader(type).get(), image.data(), image.size()),
+                  isLoaded ? ztSTATUS_OK : ztSTATUS_INVALID_DATA)
+            << type;
+        hepTestTakeConsole();
+    }
+}
+
 TEST_F(LegacyBinary, TheHeaderMustSuitTheChipAndTheShader) {
     const struct {
         size_t offset;

@@ -31,6 +31,8 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         return source.kind == ztSL_KIND_NONE || isFloat(source.format) == isFloatResult;
     };
     const bool isUniformlyTyped = fits(a) && fits(b);
+    // ABS and SIGN ask the source whether it has a sign, and the evaluator asks the target.
+    const bool isSignShared = isSigned(a.format) == isSigned(format);
     switch (inst.opcode) {
         case ztSL_I2F:
             return isFloatResult && a.format != ztSL_FLOAT;
@@ -46,9 +48,10 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_MUL:
         case ztSL_MAX:
         case ztSL_MIN:
-        case ztSL_ABS:
         case ztSL_NEG:
             return isUniformlyTyped;
+        case ztSL_ABS:
+            return isUniformlyTyped && isSignShared;
         case ztSL_AND_BITWISE:
         case ztSL_OR_BITWISE:
         case ztSL_XOR_BITWISE:
@@ -61,8 +64,9 @@ bool canEvaluate(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
         case ztSL_DP3:
         case ztSL_DP4:
         case ztSL_CROSS:
-        case ztSL_SIGN:
             return isUniformlyTyped && format != ztSL_UINT;
+        case ztSL_SIGN:
+            return isUniformlyTyped && format != ztSL_UINT && isSignShared;
         case ztSL_NORM:
             return isUniformlyTyped && isFloatResult &&
                    inst.target.enable == firstComponents(std::popcount(inst.target.enable + 0u));

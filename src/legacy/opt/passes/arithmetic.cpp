@@ -230,11 +230,12 @@ std::optional<uint32_t> ztOpt_EvaluateConstantCode(const ztSL_INSTRUCTION& inst)
         if (a.format != ztSL_FLOAT || format > ztSL_UINT) return std::nullopt;
         return truncateToInteger(std::bit_cast<float>(x), !isSigned(format));
     }
-    const uint32_t type = nurTypeOf(format);
     if (!isInteger(a.format) || !isInteger(b.format)) return std::nullopt;
+    // ABS asks what it reads whether it has a sign.
+    const uint32_t by = inst.opcode == ztSL_ABS ? +a.format : format, type = nurTypeOf(by);
     return cutToWidth(
-        *integerResult(inst.opcode, isSigned(format), cutToWidth(x, type), cutToWidth(y, type)),
-        type);
+        *integerResult(inst.opcode, isSigned(by), cutToWidth(x, type), cutToWidth(y, type)),
+        nurTypeOf(format));
 }
 
 std::optional<bool> conditionHolds(uint32_t condition, uint32_t a, uint32_t b, uint32_t format) {

@@ -61,6 +61,10 @@ ztSTATUS save(const ztSHADER* shader, Variant variant, void* buffer, uint32_t* s
         return TZC_REFUSE(ztSTATUS_BUFFER_TOO_SMALL, "the saved shader has %u bytes, and %u fit",
                           *size, room);
     if (!buffer) return ztSTATUS_OK;
+    if (shader->type >= ztSHADER_TYPE_TCS && shader->type <= ztSHADER_TYPE_GEOMETRY)
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader is saved, but cannot be loaded: keep what it was built from",
+                 sl::stageName(shader));
     sl::Stream writer = sl::Stream::toWrite(buffer, *size);
     return write(writer, shader, variant, renumbering, *size);
 }
