@@ -12,6 +12,7 @@
 #include "hwpass/walks.h"
 #include "nur/dump/trace.h"
 #include "support/dumper.h"
+#include "support/map.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -60,16 +61,20 @@ bool hasHighRegister(NUR_Shader* shader, const NUR_Symbol* variable) {
 
 // One element of an array may have got high precision alone, such as by a quotient of integers.
 // Whoever reads the array by an index must find all its elements in the same form.
-void alignIndexedArrays(NUR_Shader* shader) {
-    const auto align = [shader](const NUR_Inst* inst, const NUR_Operand* operand) {
+TZC_ERR alignIndexedArrays(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    Set<NUR_Symbol*> indexed(worker->mm);
+    const auto collect = [&indexed](const NUR_Inst* inst, const NUR_Operand* operand) {
         NUR_Symbol* variable = variableIn(operand);
-        if (variable && reachesFurther(inst, operand) && hasHighRegister(shader, variable))
-            raiseVariable(shader, variable);
+        return variable && reachesFurther(inst, operand) ? indexed.set(variable) : TZC_OK;
     };
     for (NUR_Inst* inst : AllInsts(shader)) {
-        align(inst, inst->dest);
-        for (const NUR_Operand* source : AllSources(inst)) align(inst, source);
+        TZC_TRY(collect(inst, inst->dest));
+        for (const NUR_Operand* source : AllSources(inst)) TZC_TRY(collect(inst, source));
     }
+    for (const auto& [variable, member] : indexed)
+        if (hasHighRegister(shader, variable)) raiseVariable(shader, variable);
+    return TZC_OK;
 }
 
 // Inputs of high precision take registers for either thread, so they count twice. The registers of
@@ -205,6 +210,7 @@ void sortInputs(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
 }  // namespace
 
 void TZC_DUAL16_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= TZC_PASS_LEVEL_MACHINE;
     property->optionKind = TZC_OPTION_DUAL16;
 }
@@ -230,7 +236,7 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
         (mode == kForListedApps && !isListed(kDual16TestedApps, worker->compileParam->patchId))) {
         return TZC_OK;
     }
-    alignIndexedArrays(shader);
+    TZC_TRY(alignIndexedArrays(worker));
     if (!inputsFit(shader)) {
         explain(worker, "bails dual16 because shader(%d)'s attribute components exceed 60.\n",
                 shader->id);

@@ -42,17 +42,7 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
 }
 
 bool changesBitsOfInteger(const NUR_Inst* inst) {
-    switch (inst->opcode) {
-        case NUR_OP_AND_BITWISE:
-        case NUR_OP_OR_BITWISE:
-        case NUR_OP_XOR_BITWISE:
-        case NUR_OP_NOT_BITWISE:
-        case NUR_OP_LSHIFT:
-        case NUR_OP_RSHIFT:
-            return hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>(inst->dest);
-        default:
-            return false;
-    }
+    return isBitwiseOrShift(inst->opcode) && hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>(inst->dest);
 }
 
 // What the chip's own form of the instruction would do only in part; null if there is nothing.

@@ -557,6 +557,27 @@ TEST(Programs, ABoolIsMadeOfAnyNumber) {
     }
 }
 
+// Also where the chip's instructions for integers take none.
+TEST(Programs, ModifiersOfIntegersMayStandAnywhere) {
+    const std::string declarations =
+        "ivec4 in flat layout(location=0) v; ivec4 global i; ivec4 global n;";
+    for (const char* line :
+         {"MAX i, i.neg, i.neg", "MIN i, i.neg, i.neg", "MAX i, i.neg, i.yxwz.neg",
+          "MOD i.xy, i.yy.abs, 18048", "MOD i, i.abs, n.abs", "DIV i, i.neg, n.x.abs",
+          "MUL i, i.neg, n.neg", "AND_BITWISE i, i.neg, n.abs"}) {
+        for (const char* chip : {"full", "full-22", "small", "full+81", "full+81-22"}) {
+            SCOPED_TRACE(std::string(line) + " on " + chip);
+            const std::string code = std::string("MOV i, v\nADD n, v, ivec4(3, 4, 5, 6)\n") + line +
+                                     "\nCONVERT color, i";
+            EXPECT_EQ(linksRight({vertexText("ivec4 out flat layout(location=0) v;",
+                                             "MOV v, ivec4(-7, 9, 20000, -70000)"),
+                                  fragmentText(declarations, code)},
+                                 {.chip = useChip(chip)}),
+                      "");
+        }
+    }
+}
+
 // Those of 1 and 2 meet in an AND, and a jump tests that of 0.5.
 TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
     for (const char* client : {"GL", "ES32", "D3D"}) {

@@ -100,7 +100,7 @@ TEST(Patterns, ScalarMachineForms) {
     EXPECT_RIGHT(judge, each("MAD MADSAT IMADLO0", {"$ l, i, j, k"}));
     EXPECT_RIGHT(judge, each("CMULCJ CADDCJ CSUBCJ", {"$ d.xy, a.xy, b.xy"}));
     EXPECT_RIGHT(judge, {
-                            {"I2F d, i; F2IRND j, a; NOT_BITWISE k, i; ABS l, i"},
+                            {"I2F d, i; F2IRND j, a; NOT_BITWISE k, i; ABS l, i; NEG k, i"},
                             {"XOR_BITWISE t, t, s", "char_P16 s; char_P16 t"},
                             {"IMADHI0 l, i, j, k"},
                             {"JMP_ANY.eq end, n, m; ADD d, d, d; LABEL end:"},

@@ -5,9 +5,6 @@
 namespace tzc {
 namespace {
 
-bool isBitwise(const NUR_Inst* inst) {
-    return inst->opcode >= NUR_OP_AND_BITWISE && inst->opcode <= NUR_OP_NOT_BITWISE;
-}
 // Such a selection has a mask as source 0. A mask of 16 bits that is widened as an unsigned number
 // becomes 0x0000ffff, and has lost its top bit.
 bool testsTopBit(const NUR_Inst* inst) {
@@ -24,7 +21,7 @@ bool isInteger(const NUR_Operand* operand) {
 TZC_ERR BitMovers::note(NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_CSELECT) return noteSelection(inst);
-    if (isBitwise(inst)) {
+    if (isBitwise(inst->opcode)) {
         need32_ |= std::ranges::any_of(sourcesOf(inst), [](const NUR_Operand* source) {
             return isHighp(source) ||
                    (source->kind == NUR_OPND_IMMEDIATE && !NUR_Operand_ImmFits16Bit(source));
@@ -95,13 +92,13 @@ bool BitMovers::sourceNeeds32(const NUR_Inst* inst, uint32_t index) const {
     if (nurOpcodeIsTextureSample(opcode)) return index == 0 && isSamplerChosen_;
     // By the top bit, only the mask.
     if (opcode == NUR_OP_CSELECT) return need32_ && (index == 0 || !testsTopBit(inst));
-    return need32_ && isBitwise(inst);
+    return need32_ && isBitwise(inst->opcode);
 }
 
 bool BitMovers::resultNeeds32(const NUR_Inst* inst) const {
     const uint32_t opcode = inst->opcode;
-    return need32_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) || isBitwise(inst) ||
-                       (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
+    return need32_ && (nurOpcodeIsTextureSample(opcode) || readsImage(opcode) ||
+                       isBitwise(inst->opcode) || (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
 }
 
 bool BitMovers::givesWideIntegers(const NUR_Inst* inst) const {

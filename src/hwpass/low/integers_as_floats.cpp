@@ -213,19 +213,9 @@ class Masks {
 
   private:
     bool isMade(const NUR_Inst* inst) const {
-        switch (inst->opcode) {
-            case NUR_OP_COMPARE:
-            case NUR_OP_SET:
-                return true;
-            case NUR_OP_AND_BITWISE:
-            case NUR_OP_OR_BITWISE:
-            case NUR_OP_XOR_BITWISE:
-            case NUR_OP_NOT_BITWISE:
-            case NUR_OP_MOV:
-                return areAllSources(inst);
-            default:
-                return false;
-        }
+        const uint32_t opcode = inst->opcode;
+        return opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET ||
+               ((opcode == NUR_OP_MOV || isBitwise(opcode)) && areAllSources(inst));
     }
 
     Set<NUR_Symbol*> numbers_;  // the registers that hold anything else
@@ -243,20 +233,6 @@ TZC_ERR workOnBits(const NUR_Shader* shader, NUR_Inst* inst, uint32_t integerTyp
             return keepLowBits(inst, number + 1);
     }
     return leaveToIntegers(inst, integerTypeId);
-}
-
-bool worksOnBits(uint32_t opcode) {
-    switch (opcode) {
-        case NUR_OP_AND_BITWISE:
-        case NUR_OP_OR_BITWISE:
-        case NUR_OP_XOR_BITWISE:
-        case NUR_OP_NOT_BITWISE:
-        case NUR_OP_LSHIFT:
-        case NUR_OP_RSHIFT:
-            return true;
-        default:
-            return false;
-    }
 }
 
 bool isBool(const NUR_Operand* operand) {
@@ -302,7 +278,7 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, const Masks& ma
     const uint32_t componentTypeId = typeInfo(inst->dest).componentTypeId;
     Before before;
     TZC_TRY(convertOperands(shader, inst, &before));
-    if (before.gaveInteger && worksOnBits(inst->opcode)) {
+    if (before.gaveInteger && isBitwiseOrShift(inst->opcode)) {
         const bool isShift = inst->opcode == NUR_OP_LSHIFT || inst->opcode == NUR_OP_RSHIFT;
         if (!isShift && masks.areAllSources(inst)) return TZC_OK;
         return workOnBits(shader, inst, componentTypeId);

@@ -45,6 +45,16 @@ constexpr TZC_PATTERN kBinaryByChannelAtFirst[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// Copies that negate an integer become NEG between the two runs.
+constexpr TZC_PATTERN kNegByChannel[] = {
+    {{match(NUR_OP_NEG, o1, o2).when(computesOneChannel, unless<writesChannels<1>>,
+                                     destIs<isIntOrBool>)},
+     {emit(NUR_OP_SUB, o1, kInt<0>, o2)},
+     TZC_PATTERN_SCALAR},
+    {{match(NUR_OP_NEG, o1, o2).when(destIs<isIntOrBool>)},
+     {emit(NUR_OP_SUB, o1, kInt<0>, o2)}},
+};
+
 constexpr TZC_PATTERN kSumByChannel[] = {
     {{match(NUR_OP_ADD, o1, o2, o3)
           .when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>, destIs<isInt32>)},
@@ -154,6 +164,8 @@ PatternList _tzcLOWER_GetL2MPatternsC(PatternContext*, NUR_Inst* inst) {
         case NUR_OP_ABS:
         case NUR_OP_LEADZERO:
             return kUnaryByChannelAtFirst;
+        case NUR_OP_NEG:
+            return kNegByChannel;
         case NUR_OP_SUB:
         case NUR_OP_ADDSAT:
         case NUR_OP_SUBSAT:

@@ -6,6 +6,14 @@
 
 namespace tzc {
 
+inline constexpr bool isBitwise(uint32_t opcode) {
+    return opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_NOT_BITWISE;
+}
+// Of these the others move bits to other places.
+inline constexpr bool isBitwiseOrShift(uint32_t opcode) {
+    return opcode >= NUR_OP_AND_BITWISE && opcode <= NUR_OP_RSHIFT;
+}
+
 inline constexpr bool isGlobalAtomic(uint32_t opcode) {
     return opcode >= NUR_OP_ATOMADD && opcode <= NUR_OP_ATOMXOR;
 }

@@ -10,6 +10,7 @@
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
+#include "lower/operands.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
@@ -119,11 +120,14 @@ bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
     return hasFloats == worksOnFloats(inst) && (hasFloats || !(source->modifier & NUR_SRCMOD_ABS));
 }
 
-// The modifiers become an instruction of their own.
+// The modifiers become an instruction of their own. One value for all channels stays one: some
+// chips divide only by channel.
 TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
-    const uint32_t typeId = typeInfo(source).flags & NUR_BUILTIN_PACKED
-                                ? source->typeId
-                                : vectorType(typeInfo(source).componentTypeId, NUR_CHANNEL_COUNT);
+    const bool isOneValue = isReplicated(source);
+    const uint32_t typeId =
+        typeInfo(source).flags & NUR_BUILTIN_PACKED
+            ? source->typeId
+            : vectorType(typeInfo(source).componentTypeId, isOneValue ? 1 : NUR_CHANNEL_COUNT);
     Emitter code = Emitter::before(inst);
     code.setPrecision(NUR_Operand_GetPrecision(source));
     const Value copy = code.newRegister(typeId);
@@ -140,7 +144,7 @@ TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
         if (functionOf(inst)->shader->dual16Mode) TZC_TRY(fitToDual16(added, &isChanged));
     }
     readFrom(source, copy.symbol());
-    source->swizzle = NUR_SWIZZLE_XYZW;
+    source->swizzle = isOneValue ? NUR_SWIZZLE_XXXX : NUR_SWIZZLE_XYZW;
     source->modifier &= ~(NUR_SRCMOD_ABS | NUR_SRCMOD_NEG);
     return TZC_OK;
 }
