@@ -121,14 +121,22 @@ void adaptId(sl::Emitter& code, ztSHADER* shader, ztVARIABLE* id, bool isConvert
 
 constexpr uint32_t kComponentBytes = 4;
 
+// The elements of an array lie in a row, unless the front end has given each its own temp.
+uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output) {
+    const ztOUTPUT* first = shader->outputs[output->index - output->arrayIndex];
+    const bool isInRow = output->tempIndex == first->tempIndex;
+    return output->tempIndex + (isInRow ? output->arrayIndex * sl::typeInfoOf(output).rows : 0);
+}
+
 // A gap that the application asked for keeps what the buffer holds.
-void _ztEmitTFVaryingStores(sl::Emitter& code, const ztFEEDBACK_INFO& info, const sl::Source& base,
-                            uint32_t offset) {
+void _ztEmitTFVaryingStores(sl::Emitter& code, const ztSHADER* shader, const ztFEEDBACK_INFO& info,
+                            const sl::Source& base, uint32_t offset) {
     const ztOUTPUT* output = info.output;
     if (output->tempIndex == ztNO_TEMP || sl::nameOf(output).starts_with("#SkipComponents")) return;
+    const uint32_t temp = firstTempOf(shader, output);
     const uint32_t rowBytes = kComponentBytes * sl::typeInfoOf(output).components;
     for (uint32_t row = 0; row * rowBytes < info.byteSize; ++row)
-        code.emit(ztSL_STORE, patch::targetLike(output, output->tempIndex + row), base,
+        code.emit(ztSL_STORE, patch::targetLike(output, temp + row), base,
                   sl::constant(offset + row * rowBytes, ztSL_INT));
 }
 
@@ -147,7 +155,7 @@ void storeVaryings(sl::Emitter& code, const ztSHADER* shader, uint32_t first, ui
     const sl::Source base = addressOf(code, vertex, stride, buffer);
     uint32_t offset = 0;
     for (const ztFEEDBACK_INFO& info : infos) {
-        _ztEmitTFVaryingStores(code, info, base, offset);
+        _ztEmitTFVaryingStores(code, shader, info, base, offset);
         offset += info.byteSize;
     }
 }

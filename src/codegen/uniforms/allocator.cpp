@@ -229,9 +229,42 @@ static TZC_ERR dropUnread(NUR_Shader* shader, TZC_MM* mm) {
     return TZC_OK;
 }
 
+// Where a uniform lay when its stage was linked alone.
+struct OldPlace {
+    NUR_Symbol* uniform;
+    uint32_t reg;
+    uint32_t swizzle;
+};
+
+static bool isForPipeline(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_FORCED_ACTIVE;
+}
+
+static TZC_ERR findOldPlaces(const NUR_Shader* shader, Vector<OldPlace>* places) {
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        const NUR_Uniform* uniform = symbol->uniform;
+        if (isForPipeline(symbol) && uniform->requestedReg >= 0)
+            TZC_TRY(places->push(
+                {symbol, static_cast<uint32_t>(uniform->requestedReg), uniform->swizzle}));
+    }
+    return TZC_OK;
+}
+
+static void restore(const OldPlace& old, UniformAllocation* run) {
+    if (!_tzcUA_GetAllocatableUniform(old.uniform, run->blocks)) return;
+    const ConstSlot slot = {old.reg, nurSwizzleChannel(old.swizzle, 0), old.swizzle};
+    takeSlot(&run->map, slot, NUR_Symbol_GetRegComponentCount(old.uniform),
+             usedRegCountOf(old.uniform));
+    placeMember(run, old.uniform, slot);
+}
+
 static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     UniformAllocation run(mm);
+    Vector<OldPlace> oldPlaces(mm);
+    TZC_TRY(findOldPlaces(shader, &oldPlaces));
     TZC_TRY(startAllocation(&run, shader, hw));
+    for (const OldPlace& old : oldPlaces) restore(old, &run);
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
         if (_tzcUA_GetAllocatableUniform(symbol, run.blocks)) {
@@ -247,10 +280,8 @@ static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm)
 //  - The stage is of a pipeline. It has been linked alone before, and each uniform must lie where
 //    it lay then. One that had no place then, and got one now, would push on all that follow it.
 TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
-    const bool isOfPipeline = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
-        const NUR_Symbol* symbol = symbolAt(shader, id);
-        return symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_FORCED_ACTIVE;
-    });
+    const bool isOfPipeline = std::ranges::any_of(
+        idsOf(shader->uniforms), [&](uint32_t id) { return isForPipeline(symbolAt(shader, id)); });
     const bool keepsUnread = !isOfPipeline && !tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS);
     if (keepsUnread) {
         const TZC_ERR err = placeAll(shader, hw, mm);

@@ -80,6 +80,9 @@ inline bool isPlaced(const NUR_Uniform* uniform) {
 
 // ---- places.cpp
 
+// Whatever lies there already.
+void takeSlot(TZC_UA_CONST_REG_MAP* map, const ConstSlot& slot, uint32_t channelCount,
+              uint32_t regCount);
 void setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot);
 void copyPlace(NUR_Uniform* to, const NUR_Uniform* from);
 void clearPlaces(NUR_Shader* shader);

@@ -32,6 +32,11 @@ void _tzcUA_InitConstRegMap(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
     map->base = stage < kUniformStageCount ? hw->caps.stageConstStateBase[stage] : 0;
 }
 
+void tzc::takeSlot(TZC_UA_CONST_REG_MAP* map, const ConstSlot& slot, uint32_t channelCount,
+                   uint32_t regCount) {
+    _tzcUA_MarkChannels(map, slot.reg, regCount, ((1u << channelCount) - 1) << slot.firstChannel);
+}
+
 TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, uint32_t regCount,
                             bool startsAtX, ConstSlot* outSlot) {
     const uint32_t lastStart = startsAtX ? 0 : NUR_CHANNEL_COUNT - channelCount;

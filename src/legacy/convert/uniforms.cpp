@@ -70,6 +70,9 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     record->offset = uniform->offset;
     // A sampler may have been given a number, which counts in place of `physical`.
     record->requestedReg = uniform->binding == -1 ? uniform->physical : uniform->binding;
+    // A pipeline leaves it the room that it had before.
+    if (uniform->flags & ztUNIFORM_FLAG_FORCED_ACTIVE && uniform->usedArraySize)
+        record->usedCount = static_cast<int32_t>(uniform->usedArraySize);
     // Bit 0 says that it holds an address, bit 1 that the source declares it as a pointer.
     record->isPointer =
         (uniform->stageBits.isPointer ? 1 : 0) | (uniform->flags & ztUNIFORM_FLAG_POINTER ? 2 : 0);

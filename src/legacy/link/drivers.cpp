@@ -293,6 +293,14 @@ ztSTATUS findRobustFlag(const Stages& stages, uint32_t* flag) {
                       sl::stageName(robust), sl::stageName(plain));
 }
 
+// Nor is a pipeline told whether two pixels may go to a thread. They do if they did when the stage
+// was linked alone.
+uint32_t dual16Flag(const ztSHADER* fragment) {
+    const bool runsOnePixel =
+        fragment && fragment->flags & ztSHADER_FLAG_LINKED && !fragment->dual16Mode;
+    return runsOnePixel ? ztLINK_NO_DUAL16 : 0u;
+}
+
 // A pipeline is linked on copies of its stages.
 struct Copies {
     ~Copies() {
@@ -323,9 +331,10 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(checkLanguages(stages));
     uint32_t robustFlag;
     TZC_TRY(findRobustFlag(stages, &robustFlag));
+    const uint32_t flags = kPipelineFlags | robustFlag | dual16Flag(stages[kFragment]);
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineFlags | robustFlag, Link::Kind::kPipeline);
+    Link link(copies.stages, flags, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
     TZC_TRY(link.ztLINKTREE_ConvertConv(/*relinks=*/false));
@@ -352,9 +361,10 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(checkLinkerForAllStages());
     uint32_t robustFlag;
     TZC_TRY(findRobustFlag(stages, &robustFlag));
+    const uint32_t flags = kPipelineFlags | robustFlag | dual16Flag(stages[kFragment]);
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineFlags | robustFlag, Link::Kind::kPipeline);
+    Link link(copies.stages, flags, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
     return state ? link.linkThroughNur(state) : ztSTATUS_OK;
 }

@@ -399,10 +399,12 @@ TEST(Prelink, EveryFailedAllocationIsAStatus) {
 }
 
 // By the chip, and by code for one that cannot.
-TEST(Prelink, AnArrayOfTheLanguageIsCapturedAsAWholeAndByElements) {
+TEST(Prelink, AnArrayIsCapturedAsAWholeAndByElements) {
     const std::pair<const char*, std::vector<uint32_t>> cases[] = {
         {"gl_TexCoord", evalFloats({1, 2, 3, 4, 4, 3, 2, 1})},
-        {"gl_TexCoord[1]", evalFloats({4, 3, 2, 1})}};
+        {"gl_TexCoord[1]", evalFloats({4, 3, 2, 1})},
+        {"corners", evalFloats({1, 2, 3, 4, 4, 3, 2, 1})},
+        {"corners[1]", evalFloats({4, 3, 2, 1})}};
     const EvalInput input = {.values = {{"v", wordsOf({1, 2, 3, 4})},
                                         {"gl_VertexID", {1}},
                                         {"gl_InstanceID", {0}},
@@ -415,7 +417,13 @@ TEST(Prelink, AnArrayOfTheLanguageIsCapturedAsAWholeAndByElements) {
                 output float4 gl_TexCoord[2] = t2
                 MOV t1, v
                 MOV t2, v
-                MOV t3, v.wzyx)");
+                MOV t3, v.wzyx
+                MOV t4, v
+                MOV t5, v.wzyx)");
+            // The front end names the temp of the first element alone.
+            EXPECT_EQ(ztSHADER_AddOutput(shader.get(), "corners", ztTYPE_FLOAT_X4,
+                                         /*arrayLength=*/2, /*temp=*/4, ztPRECISION_HIGH),
+                      ztSTATUS_OK);
             EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), 1, &name, 0), ztSTATUS_OK);
             return shader;
         };

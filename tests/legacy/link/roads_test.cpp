@@ -28,7 +28,7 @@ void expectRight(uint32_t count, bool computes,
              {ztLINK_DEAD_CODE, ztLINK_LIVE_RANGES, uint32_t{ztLINK_OPTIMIZE}})
             if (random() % 8 == 0) setup.withoutFlags |= flag;
         setup.isPipeline = !computes && random() % 4 == 0;
-        setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
+        setup.isReloaded = random() % 4 == 0;
         if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
         if (setup.withFlags && random() % 2) setup.chip += kChecksBounds;
         for (const uint32_t flag :
@@ -216,6 +216,40 @@ TEST(Roads, APipelineMovesNothing) {
              {"unified+80", 0}, {"full+80", 1}, {"full+42", 2}, {"unified+1+42", 2}, {"small", 2}})
         EXPECT_EQ(linksRight(texts, {.chip = chip, .level = level, .isPipeline = true}), "")
             << chip;
+}
+
+// Nor does what no later stage needs any more, of which the code may lose a part only then.
+TEST(Roads, APipelineMovesNothingThatItNeedsNoMore) {
+    const Texts texts = {R"(vertex
+        attribute float4 first
+        attribute float4 second
+        uniform float4 table[8]
+        uniform float4 shift
+        uniform float4 scale
+        MOV i2.x, 0
+        JMP.L out, first.x, 1.0
+        again:
+        ADD i2.x, i2.x, 1
+        JMP.L again, i2.x, 4
+        out:
+        ADD t3, second, table[1]
+        ADD t6, scale, 2.0
+        ADD t4, t3, t6
+        MUL t5, shift, scale
+        ADD t1, second, t5
+        output float4 gl_Position = t1
+        output float4 b = t4)",
+                         "fragment\nuniform float4 tint\nMOV t1, tint\n"
+                         "output float4 color location(0) = t1"};
+    for (const auto& [chip, level] :
+         std::vector<std::pair<std::string, uint32_t>>{{"unified", 0}, {"full", 1}, {"full", 2}})
+        for (const bool isReloaded : {false, true})
+            EXPECT_EQ(
+                linksRight(
+                    texts,
+                    {.chip = chip, .level = level, .isPipeline = true, .isReloaded = isReloaded}),
+                "")
+                << chip << isReloaded;
 }
 
 // For the oldest chips. The code finds floats in t2, and leaves its result in t1.

@@ -114,8 +114,10 @@ ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_
     const bool keepsCode = usesFullLinker();
     convert::copyHeaderBack(shader, nur);
     TZC_TRY(convert::updateUniforms(shader, nur, linkFlags, keepsCode));
-    if (nur->isRegsAllocated)
-        convert::mapAttributes(shader, nur, keepsCode && !(linkFlags & ztLINK_SEPARATE_STAGES));
+    // A pipeline still matches the inputs of its later stages with outputs.
+    const bool isMatched =
+        shader->type == ztSHADER_TYPE_VERTEX || !(linkFlags & ztLINK_SEPARATE_STAGES);
+    if (nur->isRegsAllocated) convert::mapAttributes(shader, nur, keepsCode && isMatched);
     if (nur->isUniformsAllocated) convert::mapUniforms(shader, nur, linkFlags);
     if (!keepsCode) {
         convert::mapInputTemps(shader, nur);
