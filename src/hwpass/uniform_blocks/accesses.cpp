@@ -18,19 +18,6 @@
 
 using namespace tzc;
 
-uint32_t _tzcUF_GetUniformElementType(const NUR_Symbol* uniform) {
-    const NUR_BuiltinTypeInfo& type = innermostType(shaderOf(uniform), uniform->typeId);
-    const bool isNumbers = type.kind >= NUR_TYPEKIND_SCALAR && type.kind <= NUR_TYPEKIND_MATRIX;
-    const bool isLoadable = isNumbers && !(type.flags & NUR_BUILTIN_PACKED) &&
-                            builtinType(type.componentTypeId).byteSize <= sizeof(uint32_t);
-    return isLoadable ? type.rowTypeId : uint32_t{NUR_TYPE_UNKNOWN};
-}
-
-// Indexes count registers, whose values lie side by side in the block.
-static uint32_t _tzcUF_GetElementStride(const NUR_Symbol* uniform) {
-    return builtinType(_tzcUF_GetUniformElementType(uniform)).byteSize;
-}
-
 Value tzc::indexOf(const NUR_Inst* inst, const NUR_Operand* operand) {
     if (isArrayOfLoad(inst, operand)) return Value(inst->src[1]).x();
     const NUR_Shader* shader = functionOf(inst)->shader;

@@ -9,7 +9,8 @@
 //     is any other                                never: the driver sets it, or nobody reads it
 //
 // canMove() asks besides whether the driver and the code can do with it at all. Where registers are
-// short, uniforms go in the order of their declaration.
+// short, uniforms go in the order of their declaration. What an index may run through goes
+// together.
 //
 // The names of flags and functions have DUB (default uniform block) for the constant registers, and
 // DUBO and CUBO for the two blocks of memory, #DefaultUBO and #ConstantUBO. AUBO (auxiliary) stands
@@ -115,15 +116,28 @@ void activate(State* state, Item* item) {
     traceItem(state, TZC_DUBO_TRACE_ACTIVE, item);
 }
 
-// Keeps all uniforms in registers that were split from one declaration. An index may run on from
-// one to the next, so they must stay side by side.
-void keepGroupInRegisters(const State* state, uint32_t stage, const NUR_Symbol* first) {
+// Ties the members of an array of structures together, from the one on that an index starts at.
+void joinGroup(const State* state, uint32_t stage, const NUR_Symbol* first) {
+    Item* head = itemOf(state->table, stage, first);
+    const bool isJoined = head->group != head || head->nextInGroup;
+    if (isJoined) return;
     const NUR_Shader* shader = state->table->stageShaders[stage];
+    Item* previous = nullptr;
     const uint32_t last = tzcUF_FindLinkedUniformIndex(shader, first->uniform->index);
     for (uint32_t position = first->uniform->index; position <= last; ++position) {
         const NUR_Symbol* member = uniformAt(shader, position);
-        if (member) itemOf(state->table, stage, member)->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
+        if (!member || member->storageClass == NUR_UNIFORM_UNIFORM_STRUCT) continue;
+        Item* item = itemOf(state->table, stage, member);
+        item->group = head;
+        if (previous) previous->nextInGroup = item;
+        previous = item;
     }
+}
+
+// An index known only at run time, or one that was, as that of an unrolled loop.
+bool mayLeadToNextMember(const NUR_Inst* inst, const NUR_Operand* source, uint32_t regCount) {
+    return hasRunTimeIndex(source) || isArrayOfLoad(inst, source) ||
+           static_cast<uint32_t>(constantOffsetOf(source)) >= regCount;
 }
 
 // Notes that the uniform is read, and whether it must stay in its registers: there the driver
@@ -135,10 +149,8 @@ void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Oper
         isVision(inst->opcode)) {
         item->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
     }
-    if ((hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) &&
-        uniform->flags & NUR_SYMFLAG_FIELD) {
-        keepGroupInRegisters(state, stage, uniform);
-    }
+    if (uniform->flags & NUR_SYMFLAG_FIELD && mayLeadToNextMember(inst, source, item->regCount))
+        joinGroup(state, stage, uniform);
     activate(state, item);
 }
 
@@ -253,9 +265,16 @@ void collectIndexedUniforms(State* state) {
     });
 }
 
+template <class Predicate>
+bool allOfGroup(const Item* item, Predicate holds) {
+    for (const Item* member = item->group; member; member = member->nextInGroup)
+        if (!holds(member)) return false;
+    return true;
+}
+
 // Whether the driver can put it into a block, and the code load it from there. The member of a
 // block that code names is one that lives in registers.
-bool canMove(const Item* item) {
+bool canMoveAlone(const Item* item) {
     return !(item->flags &
              (kMovedToBlock | NUR_UNIFLAG_ALWAYS_IN_DUB | NUR_UNIFLAG_ATOMIC_COUNTER)) &&
            allSymbolsOf(item, [](const NUR_Symbol* symbol) {
@@ -265,12 +284,20 @@ bool canMove(const Item* item) {
            });
 }
 
+// Constants lie closer together in their block than an index through a group counts.
+bool canMove(const Item* item) {
+    const bool isAlone = !item->group->nextInGroup;
+    return allOfGroup(item, [isAlone](const Item* member) {
+        return canMoveAlone(member) && (isAlone || !(member->flags & NUR_UNIFLAG_INITIALIZED));
+    });
+}
+
 // Whether moving it may free registers. That is asked of the application's own uniforms and of all
 // constants: what the driver sets by itself, or computes other uniforms from (LTC), stays in
 // registers unless an index has forced it out.
-bool _tzcUF_IsDUBOCandidate(const State* state, const Item* item) {
+bool mayFreeRegisters(const State* state, const Item* item) {
     const uint32_t heuristics = state->options->heuristics;
-    return isCounted(item) && canMove(item) && !isLoneNumber(state, item) &&
+    return isCounted(item) && !isLoneNumber(state, item) &&
            allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
                const bool isConstant = symbol->flags & NUR_UNIFLAG_INITIALIZED;
                const uint32_t unwanted =
@@ -280,6 +307,11 @@ bool _tzcUF_IsDUBOCandidate(const State* state, const Item* item) {
                return symbol->storageClass == NUR_UNIFORM_PLAIN && !(symbol->flags & ofDriver) &&
                       !(heuristics & unwanted);
            });
+}
+
+bool _tzcUF_IsDUBOCandidate(const State* state, const Item* item) {
+    return canMove(item) &&
+           allOfGroup(item, [=](const Item* member) { return mayFreeRegisters(state, member); });
 }
 
 void setFlag(Item* item, uint32_t flag) {
@@ -301,7 +333,7 @@ void _tzcUF_SetItemOffset(Item* item, uint32_t offset) {
     item->offset = offset;
 }
 
-void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
+void moveOne(State* state, Item* item) {
     TZC_DUBO_BLOCK* block = blockOf(state, item);
     forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol*) {
         if (isCounted(item)) state->regCount[stage] -= item->regCount;
@@ -313,6 +345,10 @@ void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
     _tzcUF_SetItemOffset(item, (block->byteSize + 3) & ~3u);
     block->byteSize = item->offset + item->byteSize;
     traceItem(state, TZC_DUBO_TRACE_PICKING, item);
+}
+
+void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
+    for (Item* member = item->group; member; member = member->nextInGroup) moveOne(state, member);
 }
 
 // Where each stage is in the list of items. No item becomes a candidate later, so once is enough.

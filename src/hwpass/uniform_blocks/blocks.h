@@ -56,8 +56,6 @@ TZC_ERR tzcUF_CreateDefaultUBO(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CON
 
 // Replaces one stage's reads of moved uniforms.
 TZC_ERR _tzcUF_CreateUBOLoads(TZC_DUBO_STATE* state, uint32_t stage);
-// What one register of the uniform holds; NUR_TYPE_UNKNOWN when one load cannot fetch that.
-uint32_t _tzcUF_GetUniformElementType(const NUR_Symbol* uniform);
 
 }  // extern "C"
 

@@ -87,3 +87,19 @@ uint32_t tzcUF_FindLinkedUniformIndex(const NUR_Shader* shader, uint32_t positio
     }
     return position;
 }
+
+uint32_t _tzcUF_GetUniformElementType(const NUR_Symbol* uniform) {
+    const NUR_BuiltinTypeInfo& type = innermostType(shaderOf(uniform), uniform->typeId);
+    const bool isNumbers = type.kind >= NUR_TYPEKIND_SCALAR && type.kind <= NUR_TYPEKIND_MATRIX;
+    const bool isLoadable = isNumbers && !(type.flags & NUR_BUILTIN_PACKED) &&
+                            builtinType(type.componentTypeId).byteSize <= sizeof(uint32_t);
+    return isLoadable ? type.rowTypeId : uint32_t{NUR_TYPE_UNKNOWN};
+}
+
+// Indexes count registers. One that runs from member to member of a structure meets several types,
+// so there each has the bytes of a whole register.
+uint32_t _tzcUF_GetElementStride(const NUR_Symbol* uniform) {
+    constexpr uint32_t kOfField = NUR_SYMFLAG_FIELD | NUR_UNIFLAG_INITIALIZED;
+    if ((uniform->flags & kOfField) == NUR_SYMFLAG_FIELD) return kRegisterBytes;
+    return builtinType(_tzcUF_GetUniformElementType(uniform)).byteSize;
+}

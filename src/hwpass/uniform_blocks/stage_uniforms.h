@@ -19,6 +19,10 @@ TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader);
 // Uniforms that were split from one declaration form a group, which an index may run through. This
 // gives the place, in the shader's list, of the last member in the group of the one at `position`.
 uint32_t tzcUF_FindLinkedUniformIndex(const NUR_Shader* shader, uint32_t position);
+// What one register of the uniform holds; NUR_TYPE_UNKNOWN when one load cannot fetch that.
+uint32_t _tzcUF_GetUniformElementType(const NUR_Symbol* uniform);
+// How many bytes lie between the values of two registers when the uniform has moved to memory.
+uint32_t _tzcUF_GetElementStride(const NUR_Symbol* uniform);
 
 }  // extern "C"
 

@@ -49,7 +49,8 @@ void _tzcUF_InitGlobalUniformItem(Item* item, Items* collection) {
     *item = {.id = collection->nextItemId++,
              .table = collection->owner,
              .location = kNoLocation,
-             .offset = kNoBlockOffset};
+             .offset = kNoBlockOffset,
+             .group = item};
     std::ranges::fill(item->symbolIds, NUR_NONE);
 }
 
@@ -97,7 +98,7 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
         locate(collection, item, locationOf(symbol), NUR_Type_GetLeafCount(shader, type));
     }
     item->regCount = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
-    item->byteSize = NUR_Type_GetTypeByteSize(shader, type);
+    item->byteSize = item->regCount * _tzcUF_GetElementStride(symbol);
     if (belongsToOneStage(shader, symbol)) return TZC_OK;
     return tzcHTBL_DirectSet(&collection.itemBySymbol, symbol, item);
 }

@@ -30,6 +30,9 @@ struct TZC_GLOBAL_UNIFORM_ITEM {
     uint32_t regCount;
     uint32_t byteSize;
     uint32_t offset;  // in the block that it has moved to
+    // An index may run through several members of an array of structures: all know the first.
+    TZC_GLOBAL_UNIFORM_ITEM* group;
+    TZC_GLOBAL_UNIFORM_ITEM* nextInGroup;
 };
 
 struct TZC_GLOBAL_UNIFORM_ITEMS {

@@ -267,6 +267,39 @@ TEST(RareCode, MatricesMoveIntoTheDefaultBlock) {
     unsetenv("TZC_OPTION");
 }
 
+// An index runs from member to member, also that of a loop which is unrolled.
+TEST(RareCode, ArraysOfStructuresMoveIntoTheDefaultBlockWhole) {
+    const std::string head = R"(fragment
+        attribute float4 color
+        uniform int which
+        uniform struct lights[3] { float3 place  float power[2]  matrix3x3 turn  float4 tint }
+        output float4 result location(0) = t1
+        MOV t1, color
+)";
+    const std::string bodies[] = {
+        R"(AND_BITWISE i2.x, which, 1
+           MUL i2.x, i2.x, 7
+           ADD t1, color, "lights[1].tint"[i2.x]
+           MUL t1.xyz, t1, "lights[0].turn"[2+i2.x])",
+        R"(MOV i2.y, 0
+           again:
+           MUL i3.x, i2.y, 7
+           ADD t1.xyz, t1, "lights[0].place"[i3.x]
+           MUL t1.w, t1.w, "lights[0].power"[1+i3.x].x
+           ADD i2.y, i2.y, 1
+           JMP.L again, i2.y, 3)"};
+    for (const char* options : {"-DUBO:heuristics:1", "-DUBO:const_reg_reservation:300"}) {
+        setenv("TZC_OPTION", options, true);
+        for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+            for (const char* chip : {"small", "unified", "full"})
+                for (const std::string& body : bodies)
+                    EXPECT_EQ(linksRight({kVertex, head + body}, {.chip = chip, .level = level}),
+                              "")
+                        << options << chip << level;
+    }
+    unsetenv("TZC_OPTION");
+}
+
 TEST(RareCode, GoesStraightToTheGenerator) {
     expectRight(ztNURCG_LEGACY);
 }

@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "config/gates.h"
+#include "hwpass/uniform_blocks/stage_uniforms.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/tables.h"
@@ -248,18 +249,19 @@ void makeRoomForBounds(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol
         uniform->type = ztTYPE_UINT_X4;
 }
 
-ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, int32_t offset) {
+ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, const NUR_Symbol* symbol) {
     ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->defaultUboIndex);
     if (!block || !block->members) return ztSTATUS_INVALID_DATA;
     block->members[block->memberCount++] = uniform;
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     uniform->category = ztUNIFORM_BLOCK_MEMBER;
     uniform->blockIndex = shader->defaultUboIndex;
-    uniform->offset = offset;
+    uniform->offset = symbol->uniform->offset;
     uniform->flags |= ztUNIFORM_FLAG_IN_DEFAULT_BLOCK;
-    if (uniform->arrayLength > 1) uniform->elementStride = type.rows * type.components * 4;
+    const uint32_t stride = _tzcUF_GetElementStride(symbol);
+    if (uniform->arrayLength > 1) uniform->elementStride = type.rows * stride;
     if (type.rows > 1)
-        uniform->vectorStride = 4 * (uniform->stageBits.isRowMajor ? type.rows : type.components);
+        uniform->vectorStride = uniform->stageBits.isRowMajor ? type.rows * 4 : stride;
     return ztSTATUS_OK;
 }
 
@@ -269,7 +271,7 @@ ztSTATUS updateUniform(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symb
     ztUNIFORM* uniform = counterpartOf(shader, symbol);
     if (!uniform) return ztSTATUS_OK;
     if (symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO)
-        TZC_TRY(moveToDefaultBlock(shader, uniform, record->offset));
+        TZC_TRY(moveToDefaultBlock(shader, uniform, symbol));
     uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_USED_IN_SHADER};
     if (symbol->flags & NUR_UNIFLAG_USED) uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
     if (symbol->flags & NUR_UNIFLAG_INITIALIZED && !constArrayType(nur, *symbol, *record)) {
