@@ -143,7 +143,8 @@ TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoS
 
 }  // namespace
 
-TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+TZC_ERR tzc::listLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
+                           const NUR_Symbol** outSecond) {
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
     clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
@@ -151,13 +152,20 @@ TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* sha
     nameFirstComponents(lists.perPatch);
     TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
     TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
-    const NUR_Symbol* second = nullptr;
-    TZC_TRY(findOverlap(lists.perVertex, &second));
-    TZC_TRY(findOverlap(lists.perPatch, &second));
-    if (!second) return TZC_OK;
+    *outSecond = nullptr;
+    TZC_TRY(findOverlap(lists.perVertex, outSecond));
+    TZC_TRY(findOverlap(lists.perPatch, outSecond));
     const bool mayAlias =
         side == IoSide::kInputs && shader->kind == NUR_SHADER_VERTEX && NUR_Shader_IsES20(shader);
-    if (mayAlias) return listOverlappingAttributes(shader, lists.perVertex);
+    if (!*outSecond || !mayAlias) return TZC_OK;
+    *outSecond = nullptr;
+    return listOverlappingAttributes(shader, lists.perVertex);
+}
+
+TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+    const NUR_Symbol* second;
+    TZC_TRY(listLocations(context, shader, side, &second));
+    if (!second) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_LOCATION_USED_TWICE,
                       "'%s' of the %s stage has location %d, which another one has too",
                       nameOf(second), stageName(shader), second->location);

@@ -30,15 +30,19 @@ TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 
 // For a shader at the middle level or below. Spoils all analyses, and assigns memory offsets.
 TZC_ERR packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
+
+// Where symbols may share a location, the shader's lists by location and its flags say so
+// afterwards. `outSecond` becomes one that claims a component again, if any may not.
+TZC_ERR listLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
+                      const NUR_Symbol** outSecond);
 inline bool mayShareLocations(const NUR_Shader* shader) {
     return shader->inputLocLists || shader->outputLocLists;
 }
 
 }  // namespace tzc
 
-// No component of a location may be claimed twice, but by the attributes of OpenGL ES 2.0. Where
-// symbols may share one, the shader's lists by location and its flags say so afterwards, also
-// after an error.
+// The same, and refuses a component of a location that is claimed twice, but by the attributes of
+// OpenGL ES 2.0.
 TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
                                 tzc::IoSide side);
 inline TZC_ERR tzcLNK_PrepareFirstStageInputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {

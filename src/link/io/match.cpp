@@ -278,8 +278,9 @@ TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, Stages stages, Link
 TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages) {
     for (NUR_Shader* shader : stages) {
         for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
-            // The lists are right also after an error, which the caller has let pass.
-            const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+            // The lists are right also where the caller has let something pass.
+            const NUR_Symbol* second;
+            const TZC_ERR err = listLocations(context, shader, side, &second);
             if (err == TZC_ERR_OUT_OF_MEMORY) return err;
         }
     }

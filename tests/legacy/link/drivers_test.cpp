@@ -1447,6 +1447,25 @@ TEST(LegacyLink, AProgramForTransformFeedbackNeedsNoPosition) {
     EXPECT_EQ(hepTestTakeConsole(), "");
 }
 
+// A front end that numbers outputs one by one gives a matrix a location that reaches over the next.
+TEST(LegacyLink, OutputsThatAreFoundByNameMayOverlap) {
+    for (const uint32_t level : {0, 1, 2}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        for (const uint32_t flag : {0u, uint32_t{ztLINK_VALIDATED}}) {
+            LegacyProgram program(
+                {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a\n"
+                 "output matrix3x3 m location(1) = t2\n output float4 v location(2) = t5\n"
+                 "MOV t2.xyz, a\n MOV t3.xyz, a.yzw\n MOV t4.xyz, a.zwx\n MOV t5, a.wzyx",
+                 "fragment\n attribute matrix3x3 m\n attribute float4 v\n"
+                 "output float4 color location(0) = t1\n ADD t1, m[1].xyzz, v"});
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(flags | flag), ztSTATUS_OK) << level << flag;
+            EXPECT_EQ(hepTestTakeConsole(), "") << level << flag;
+        }
+    }
+}
+
 // In the language gl_Color is an input too.
 TEST(LegacyLink, TheColourOfAVertexComesInAsItsFrontColour) {
     const std::string vertex =
