@@ -8,6 +8,7 @@
 #include "legacy/codegen/machine/registers.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "link/states/values.h"
 #include "nur/type/table.h"
@@ -86,6 +87,15 @@ ztSTATUS checkSupport(const ztCODEGEN* codegen) {
         ztoOS_Print(lacksCl ? "Error: GPU does not support OpenCL"
                             : "Error: GPU does not support GLES30");
     return lacksCl ? ztSTATUS_NO_OPENCL_SUPPORT : ztSTATUS_NO_ES30_SUPPORT;
+}
+
+// Such a read becomes a NOP, so the program may do without what depends on it.
+void warnOfLostGathers(const ztCODEGEN* codegen, const ztSHADER_INFO& info) {
+    if (!info.opcodeCount[ztSL_TEXGATHER] || codegen->hasExtendedInsts) return;
+    TZC_WARN(ztSTATUS_FAILED,
+             "the %s stage needs TEXGATHER, and the chip has no instruction for that: the texture "
+             "is not read",
+             sl::stageName(codegen->tree->shader));
 }
 
 ztSTATUS makeMap(sl::Scratch<ztCODEGEN_REGISTER>& map, uint32_t count) {
@@ -307,6 +317,7 @@ ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STAT
     TZC_TRY(_ztCG_Initialize(tree, flags, &codegen));
     ztSHADER_INFO info{};
     TZC_TRY(ztSHADER_CollectShaderInfo(shader, &info));
+    warnOfLostGathers(&codegen, info);
 
     NextState next(tree, *state);
     TZC_TRY(_ztCG_PlaceInputs(tree, &codegen, &next.hints));

@@ -504,6 +504,23 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "the format 77 of its source"), "");
 }
 
+TEST(LegacyMistakes, AChipWithoutGathersReadsNothing) {
+    const std::string fragment =
+        "fragment\n attribute float4 v location(0)\n uniform sampler2D s\n"
+        "output float4 color location(0) = t1\n TEXGATHER 1, 0\n TEXLD t1, s, v.xy";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+        for (const bool hasGathers : {true, false}) {
+            useChip(hasGathers ? "full" : "full-" + std::to_string(TZC_HW_EXTENDED_INSTS));
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program({kVertex, fragment});
+            EXPECT_EQ(faultOf(program, flags, ztSTATUS_OK,
+                              hasGathers ? "" : "needs TEXGATHER, .* the texture is not read"),
+                      "")
+                << level << hasGathers;
+        }
+    }
+}
+
 TEST(LegacyMistakes, AnAtomicOperationChangesOneWord) {
     const std::string head =
         "compute layout(4, 1, 1, 1)\n storageblock S size(16) { uint4 m offset(0) }\n ";
