@@ -245,8 +245,9 @@ void makeRoomForBounds(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol
     if (!uniform) return;
     const uint32_t typeId = elementType(nur, symbol->typeId);
     const bool isWide = typeId == NUR_TYPE_UINT_X4 || typeId == NUR_TYPE_ATOMIC_UINT_X4;
-    if (isWide && sl::typeInfoOf(uniform).components < NUR_CHANNEL_COUNT)
-        uniform->type = ztTYPE_UINT_X4;
+    if (!isWide || sl::typeInfoOf(uniform).components == NUR_CHANNEL_COUNT) return;
+    uniform->type = ztTYPE_UINT_X4;
+    uniform->flags |= ztUNIFORM_FLAG_HAS_BOUNDS;
 }
 
 ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, const NUR_Symbol* symbol) {

@@ -39,9 +39,8 @@ Hardware load(const LegacyProgram& program) {
                     isLegacyCode(program));
 }
 
-// With robust access a link gives an address all four components.
 bool hasBounds(const ztUNIFORM* uniform) {
-    return uniform->category == ztUNIFORM_BLOCK_ADDRESS && uniform->swizzle == NUR_SWIZZLE_XYZW;
+    return uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS;
 }
 
 // The address, the first and the last byte of the block, and its size.
