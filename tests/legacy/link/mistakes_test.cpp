@@ -493,6 +493,9 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"CONV t1, i3, int", ztSTATUS_OK, ""},
         {"MUL t1, g, whole[i3.x].xyzw.float", ztSTATUS_OK, "bits of an integer for a float"},
         {"MOV t1, g[i3.x]", ztSTATUS_OK, "'g' through an index, and it is no array"},
+        {"MOV i3.x, 1\n I2F t1, whole[1+i3.x]", ztSTATUS_OK, ""},
+        {"MOV i3.x, 2\n I2F t1, whole[1+i3.x]", ztSTATUS_OK, "reads register 3 of 'whole', .* 3"},
+        {"MOV i3.x, -1\n I2F t1, whole[i3.x]", ztSTATUS_OK, "reads register -1 of 'whole'"},
     };
     useChip("full");
     for (const auto& [code, status, reason] : rows) {

@@ -205,6 +205,8 @@ void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps);
 // ---- sources.cpp
 
 ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst);
+// Of a uniform whose index the maker has surely given.
+void warnOfIndex(HandedOver& handed, const Inst& inst, uint32_t which, const Inst& maker);
 
 // ---- accesses.cpp
 

@@ -282,6 +282,25 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
 
 }  // namespace
 
+void warnOfIndex(HandedOver& handed, const Inst& inst, uint32_t which, const Inst& maker) {
+    const ztSHADER* shader = handed.shader;
+    const Source source = sl::sourceOf(inst, which), index = sl::sourceOf(maker, 0);
+    // Where an integer is written elsewhere, a float's bits are the index.
+    if (maker.opcode != ztSL_MOV || !index.isConstant() || sl::isFloat(maker.target.format) ||
+        !source.isUniform())
+        return;
+    const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
+    // From a member it leads on to others.
+    if (!uniform || uniform->category != ztUNIFORM_NORMAL || uniform->parent != -1) return;
+    const int64_t count = int64_t{sl::typeInfoOf(uniform).rows} * sl::elementCountOf(uniform);
+    const int64_t reg = int64_t{source.offset()} + static_cast<int32_t>(index.bits());
+    if (reg < 0 || reg >= count)
+        TZC_WARN_ONCE(handed, Doubt::kIndex,
+                      "%s in the %s shader reads register %d of '%s', which has %d", nameOf(inst),
+                      sl::stageName(shader), static_cast<int32_t>(reg), uniform->name,
+                      static_cast<int32_t>(count));
+}
+
 ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst) {
     const uint32_t needed = neededSources(inst);
     for (const uint32_t which : {0u, 1u}) {

@@ -126,10 +126,13 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
                         inst.source[1].kind == ztSL_KIND_CONSTANT &&
                         (compares(inst) || inst.opcode == ztSL_XOR_BITWISE);
     const bool isVertex = use.place == sl::Place::Source1 && inst.opcode == ztSL_ATTR_LD;
-    if (!isTest && !isVertex) return;
+    const bool isIndex =
+        use.place == sl::Place::Source0Index || use.place == sl::Place::Source1Index;
+    if (!isTest && !isVertex && !isIndex) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
     if (maker && isVertex) warnOfMissingVertex(handed_, inst, *maker);
+    if (maker && isIndex) warnOfIndex(handed_, inst, use.place == sl::Place::Source1Index, *maker);
 }
 
 void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
