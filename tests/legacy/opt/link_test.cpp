@@ -178,7 +178,7 @@ TEST_F(LegacyOptimizerInLinks, CallsFitTheStackWithoutTheInlinersOrAreRefused) {
     }
     // No inliner can shorten a cycle.
     LegacyProgram program({replaced(text, "CALL f4", "CALL f0")});
-    EXPECT_EQ(program.link(useLevel(ztNURCG_LEGACY)), ztSTATUS_LIMIT_EXCEEDED);
+    EXPECT_EQ(program.link(useLevel(ztNURCG_LEGACY)), ztSTATUS_INVALID_DATA);
 }
 
 TEST_F(LegacyOptimizerInLinks, HintsOfMatrixProductsFollowTheirTemps) {

@@ -121,7 +121,10 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
     uint32_t& depth = callDepthOf(caller);
     const ztCODEGEN_FUNCTION* entry = codegen_->instructionMap[target].function;
     depth = std::max(depth, 1 + callDepthOf(entry));
-    if (isOpen_[entry - &codegen_->functions[0]]) depth = kMaxCallDepth + 1;  // it calls itself
+    if (isOpen_[entry - &codegen_->functions[0]])
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "'%s' of the %s stage calls itself, or leads there", callee->name,
+                          sl::stageName(tree_->shader));
     if (depth <= kMaxCallDepth) return ztSTATUS_OK;
     codegen_->tree->shortage = "nested calls";
     return ztSTATUS_LIMIT_EXCEEDED;
