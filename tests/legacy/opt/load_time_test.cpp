@@ -57,6 +57,10 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"uniform uint m\nSIGN i2.x, m\nI2F t3.x, i2.x\nADD t1, t3.x, a", ""},
         // The evaluator takes the length of the first components.
         {"NORM t2.yz, u\nADD t1, t2.y, a", ""},
+        // The driver does not know what an earlier link has made.
+        {"uniform float4 c = (1.0, 2.0, 3.0, 4.0)\nMUL t2, u, c.wzyx\nSIN t3, t2\n"
+         "ADD t1, t3, a",
+         "MUL SIN*"},
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
          ""},
         {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", ""},

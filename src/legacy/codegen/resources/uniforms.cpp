@@ -4,6 +4,7 @@
 #include "config/patch_ids.h"
 #include "legacy/codegen/machine/constants.h"
 #include "legacy/codegen/resources/resources.h"
+#include "legacy/shader/members/tables.h"
 #include "legacy/shader/shader.h"
 #include "nur/type/table.h"
 
@@ -20,48 +21,11 @@ bool _ztSHADER_HasFlag4(const ztSHADER* shader) {
 
 // ---------------------------------------------------------------- constants
 
-// In memory the components of an element lie close together, and may be narrow or have two words.
-// One register has the low words of 64-bit integers, and the next their high words:
-//
-//     memory    low0 high0 low1 high1        registers    low0 low1, high0 high1
-ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
-                        uint32_t* words) {
-    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
-    uint32_t format = ztTYPE_GetFormat(uniform->type);
-    const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
-    if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
-        format = stored;
-    if (format == ztSL_FLOAT16 || type.isPacked) return ztSTATUS_INVALID_DATA;
-    const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
-    const uint32_t width = isByte ? 1 : format == ztSL_INT16 || format == ztSL_UINT16 ? 2 : 4;
-    const uint32_t parts = sl::isLong(format) ? 2 : 1;
-    const uint32_t row = reg % type.rows, rowBytes = type.components * width;
-    const uint64_t stride =
-        uniform->elementStride > 0 ? uniform->elementStride : type.rows * rowBytes;
-    const uint32_t word = row % parts;  // 1 for the high words
-    const uint64_t vector = uniform->offset + reg / type.rows * stride + (row - word) * rowBytes;
-    const uint64_t start = vector + word * width;
-    const uint32_t sign = width < 4 && sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
-    for (uint32_t component = 0; component < type.components; ++component) {
-        const uint64_t at = start + component * width * parts;
-        if (at + width > shader->constantMemorySize) return ztSTATUS_INVALID_DATA;
-        std::memcpy(&words[component], static_cast<const char*>(shader->constantMemory) + at,
-                    width);
-        words[component] = (words[component] ^ sign) - sign;
-    }
-    return ztSTATUS_OK;
-}
-
 ztSTATUS valueOf(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
                  ztCG_CONST_ENTRY* entry) {
     *entry = {};
     entry->count = sl::typeInfoOf(uniform).components;
-    if (uniform->offset >= 0 && uniform->category == ztUNIFORM_NORMAL)
-        return readFromMemory(shader, uniform, reg, entry->values);
-    const uint32_t first = reg * entry->count;
-    for (uint32_t i = 0; i < entry->count && first + i < ztUNIFORM_INITIALIZER_WORDS; ++i)
-        entry->values[i] = uniform->initializer[first + i];
-    return ztSTATUS_OK;
+    return sl::readConstant(shader, uniform, reg, entry->values);
 }
 
 // The states load them, and the code may find its own constants among them.

@@ -16,6 +16,7 @@
 #include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/dump/dump.h"
+#include "legacy/shader/members/tables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
@@ -59,15 +60,57 @@ uint32_t missingComponents(const ztSL_INSTRUCTION& inst, uint32_t which, const R
     return ztOpt_GetSourceEnable(inst, inst.source[which]) & ~table[source.number()].enable;
 }
 
-// The record of a source: `given` by the driver, as it must be for a uniform, or made here.
-ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given,
-               const Record* table, Record& record) {
+// The uniform that a source reads, or null, and the register in it.
+struct UniformPlace {
+    ztUNIFORM* uniform = nullptr;
+    int32_t reg = 0;
+    int32_t index = 0;
+};
+
+ztSTATUS locate(const ztSHADER* shader, const Source& source, const Record* table,
+                UniformPlace* place) {
+    if (source.isIndexed()) {
+        if (!table) return ztSTATUS_INVALID_ARGUMENT;
+        const Record& index = table[source.indexReg];
+        const uint32_t bits = index.value[(source.indexMode - ztSL_INDEXED_X) % 4].bits;
+        place->index = index.format == ztSL_FLOAT
+                           ? truncateToInteger(floatOf(bits), /*isUnsigned=*/false)
+                           : bits;
+    }
+    place->reg = place->index + source.offset();
+    const int32_t position = uniformPosition(shader, source.number());
+    place->uniform = uniformsOf(shader).at(position);
+    int32_t leaf;
+    if (place->uniform && place->uniform->parent != -1 &&
+        !failed(ztSHADER_GetUniformIndexingRange(shader, position, place->reg, nullptr, &leaf,
+                                                 &place->reg)))
+        place->uniform = uniformsOf(shader).at(leaf);
+    return ztSTATUS_OK;
+}
+
+// Whether the shader itself has its value. No driver knows those that an earlier link has made.
+bool isConstant(const ztUNIFORM* uniform) {
+    return uniform && uniform->flags & ztUNIFORM_FLAG_INITIALIZED;
+}
+
+// The record of a source: `given` by the driver, as it must be for its uniforms, or made here.
+ztSTATUS fetch(const ztSHADER* shader, const ztSL_INSTRUCTION& inst, uint32_t which,
+               const Record* given, const Record* table, Record& record) {
     if (given) return give(&record, *given);
     const Source source = sourceOf(inst, which);
-    if (source.isUniform())
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "a load-time expression reads a uniform, and its source %u has no record",
-                          which);
+    uint32_t constant[4] = {};
+    if (source.isUniform()) {
+        UniformPlace place;
+        TZC_TRY(locate(shader, source, table, &place));
+        if (!isConstant(place.uniform))
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "a load-time expression reads a uniform, and its source %u has no "
+                              "record",
+                              which);
+        // An arm that never runs may read behind the end.
+        if (static_cast<uint32_t>(place.reg) < registerCountOf(place.uniform))
+            TZC_TRY(readConstant(shader, place.uniform, place.reg, constant));
+    }
     if (missingComponents(inst, which, table))
         return TZC_REFUSE(
             ztSTATUS_INVALID_DATA,
@@ -76,9 +119,11 @@ ztSTATUS fetch(const ztSL_INSTRUCTION& inst, uint32_t which, const Record* given
     if (source.isConstant() && !isWord(source.format)) return ztSTATUS_INVALID_DATA;
     record = {ztSL_ENABLE_XYZW, wordOf(source), source.format};
     for (uint32_t position = 0; position < 4; ++position) {
+        const uint32_t component = componentAt(source.swizzle, position);
         if (source.isTemp())
-            record.value[position] =
-                table[source.number()].value[componentAt(source.swizzle, position)];
+            record.value[position] = table[source.number()].value[component];
+        else if (source.isUniform())
+            record.value[position].bits = constant[component];
         else if (source.isConstant())
             record.value[position].bits =
                 source.format == ztSL_BOOL ? source.bits() != 0 : source.bits();
@@ -133,23 +178,13 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
     *uniform = nullptr;
     *elementOffset = *constantOffset = *indexValue = 0;
     if (!source.isUniform()) return ztSTATUS_OK;
-    if (source.isIndexed()) {
-        if (!table) return ztSTATUS_INVALID_ARGUMENT;
-        const Record& index = table[source.indexReg];
-        const uint32_t bits = index.value[(source.indexMode - ztSL_INDEXED_X) % 4].bits;
-        *indexValue = index.format == ztSL_FLOAT
-                          ? truncateToInteger(floatOf(bits), /*isUnsigned=*/false)
-                          : bits;
-    }
+    UniformPlace place;
+    TZC_TRY(locate(shader, source, table, &place));
+    if (isConstant(place.uniform)) return ztSTATUS_OK;
+    *uniform = place.uniform;
+    *elementOffset = place.reg;
     *constantOffset = source.offset();
-    *elementOffset = *indexValue + source.offset();
-    const int32_t position = uniformPosition(shader, source.number());
-    *uniform = uniformsOf(shader).at(position);
-    int32_t leaf;
-    if (*uniform && (*uniform)->parent != -1 &&
-        !failed(ztSHADER_GetUniformIndexingRange(shader, position, *elementOffset, nullptr, &leaf,
-                                                 elementOffset)))
-        *uniform = uniformsOf(shader).at(leaf);
+    *indexValue = place.index;
     return ztSTATUS_OK;
 }
 
@@ -166,9 +201,9 @@ ztSTATUS ztOPT_DoConstantFoldingLTC(ztSHADER* shader, uint32_t expression, const
                           expression);
     if (ztDumpOption(kTraceEvaluation)) dbg_dumpIR(&inst, expression);
     Record sources[3] = {};
-    TZC_TRY(fetch(inst, 0, source0, table, sources[0]));
-    TZC_TRY(fetch(inst, 1, source1, table, sources[1]));
-    if (isSelect) TZC_TRY(fetch((&inst)[1], 1, source2, table, sources[2]));
+    TZC_TRY(fetch(shader, inst, 0, source0, table, sources[0]));
+    TZC_TRY(fetch(shader, inst, 1, source1, table, sources[1]));
+    if (isSelect) TZC_TRY(fetch(shader, (&inst)[1], 1, source2, table, sources[2]));
     *result = {inst.target.enable, sources[0].sourceWord, inst.target.format,
                static_cast<int32_t>(expression)};
     TZC_TRY(computeExpression(inst, sources, *result));

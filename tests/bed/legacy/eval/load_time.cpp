@@ -18,6 +18,8 @@ std::optional<ztOPT_LTC_VALUE> LegacyState::loadTimeSource(uint32_t expression, 
                                       &uniform, &row, &constantOffset, &index, &record)))
         throw EvalError{"no source of a load-time expression"};
     if (!uniform) return std::nullopt;
+    if (uniform->flags & ztUNIFORM_FLAG_INITIALIZED)
+        throw EvalError{"a load-time expression asks the driver for a constant"};
     const Registers registers = valueOf(uniform);
     if (static_cast<uint32_t>(row) >= registers.size()) return record;
     const ztSL_INSTRUCTION& inst = shader_->ltcExpressions[expression];
