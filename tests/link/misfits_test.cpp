@@ -503,6 +503,11 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
     const std::string reader = pairWith(out, in)[1];
     const std::string sum =
         "LABEL again:\nADD k, k, gl_Position\nJMPC.lt again, k.x, 9.0\nMOV color, k";
+    // Arrays are worth a look at who reads what while a vec16 is still written as a whole.
+    const std::string wide =
+                          "vec4 in gl_Position; vec16[1] global k; vec4[2] global a; int global i;",
+                      thirdPart =
+                          "\nCONVERT i, gl_Position.x\nMOV a[i], vec4 k[2]\nMOV color, a[i]";
     const struct {
         std::vector<std::string> texts;
         const char* warning;  // null for none
@@ -549,6 +554,9 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + sum)},
          nullptr},
+        {{vertexText(), fragmentText(wide, "MOV k[0], 0.5" + thirdPart)}, nullptr},
+        {{vertexText(), fragmentText(wide, "MOV vec4 k[1], 0.5" + thirdPart)},
+         "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("float out gl_FragDepth;")},
          "the fragment stage never writes its output 'gl_FragDepth'"},
         {{vertexText(),

@@ -153,9 +153,17 @@ class Need {
     uint32_t count_ = 0;
 };
 
+// Whether the variable holds vectors of several registers. An instruction that writes such a vector
+// names only the first of them, until TZC_LOWERM2L takes it apart; then this pass runs again.
+bool hasWholeVectors(const NUR_Shader* shader, const NUR_Symbol* variable) {
+    if (shader->level >= NUR_LEVEL_MIDDLE_LOWERED) return false;
+    const NUR_Type* type = typeInsideArrays(shader, variable->typeId);
+    return type && type->kind == NUR_TYPEKIND_VECTOR && typeInfo(type->typeId).regCount > 1;
+}
+
 // The register that a usage reads, of an array the one that it names. Null for what gets its value
-// from outside, as inputs and the outputs of the other vertices of a patch do, and for address
-// registers, which only a MOVA can write.
+// from outside, as inputs and the outputs of the other vertices of a patch do, for address
+// registers, which only a MOVA can write, and for vectors that are yet whole.
 NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
     const NUR_Operand* operand = usage.operand;
     NUR_Symbol* symbol = symbolIn(operand);
@@ -163,7 +171,7 @@ NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
     const NUR_Symbol* variable = NUR_Symbol_GetVirRegOwnerInfo(shader, symbol).variable;
     if (!NUR_Symbol_IsVirRegBacked(variable) || variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX ||
         variable->storageClass == NUR_STORAGE_PATCH_OUT ||
-        variable->storageClass == NUR_STORAGE_ADDR_REG) {
+        variable->storageClass == NUR_STORAGE_ADDR_REG || hasWholeVectors(shader, variable)) {
         return nullptr;
     }
     uint32_t number = firstRegOf(symbol) + constantOffsetOf(operand);
