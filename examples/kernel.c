@@ -83,6 +83,10 @@ static NUR_Shader* buildKernel(void) {
 /* The driver writes a value that has several components into one channel after the other. */
 static void printPlace(const TZC_CONST_SUB_ARRAY_MAPPING* value, const ztHINTS* hints) {
     const TZC_CONST_HW_LOCATION* place = &value->hwFirstConstLoc;
+    if (place->hwAccessMode == TZC_CONST_ACCESS_MEMORY) { /* constant registers have run short */
+        printf(": byte %u of the default block\n", place->memOffset);
+        return;
+    }
     const uint32_t channel = place->firstValidChannel;
     const uint32_t state = hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + channel;
     printf(": c%u.%c, state 0x%x\n", place->hwRegNo, "xyzw"[channel], state);

@@ -169,7 +169,7 @@ typedef enum TZC_CONST_ACCESS {
 typedef enum TZC_CONST_MEM_KIND {
     TZC_CONST_MEM_VALUE = 0,
     TZC_CONST_MEM_LOCATION = 1, /* constant registers that hold the address */
-    TZC_CONST_MEM_NO_BASE = 2,
+    TZC_CONST_MEM_NO_BASE = 2,  /* the block of defaultUboMapping */
     TZC_CONST_MEM_RESOURCE = 3,
     TZC_CONST_MEM_UAV = 4,
 } TZC_CONST_MEM_KIND;
@@ -194,7 +194,7 @@ struct TZC_CONST_HW_LOCATION {
     uint32_t firstValidChannel;
 };
 
-/* A uniform in constant registers. */
+/* A uniform in constant registers, or a kernel's argument for which there are none. */
 typedef struct TZC_CONST_SUB_ARRAY_MAPPING {
     uint32_t startIdx;
     uint32_t subArraySize; /* registers */

@@ -111,18 +111,32 @@ struct Kernel {
     TZC_HW_PIPELINE_SHADERS_STATES states;
 };
 
-// One work group, with the arguments in the registers that the profile names.
+// One work group, with the arguments in the registers that the profile names, or in the default
+// block.
 std::vector<uint32_t> resultsOf(const TZC_HW_CONFIG& chip, const TZC_KERNEL_EXECUTABLE_PROFILE& kep,
                                 const TZC_HW_PIPELINE_SHADERS_STATES& states,
                                 std::span<const std::vector<uint32_t>> arguments, uint32_t address,
                                 uint32_t count, uint32_t group = 1) {
+    static constexpr uint32_t kDefaultBlock = 0x8000000;
     Hardware hardware(chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
                       {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
-    for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
-        const TZC_CONST_HW_LOCATION& location = constant.value->hwFirstConstLoc;
+    const auto write = [&](const TZC_CONST_HW_LOCATION& location, std::span<const uint32_t> words) {
+        if (location.hwAccessMode == TZC_CONST_ACCESS_MEMORY) {
+            std::vector<uint32_t>& block = hardware.memory[kDefaultBlock];
+            block.resize(kep.sep.defaultUboMapping.dubSize / 4);
+            std::ranges::copy(words, &block.at(location.memOffset / 4));
+            return;
+        }
         uint32_t state = hardware.constantState(hardware.computePipe(), location.hwRegNo,
                                                 std::countr_zero(location.validChannelMask));
-        for (const uint32_t word : arguments[constant.number]) hardware.states[state++] = word;
+        for (const uint32_t word : words) hardware.states[state++] = word;
+    };
+    for (const auto& constant : std::span(kep.constants, kep.countOfConstants))
+        write(constant.value->hwFirstConstLoc, arguments[constant.number]);
+    const TZC_STATIC_PRIV_MAPPING_TABLE& own = kep.sep.staticPrivMapping;
+    for (const auto& value : std::span(own.privConstantMappings, own.countOfPrivConstantMapping)) {
+        if (value.privConstKind == TZC_PRIV_CONST_DEFAULT_UBO_ADDRESS)
+            write(value.location.subArray->hwFirstConstLoc, {&kDefaultBlock, 1});
     }
     hardware.memory[address].resize(count);
     hardware.runGroup({group, 0, 0});
@@ -159,6 +173,27 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
         EXPECT_THAT(resultsOf(kernel.chip, kep, kernel.states, arguments, kResults, 8),
                     ElementsAre(0, 0, 0, 0, 112, 115, 118, 121))
             << chip;
+    }
+}
+
+// Each component of a ushort2 has a channel for itself, but in memory two bytes.
+TEST(Kernel, ArgumentsWithoutRegistersLieInTheDefaultBlock) {
+    constexpr uint32_t kResults = 0x7000000;
+    std::string text = kTurning;
+    text.replace(text.find("uvec2 uniform scale"), 5, "uvec2 global factors; usvec2");
+    text.replace(text.find("scale.x, scale.y"), 16, "factors.x, factors.y");
+    text.insert(text.find("MAD"), "CONVERT factors, scale\n");
+    for (const uint32_t registers : {3, 16}) {
+        Kernel kernel("full", text.c_str());
+        std::ranges::fill(kernel.chip.caps.stageConstRegCount, registers);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        const bool isInMemory = kernel.kep.sep.defaultUboMapping.dubSize;
+        EXPECT_EQ(isInMemory, registers == 3);
+        const std::vector<uint32_t> scale = {3, 100}, scaleInMemory = {3 | 100 << 16};
+        const std::vector<uint32_t> arguments[] = {
+            isInMemory ? scaleInMemory : scale, {}, {kResults}};
+        EXPECT_THAT(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 8),
+                    ElementsAre(0, 0, 0, 0, 121, 118, 115, 112));
     }
 }
 

@@ -125,7 +125,7 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
 //
 //     a sampler              no, unless the code reads it as a constant
 //     what nobody uses       no, unless the resource layout has a binding for it
-//     moved to a block       no, it lies in memory
+//     moved to a block       only a kernel's argument, with its place in memory
 //     with a register        yes
 //     without a register     yes, with an open register number: a kernel's arguments are found by
 //                            these entries
@@ -133,13 +133,15 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
 // Three kinds without a register are left out all the same. What load-time expressions read is for
 // the driver's own computations; a value that is known needs a register to be put into; and so does
 // the address of a uniform block, for the code to read through it.
-bool livesInRegisters(const NUR_Symbol* symbol) {
+bool isListed(const NUR_Symbol* symbol) {
     if (!uniformOf(symbol)) return false;
     if (symbol->kind == NUR_SYM_SAMPLER && !(symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST)) {
         return false;
     }
     if (!(symbol->flags & kUsedByCode) && !hasLayoutBinding(symbol)) return false;
-    if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) return false;
+    if (symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO) return false;
+    if (symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO)
+        return symbol->uniform->bindingKey != kNoArgument;
     return isPlaced(symbol) ||
            !(symbol->flags & (NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_INITIALIZED) ||
              symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR);
@@ -167,6 +169,18 @@ TZC_CONST_ARRAY_MAPPING* constantArray(const NUR_Shader* shader, TZC_CONST_MAPPI
     return array;
 }
 
+// An argument lies there as the application gives it, with components of their own size.
+void placeInDefaultBlock(const NUR_Shader* shader, const NUR_Symbol* argument,
+                         TZC_CONST_HW_LOCATION* location) {
+    const uint32_t typeId = typeInsideArrays(shader, argument->typeId)->typeId;
+    location->hwAccessMode = TZC_CONST_ACCESS_MEMORY;
+    location->memKind = TZC_CONST_MEM_NO_BASE;
+    location->memOffset = argument->uniform->offset;
+    location->memComponentSize = builtinType(typeInfo(typeId).componentTypeId).byteSize;
+    for (uint32_t i = 0; i < NUR_Symbol_GetRegComponentCount(argument); ++i)
+        tzcSEP_SetChannelBit(location, i);
+}
+
 // Each register of an image is bound by itself.
 TZC_ERR mapSubArrays(const NUR_Shader* shader, NUR_Symbol* symbol, uint32_t regs, Sep* sep) {
     TZC_CONST_ARRAY_MAPPING* array = constantArray(shader, sep->constMapping);
@@ -182,6 +196,8 @@ TZC_ERR mapSubArrays(const NUR_Shader* shader, NUR_Symbol* symbol, uint32_t regs
         entry->subArraySize = size;
         entry->validChannelMask = (1u << NUR_Symbol_GetRegComponentCount(symbol)) - 1;
         array->totalRegCount += size;
+        if (symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO)
+            placeInDefaultBlock(shader, symbol, &entry->hwFirstConstLoc);
         if (!isPlaced(symbol)) continue;
         entry->hwFirstConstLoc.hwRegNo = symbol->uniform->hwReg + offset;
         entry->hwFirstConstLoc.hwRegRange = size;
@@ -204,7 +220,7 @@ void countPushConstants(const NUR_Shader* shader, TZC_CONST_MAPPING_TABLE& table
 TZC_ERR createConstants(NUR_Shader* shader, Sep* sep) {
     for (uint32_t id : idsOf(shader->uniforms)) {
         NUR_Symbol* symbol = symbolAt(shader, id);
-        if (!livesInRegisters(symbol)) continue;
+        if (!isListed(symbol)) continue;
         const uint32_t regs = usedRegsOf(symbol);
         if (isPlaced(symbol)) countRegisters(sep->constMapping, symbol->uniform->hwReg + regs);
         if (symbol->flags & NUR_UNIFLAG_INITIALIZED) {
