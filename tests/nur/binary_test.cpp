@@ -292,6 +292,17 @@ TEST_P(Kept, HasItsKernel) {
     EXPECT_EQ(*kernelsOf(kept.get()).begin(), kept->kernelFunction);
 }
 
+TEST_P(Kept, HasItsKernelInMain) {
+    ShaderPtr source = readShader("VK:compute\nfunction @main(void)() { RET }");
+    NUR_KernelInfo info = {};
+    source->kernelFunction = source->mainFunction;
+    source->kernelFunction->kernelInfo = &info;
+    const DriverShader kept = take(std::move(source));
+    ASSERT_TRUE(kept->kernelFunction);
+    EXPECT_EQ(kept->kernelFunction, kept->mainFunction);
+    EXPECT_TRUE(kept->kernelFunction->kernelInfo);
+}
+
 // Its symbols stay, and whoever looks at them finds their function.
 TEST_P(Kept, HasSymbolsOfRemovedFunctions) {
     ShaderPtr source = makeStoredShader();

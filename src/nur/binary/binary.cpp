@@ -137,6 +137,9 @@ void findSpecialFunctions(NUR_Shader* shader) {
         const NUR_Symbol* symbol = symbolAt(shader, kernel->symbolId);
         if (symbol && symbol->nameId == shader->kernelNameId) shader->kernelFunction = kernel;
     }
+    // A kernel that a front end has written as NUR has no other name than main.
+    NUR_Function* main = shader->mainFunction;
+    if (!shader->kernelFunction && main && main->kernelInfo) shader->kernelFunction = main;
 }
 
 // ---- the shader
