@@ -159,9 +159,14 @@ TZC_ERR pointAtAddress(const NUR_Shader* shader, const NUR_Inst* inst, NUR_Opera
                           "NUR_SYMFLAG_NEEDS_EXPANSION",
                           nameOf(operand->symbol), stageName(shader));
     }
-    // A struct's matrices lie by rows or columns as the block says, unless a member says it.
-    if (inst->dest && holdsStructs(shader, inst->dest->typeId))
-        nurOperandSetMatrixLayout(operand, /*stride=*/0, operand->symbol->layoutFlags);
+    // A struct's matrices lie by rows or columns as the block says, unless a member says it. Those
+    // of an array lie as this operand says, but the block knows how far its elements are apart.
+    const uint32_t layoutFlags = operand->symbol->layoutFlags;
+    if (inst->dest && holdsStructs(shader, inst->dest->typeId)) {
+        nurOperandSetMatrixLayout(operand, /*stride=*/0, layoutFlags);
+    } else if (inst->dest && !isBuiltinType(inst->dest->typeId)) {
+        operand->matrixLayout |= layoutFlags & NUR_LAYOUT_STD140;
+    }
     const NUR_Type* type = typeAt(shader, address->typeId);
     operand->symbol = address;
     operand->typeId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;

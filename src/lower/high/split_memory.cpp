@@ -73,9 +73,32 @@ class Access {
         }
     }
 
+    // From one element to the next where nothing says it: that of a member of the block.
+    uint32_t usualStride(const NUR_Type* array, const MemoryLayout& layout) {
+        const uint32_t flags = (inst_->src[0]->matrixLayout & NUR_LAYOUT_STD140) |
+                               (layout.isRowMajor ? NUR_LAYOUT_ROW_MAJOR : 0);
+        NUR_FieldInfo info = {.offset = 0,
+                              .arrayStride = -1,
+                              .matrixStride = static_cast<int32_t>(layout.matrixStride),
+                              .alignment = -1};
+        NUR_Symbol member = {};
+        member.typeId = array->typeId;
+        member.fieldInfo = &info;
+        const NUR_Type* innermost = typeInsideArrays(shader_, array);
+        uint32_t size = 0;
+        code_.check(innermost->kind == NUR_TYPEKIND_STRUCT
+                        ? NUR_Type_CalcStructFieldLayout(shader_, &member, flags, innermost, &size,
+                                                         /*writeBack=*/0)
+                        : NUR_Type_CalcFieldLayout(shader_, &member, flags, &size,
+                                                   /*writeBack=*/0));
+        return size / std::max(arrayLengthOf(array), 1u);
+    }
+
     void accessElements(const NUR_Type* array, Place place, MemoryLayout layout) {
         const NUR_Type* element = typeAt(shader_, array->baseTypeId);
-        const uint32_t stride = array->arrayStride ? array->arrayStride : layout.arrayStride;
+        const uint32_t stride = array->arrayStride   ? array->arrayStride
+                                : layout.arrayStride ? layout.arrayStride
+                                                     : usualStride(array, layout);
         const uint32_t regs = NUR_Type_GetDataRegCount(shader_, element, /*countElements=*/false);
         if (element->kind == NUR_TYPEKIND_ARRAY) {
             layout.arrayStride = stride / std::max(arrayLengthOf(element), 1u);

@@ -191,6 +191,33 @@ TEST(Expand, LoadsAndStoresMatricesInTheOrderOfTheirBlock) {
     EXPECT_EQ(sameBehaviour(readShader(text("", "layout(row_major)")).get(), shader.get()), "");
 }
 
+// Whether their type says the stride or leaves it to the block.
+TEST(Expand, LoadsAndStoresWholeArraysByTheLayoutOfTheirBlock) {
+    const struct {
+        const char *layout, *type, *stride;
+    } rows[] = {
+        {"std140", "vec2", "16"},        {"std430", "vec2", "8"},         {"std430", "vec3", "16"},
+        {"std140", "struct Item", "64"}, {"std430", "struct Item", "24"},
+    };
+    for (const auto& [layout, type, stride] : rows) {
+        SCOPED_TRACE(std::string(layout) + type);
+        const auto text = [&](const std::string& length) {
+            const std::string array = type + ("[" + length) + "] ",
+                              block = std::string(" buffer layout(") + layout + " set=0 binding=";
+            return inMain("struct Item { vec2 p; float[3] q; } struct Data { " + array +
+                              "list; } struct Data" + block + "0) from; struct Data" + block +
+                              "1) to; " + array + "out layout(location=0) result; " + array +
+                              "global value;",
+                          "LOAD value, from, 0u\n STORE value, to, 0u, value\n MOV result, value");
+        };
+        const ShaderPtr shader = readShader(text("3"));
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+        EXPECT_EQ(
+            sameBehaviour(readShader(text(std::string("3 stride ") + stride)).get(), shader.get()),
+            "");
+    }
+}
+
 // All but the code that computes it read the address of their own group's part.
 TEST(Expand, SharedMemoryIsThatOfTheGroupAlsoForArguments) {
     const ShaderPtr shader = readShader(R"(VK:compute
