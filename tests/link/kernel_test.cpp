@@ -530,6 +530,14 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "MAX number, known, number\nCONVERT wide.zw, number.xxxy\n"
          "STORE wide, results, at, wide",
          {0xffffffec, 0xffffffec, 5, 22}},
+        // Where a uchar meets chars, the result says whether there are signs, but for MIN the first
+        // source does. A move keeps the bits.
+        {"uchar global bits; char global number; ivec4 global wide",
+         "MUL at, at, 4u\nMOV bits, 200\nMOV number, bits\nMAX number, number, 3\n"
+         "CONVERT wide.x, number\nDIV number, bits, 7\nCONVERT wide.y, number\n"
+         "RSHIFT number, bits, 2\nCONVERT wide.z, number\nMOV number, -3\n"
+         "MIN number, bits, number\nCONVERT wide.w, number\nSTORE wide, results, at, wide",
+         {3, 0u - 8, 0u - 14, 0u - 56}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

@@ -47,7 +47,7 @@ TEST(Constants, Folding) {
             {"BITFIND_MSB oi.xy, uvec4(0, 40, 0, 0); BITFIND_MSB oi.z, -3; BITFIND_LSB oi.w, 40",
              "MOV oi.xy, (-1 5); MOV oi.z, 1; MOV oi.w, 3"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
-            {"RSHIFT on, -8, 1"},
+            {"RSHIFT on, -8, 1", "MOV on, 2147483644u"},
             {"ABS on, -5; ABS oi, 3000000000u", "MOV on, 5u; MOV oi, -1294967296"},
             {"ABS on, 3000000000u; CMP.ne oi, 1, 2, i", "MOV on, 3000000000u; CMP.ne oi, 1, 2, i"},
             {"CONVERT on, true; CONVERT char k.x, 300.0; MOV oi.x, k.x"},

@@ -174,8 +174,9 @@ Verdict tzc::evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, u
         a = comparable(a, typeA);
         b = comparable(b, typeB);
         typeA = typeB = NUR_TYPE_FLOAT;
-    } else if (typeA == NUR_TYPE_UINT && typeB == NUR_TYPE_INT) {
-        typeB = typeA;  // the chip goes by the first
+    } else if (builtinType(typeA).byteSize == builtinType(typeB).byteSize) {
+        b = cutToWidth(b, typeA);  // the chip goes by the first
+        typeB = typeA;
     }
     const uint32_t flags = builtinType(typeA).flags | builtinType(typeB).flags;
     if (!isDecidedByValues(condition, isFloatCompare, flags & NUR_BUILTIN_SIGNED)) {

@@ -137,7 +137,9 @@ LaneValues literalValues(const NUR_Shader* shader, const NUR_Operand* literal) {
     LaneValues values;
     for (uint32_t lane = 0; lane < NUR_CHANNEL_COUNT; ++lane) {
         const uint32_t channel = nurSwizzleChannel(literal->swizzle, lane);
-        values[lane] = constant ? constant->value.u32[channel] : literal->immediate;
+        const uint32_t value = constant ? constant->value.u32[channel] : literal->immediate;
+        // A move may have brought it here from another type: a uchar of 255 is a char of -1.
+        values[lane] = cutToWidth(value, wordTypeOf(literal->typeId));
     }
     return values;
 }

@@ -101,8 +101,6 @@ Result foldShift(const Operation& op) {
     const uint32_t count = op.b.bits % 32;
     if (count >= 8 * builtinType(op.typeId).byteSize) return std::nullopt;
     if (op.opcode == NUR_OP_LSHIFT) return op.a.bits << count;
-    // The two types disagree on whether the sign is shifted in.
-    if (isSigned(op.a.typeId) != isSigned(op.typeId) && op.a.bits & kSignBit) return std::nullopt;
     return static_cast<uint32_t>(asInteger(op.a.bits, op.typeId) >> count);
 }
 
@@ -264,7 +262,12 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
         return isProduct && known && !known->bits && !heedsNaN(inst, inst->src[0]) ? Result(0)
                                                                                    : std::nullopt;
     }
-    const Operation op = {inst->opcode, typeId, *a, *b};
+    Operation op = {inst->opcode, typeId, *a, *b};
+    // An operation with two sources reads them as it writes its result: a uchar of 200, divided as
+    // a char, is -56.
+    if (folding->sourceCount == 2)
+        for (TZC_CPF_CONST* source : {&op.a, &op.b})
+            source->bits = cutToWidth(source->bits, typeId);
     const Result result = isIn(folding->domain, op) ? folding->fold(op) : std::nullopt;
     return result ? Result(narrowed(*result, typeId)) : std::nullopt;
 }

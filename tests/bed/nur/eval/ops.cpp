@@ -409,12 +409,13 @@ std::optional<bool> evalCondition(uint32_t condition, EvalFormat formatA, uint64
     if (formatA.isFloat() || formatB.isFloat()) {
         return floatCondition(condition, formatA.toFloat(a), formatB.toFloat(b));
     }
-    // The chip goes by the first of an int and a uint.
-    const bool areWords = formatA.width == 32 && formatB.width == 32;
-    const bool isSigned =
-        formatA.type == EvalType::Int || (!areWords && formatB.type == EvalType::Int);
-    const EvalFormat both = {isSigned ? EvalType::Int : EvalType::Uint,
-                             std::max({formatA.width, formatB.width, 32u})};
+    // The chip goes by the first of an int and a uint, and of a char and a uchar.
+    EvalFormat both = formatA;
+    if (formatA.width != formatB.width) {
+        const bool isSigned = formatA.type == EvalType::Int || formatB.type == EvalType::Int;
+        both = {isSigned ? EvalType::Int : EvalType::Uint,
+                std::max({formatA.width, formatB.width, 32u})};
+    }
     switch (condition) {
         case NUR_COND_AND:
             return both.fit(a & b) != 0;
