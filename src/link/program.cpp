@@ -381,11 +381,8 @@ TZC_ERR ProgramLinker::runProgramPasses() {
 }
 
 TZC_ERR ProgramLinker::runSeparatePasses() {
-    // The pipeline of legacy stages moves no uniform to memory, and would not find those there.
-    if (shaders().back()->clientKind == NUR_CLIENT_VK) {
-        TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
-                                     /*instance=*/0, nullptr));
-    }
+    TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
+                                 /*instance=*/0, nullptr));
     // What goes between these two lies in memory on both sides.
     NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];

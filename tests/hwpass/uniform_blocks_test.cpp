@@ -358,10 +358,7 @@ TEST(UniformBlocks, MoreUniformsThanRegistersFitAfterwards) {
         EXPECT_EQ(moved.difference(), "") << seed;
         if (setup.flags) continue;
         EXPECT_EQ(moved.hasMoved("u0"), regCount > 16) << seed;
-        if (seed % 2 && regCount > 16) {
-            EXPECT_EQ(CompiledStage(moved.source.get(), {.chip = setup.chip}).status,
-                      tzcERR_ErrToStatus(TZC_ERR_NOT_FOUND));
-        }
+        EXPECT_EQ(compilesRight(moved.source.get(), {.chip = setup.chip}), "") << seed;
     }
 }
 

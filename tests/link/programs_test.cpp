@@ -484,23 +484,27 @@ TEST(Programs, ALargeWorkGroupSharesFewRegisters) {
     EXPECT_EQ(linksRight({text}, {.chip = chip, .runs = 1}), "");
 }
 
-// The link puts those into memory that find no register, whoever hands the shaders over.
-TEST(Programs, NumbersForWhichThereAreNoRegistersLieInMemory) {
+// The link puts those into memory, whoever hands the shaders over, and whether or not the stages
+// know each other.
+TEST(Programs, NumbersAndUniformsForWhichThereAreNoRegistersLieInMemory) {
     TZC_HW_CONFIG chip = useChip("full");
     std::ranges::fill(chip.caps.stageConstRegCount, 4);
     const auto sums = [](const std::string& from, const std::string& to) {
         return "MOV " + to + ", " + from + "\n" +
-               numbered(
-                   6, "MUL t, " + to + ".yzwx, vec4(#.1, #.2, 3.#, 4.#)\nADD " + to + ", t, " + to);
+               numbered(6, "MUL t, " + to + ".yzwx, vec4(#.1, #.2, 3.#, 4.#)\nMAD " + to +
+                               ", t, u#, " + to);
     };
+    const std::string variables = "vec4 global t;" + numbered(6, "vec4 uniform u#;");
     for (const char* client : {"VK", "GL", "ES32", "D3D"}) {
-        EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v; vec4 global t;",
-                                         sums("place", "v"), client),
-                              fragmentText("vec4 in layout(location=0) v; vec4 global t;",
-                                           sums("v", "color"), client)},
-                             {.chip = chip, .runs = 1}),
-                  "")
-            << client;
+        SCOPED_TRACE(client);
+        const std::string vertex = vertexText("vec4 out layout(location=0) v;" + variables,
+                                              sums("place", "v"), client),
+                          fragment = fragmentText("vec4 in layout(location=0) v;" + variables,
+                                                  sums("v", "color"), client);
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+            EXPECT_EQ(linksRight({vertex, fragment}, {.chip = chip, .flags = flags, .runs = 1}),
+                      "");
+        }
     }
 }
 

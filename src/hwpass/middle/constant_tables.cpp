@@ -266,11 +266,7 @@ bool TableMaker::canMoveUniforms() const {
         client == NUR_CLIENT_VG || shader_->clientApi == NUR_API_VG) {
         return false;
     }
-    if (client == NUR_CLIENT_VK) return true;                                      // STAGEUBO
-    if (client == NUR_CLIENT_CL) return tzcHW_HasFeature(hw, TZC_HW_B0_REGISTER);  // CLAUBO
-    // DUBO takes whole programs, whose stages are first compiled without machine code.
-    return !(worker_->compileParam->compileFlags &
-             (TZC_COMPILE_CODEGEN | TZC_COMPILE_SEPARATE_STAGES));
+    return client != NUR_CLIENT_CL || tzcHW_HasFeature(hw, TZC_HW_B0_REGISTER);
 }
 
 // A chip with B0 indexes constant registers slowly where the index differs between threads.

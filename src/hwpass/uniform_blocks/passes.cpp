@@ -102,7 +102,7 @@ void TZC_STAGEUBO_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
 }
 
 uint32_t TZC_STAGEUBO_NeedRun(TZC_PASS_WORKER* worker) {
-    return shaderOf(worker)->clientKind == NUR_CLIENT_VK;
+    return shaderOf(worker)->clientKind != NUR_CLIENT_CL;
 }
 
 TZC_ERR TZC_STAGEUBO_Perform(TZC_PASS_WORKER* worker) {

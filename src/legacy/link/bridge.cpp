@@ -74,8 +74,10 @@ class Bridge {
             when(isListed(kAnyUniformPrecisionApps, request.patchId),
                  TZC_COMPILE_ANY_UNIFORM_PRECISION) |
             when(isListed(kNoDual16RoundingApps, request.patchId), TZC_COMPILE_NO_DUAL16_ROUNDING);
+        // A pipeline of stages moves no uniform to memory, and would not find those there.
+        constexpr uint32_t kNoUniformBlocks = ztLINK_NO_UNIFORM_BLOCKS | ztLINK_SEPARATE_STAGES;
         request.driverOptionFlags =
-            TZC_DRIVER_OFF(when(flags_ & ztLINK_NO_UNIFORM_BLOCKS, TZC_DRIVER_UNIFORM_BLOCKS) |
+            TZC_DRIVER_OFF(when(flags_ & kNoUniformBlocks, TZC_DRIVER_UNIFORM_BLOCKS) |
                            when(flags_ & ztLINK_NO_DUAL16, TZC_DRIVER_DUAL16) |
                            when(flags_ & ztLINK_REDUCED_OPTIMIZE, kReducedPasses) |
                            when(flags_ & ztLINK_NO_INLINE, TZC_DRIVER_INLINE));
