@@ -365,6 +365,20 @@ TEST(LowPreprocess, TheMaskOfAComparisonIsSeenOnAChipWithoutIntegers) {
     }
 }
 
+TEST(LowPreprocess, TheOppositeOfABoolIsANumberOnAChipWithoutIntegers) {
+    for (const char* code :
+         {"LOGICAL_NOT b, b", "ANY b.x, b\nLOGICAL_NOT b, b.xx", "ALL b.x, b\nLOGICAL_NOT b, b.xx",
+          "LOGICAL_NOT b, false", "LOGICAL_NOT b, b\nLOGICAL_NOT b.x, b"}) {
+        const std::string text = withMain(
+            "VK:fragment\nvec2 in layout(location=0) a; vec2 out layout(location=0) r;"
+            "bvec2 global b;",
+            std::string("SET.gt b, a, 0.5\n") + code +
+                "\nCONVERT r, b\nJMPC.nz end, b.y\nADD r.x, r.x, 2.0\nLABEL end");
+        EXPECT_EQ(compilesRight(text, {.chip = chipWith({{TZC_HW_TORVE0, false}}), .runs = 8}), "")
+            << code;
+    }
+}
+
 TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
     Subject subject(
         withMain("ES30:fragment\nlevel 5\nvec4 in hp a;\nvec4 in mp b;\nvec4 out r;",

@@ -245,6 +245,14 @@ TZC_ERR negateResult(NUR_Inst* inst) {
     return code.finish();
 }
 
+// LOGICAL_NOT would give the integer 1.
+TZC_ERR compareWithZero(NUR_Inst* inst) {
+    Emitter code = Emitter::before(inst);
+    code.into(inst->dest).op(NUR_OP_SET, {inst->src[0], 0.0f}, NUR_COND_EQ);
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
 // What an instruction computed with before its operands became floats.
 struct Before {
     bool hadWholeSource = false;
@@ -286,6 +294,8 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, const Masks& ma
     switch (inst->opcode) {
         case NUR_OP_COMPARE:
             return before.gaveInteger ? negateResult(inst) : TZC_OK;
+        case NUR_OP_LOGICAL_NOT:
+            return compareWithZero(inst);
         case NUR_OP_DIV:
         case NUR_OP_MOD:
             return before.gaveWhole ? divideWhole(inst) : TZC_OK;
