@@ -1213,8 +1213,8 @@ TEST(Misfits, Interfaces) {
     });
 }
 
-// Nobody takes it apart in a shader that comes expanded.
-TEST(Misfits, WhatOnlyShadersOfVulkanMaySay) {
+// Nobody takes it apart there, but for the last one, which no shader may say.
+TEST(Misfits, WhatExpandedShadersMayNotSay) {
     const auto fragment = [](const std::string& code) {
         return std::vector{vertexText("", "", "GL"), fragmentText("mat4 uniform m; vec4 global t;",
                                                                   "MOV color, 1.0\n" + code, "GL")};
@@ -1232,6 +1232,8 @@ TEST(Misfits, WhatOnlyShadersOfVulkanMaySay) {
           "MOV x, 1.0\nRET\n}\nfunction @main(void)() {\nPARM @f, [color]\nCALL @f\nRET\n}\n"},
          ztSTATUS_INVALID_DATA,
          "PARM .* expanded shaders, which have a MOV"},
+        {"the arguments of another function", fragment("INTRINSIC t, atan, [t, t]"),
+         ztSTATUS_INVALID_DATA, "atan in the fragment stage has 2 arguments, and takes 1"},
     });
 }
 

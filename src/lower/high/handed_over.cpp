@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "lower/high/expand.h"
+#include "lower/high/misfits.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/open_swizzle.h"
@@ -166,6 +167,7 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
                           stageName(functionOf(inst)->shader), function->intrinsic);
     if (list->kind != NUR_OPND_PARAMETERS) return TZC_OK;  // a kernel's are in PARAM_CHAINs
     if (!list->parameters) return refuse(inst, "list of arguments");
+    TZC_TRY(misfits::checkArgumentCount(inst));
     const std::span<NUR_Operand*> args = argsOf(list->parameters);
     for (size_t i = 0; i < args.size(); ++i) {
         if (args[i] && !hasKnownType(functionOf(inst)->shader, args[i]))

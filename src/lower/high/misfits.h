@@ -145,6 +145,8 @@ TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // ---- misfits_intrinsics.cpp
 
 TZC_ERR checkIntrinsic(const NUR_Inst* inst);
+// Refuses more arguments than the function takes.
+TZC_ERR checkArgumentCount(const NUR_Inst* inst);
 
 // ---- misfits_vertices.cpp
 

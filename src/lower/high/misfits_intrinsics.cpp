@@ -60,14 +60,6 @@ bool takesMatrices(uint32_t function) {
     }
 }
 
-TZC_ERR checkArgumentCount(const NUR_Inst* inst) {
-    const uint32_t count = inst->src[1]->parameters->count,
-                   taken = kFunctions[inst->src[0]->intrinsic].argumentCount;
-    if (!taken || count <= taken) return TZC_OK;  // one that is missing is missed where it is read
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has %u arguments, and takes %u",
-                      nameOf(inst), stageName(functionOf(inst)->shader), count, taken);
-}
-
 // The first functions, up to ZEMI_END, are those of the vision extension of OpenCL. In a stage of
 // graphics, somebody has taken the number of an opcode for that of a function.
 TZC_ERR checkFunctionNumber(const NUR_Inst* inst) {
@@ -132,6 +124,14 @@ bool queriesImage(uint32_t function) {
 
 }  // namespace
 
+TZC_ERR misfits::checkArgumentCount(const NUR_Inst* inst) {
+    const uint32_t count = inst->src[1]->parameters->count,
+                   taken = kFunctions[inst->src[0]->intrinsic].argumentCount;
+    if (!taken || count <= taken) return TZC_OK;  // one that is missing is missed where it is read
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has %u arguments, and takes %u",
+                      nameOf(inst), stageName(functionOf(inst)->shader), count, taken);
+}
+
 // An OpenCL kernel may have its arguments elsewhere, and other functions than those of GLSL.
 TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
@@ -140,7 +140,6 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
         (isOpenClKernel(functionOf(inst)->shader) && !kFunctions[function].argumentCount))
         return TZC_OK;
     TZC_TRY(checkFunctionNumber(inst));
-    TZC_TRY(checkArgumentCount(inst));
     if (accessesImage(function)) return checkImageFunction(inst);
     if (queriesImage(function)) return checkQuery(inst);
 
