@@ -35,8 +35,7 @@ TZC_ERR tzc::checkFeedbackLists(Stages stages, const TZC_HW_CONFIG* hw) {
             last = shader;
     for (const NUR_Shader* shader : stages) {
         const std::span<const uint32_t> ids = feedbackIdsOf(shader);
-        // The list of a legacy shader has been made, and checked, by its own link.
-        if (ids.empty() || shader->clientKind != NUR_CLIENT_VK) continue;
+        if (ids.empty()) continue;
         TZC_TRY(checkList(shader, ids));
         const bool isCapable = tzcHW_HasFeature(hw, TZC_HW_STREAM_OUT);
         if (shader == last && isCapable) continue;

@@ -737,6 +737,7 @@ TEST(Misfits, ListsOfOutputsToCapture) {
         int32_t mode;
         ztSTATUS status;
         const char* words;
+        bool isForVulkanAlone = false;
     } rows[] = {
         {kVertex, {"v0", "v1", "v2", "v3"}, 1, ztSTATUS_OK, "^$"},
         {kVertex, {"v0", "v1", "v2", "v3", "v4"}, 0, ztSTATUS_OK, "^$"},
@@ -751,21 +752,27 @@ TEST(Misfits, ListsOfOutputsToCapture) {
          ztSTATUS_INVALID_DATA,
          "captures the output 'v0' .* twice"},
         {kVertex, {"v0"}, 2, ztSTATUS_INVALID_DATA, "has the bufferMode 2"},
-        {kVertex, {"v0", "rest"}, 0, ztSTATUS_OK, "vertex stage never writes its output 'rest'"},
+        {kVertex,
+         {"v0", "rest"},
+         0,
+         ztSTATUS_OK,
+         "vertex stage never writes its output 'rest'",
+         true},
         {kGeometry, {"tone"}, 0, ztSTATUS_OK, "^$"},
         {kGeometry, {"v0"}, 0, ztSTATUS_OK, "captures nothing of the vertex stage"},
         {kFragment, {"color"}, 0, ztSTATUS_OK, "captures nothing of the fragment stage"},
     };
-    for (const auto& [stage, names, mode, status, words] : rows) {
+    const auto check = [](const std::string& client, const auto& row) {
+        const auto& [stage, names, mode, status, words, _] = row;
         const std::string vertex = vertexText(
             numbered(5, "vec4 out layout(location=#) v#;") + "vec4 out layout(location=5) rest;",
-            numbered(5, "MUL v#, place, #.5"));
+            numbered(5, "MUL v#, place, #.5"), client);
         const std::string geometry =
-            stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+            stageText(client + ":geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
                       "vec4 in per_vertex layout(location=0) v0; vec4 out layout(location=0) tone;"
                       "vec4 out gl_Position;",
                       "ATTR_LD tone, v0, 0, 0\nMOV gl_Position, 1.0\nEMIT0");
-        std::vector<std::string> texts = {vertex, fragmentText()};
+        std::vector<std::string> texts = {vertex, fragmentText("", "MOV color, 1.0", client)};
         if (stage == kGeometry) texts.insert(texts.begin() + 1, geometry);
         LinkRequest request(useChip("full"), texts);
         for (NUR_Shader* shader : request.param.shaders) {
@@ -780,24 +787,31 @@ TEST(Misfits, ListsOfOutputsToCapture) {
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << words;
         EXPECT_TRUE(std::regex_search(hepTestTakeConsole(), std::regex(words))) << words;
+    };
+    for (const auto& row : rows) {
+        check("VK", row);
+        if (!row.isForVulkanAlone) check("ES32", row);
     }
 }
 
 TEST(Misfits, FeedbackThatTheChipLacksIsNoticed) {
-    for (const bool hasFeedback : {true, false}) {
-        TZC_HW_CONFIG chip = useChip("full");
-        ztHW_SetFeature(&chip.caps, TZC_HW_STREAM_OUT, hasFeedback);
-        LinkRequest request(
-            chip, pairWith("vec4 out layout(location=1) v;", "vec4 in layout(location=1) v;"));
-        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
-        NUR_IdList** captured = &vertex->transformFeedback.varyings;
-        ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
-        ASSERT_EQ(NUR_IdList_Add(*captured, findSymbol(vertex, "gl_Position")->id), TZC_OK);
-        hepTestCaptureConsole();
-        EXPECT_EQ(request.link(), ztSTATUS_OK);
-        EXPECT_EQ(
-            hepTestTakeConsole().find("the chip has no TZC_HW_STREAM_OUT") == std::string::npos,
-            hasFeedback);
+    for (const char* client : {"VK", "ES32"}) {
+        for (const bool hasFeedback : {true, false}) {
+            TZC_HW_CONFIG chip = useChip("full");
+            ztHW_SetFeature(&chip.caps, TZC_HW_STREAM_OUT, hasFeedback);
+            LinkRequest request(
+                chip, {vertexText("", "", client), fragmentText("", "MOV color, 1.0", client)});
+            NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+            NUR_IdList** captured = &vertex->transformFeedback.varyings;
+            ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, captured), TZC_OK);
+            ASSERT_EQ(NUR_IdList_Add(*captured, findSymbol(vertex, "gl_Position")->id), TZC_OK);
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), ztSTATUS_OK);
+            EXPECT_EQ(
+                hepTestTakeConsole().find("the chip has no TZC_HW_STREAM_OUT") == std::string::npos,
+                hasFeedback)
+                << client;
+        }
     }
 }
 

@@ -351,9 +351,10 @@ TZC_ERR convertIoBlocks(Conversion& c) {
     return TZC_OK;
 }
 
+// Where the chip does not capture them, the code has been made to store them itself.
 TZC_ERR convertFeedback(Conversion& c) {
     const uint32_t count = c.shader->feedbackVaryingCount;
-    if (!count) return TZC_OK;
+    if (!count || !ztHW_HasFeature(c.caps, TZC_HW_STREAM_OUT)) return TZC_OK;
     if (const ztSTATUS status = ztSHADER_InitTransformFeedbackVaryingInfo(c.shader); failed(status))
         return status == ztSTATUS_OUT_OF_MEMORY ? TZC_ERR_OUT_OF_MEMORY : TZC_ERR_FAILURE;
     NUR_TransformFeedbackInfo& feedback = c.nur->transformFeedback;
