@@ -1036,8 +1036,13 @@ TEST(Mistakes, IdsOfAnotherShaderMayLeadToAMember) {
 }
 
 TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
-    for (const auto& [hasValue, isMarked] : {std::pair{true, false}, {false, true}, {true, true}}) {
-        const ShaderPtr shader = readShader(R"(VK:fragment
+    const std::string head = "VK:fragment", expanded = "ES32:fragment\nlevel 2";
+    for (const auto& [client, hasValue, isMarked] : {std::tuple{head, true, false},
+                                                     {head, false, true},
+                                                     {head, true, true},
+                                                     {expanded, false, true},
+                                                     {expanded, true, true}}) {
+        const ShaderPtr shader = readShader(client + R"(
             int uniform count;
             vec4 out layout(location=0) color;
             function @main(void)() { CONVERT color, count.xxxx

@@ -91,12 +91,14 @@ void warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether an argument fits the parameter of the function that PARM names.
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
-// For a shader that comes expanded, in place of the checks above: whether its operands are there,
-// and its variables have registers. Only shaders of Vulkan are given theirs.
+// For a shader that comes expanded, in place of the checks above: whether its operands and values
+// are there, and its variables have registers. Only shaders of Vulkan are given theirs.
 TZC_ERR checkExpanded(const NUR_Shader* shader);
 
 // ---- symbols, types and operands
 
+// A front end may have marked a uniform as one with a value, and given it none.
+TZC_ERR checkValueOf(const NUR_Symbol* uniform);
 // Gives a variable consecutive new registers, each with its symbol.
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
 // All of a symbol, before any of it is taken apart. *location is what its leaves count their

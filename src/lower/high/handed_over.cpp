@@ -506,6 +506,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
 }
 
 TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
+    for (const uint32_t id : idsOf(shader->uniforms)) TZC_TRY(checkValueOf(symbolAt(shader, id)));
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));

@@ -77,33 +77,10 @@ TZC_ERR checkConstant(const NUR_Symbol* uniform, uint32_t typeId, uint32_t const
                       nameOf(uniform), stageName(shader), type.name, given.name);
 }
 
-// A front end may have marked a uniform as one with a value, and given it none.
-TZC_ERR checkValue(const NUR_Symbol* uniform) {
-    if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
-    const NUR_Shader* shader = shaderOf(uniform);
-    const NUR_Type* type = typeAt(shader, uniform->typeId);
-    if (isBuiltinType(uniform->typeId))
-        return checkConstant(uniform, uniform->typeId, uniform->uniform->constId);
-    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
-    constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
-    const uint32_t* ids = uniform->uniform->constIds;
-    if (reinterpret_cast<uintptr_t>(ids) < kLowestAddress ||
-        uniform->uniform->constPayload == NUR_NONE) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "'%s' of the %s stage is an array with NUR_UNIFLAG_INITIALIZED, and has "
-                          "no list of constants in its uniform->constIds",
-                          nameOf(uniform), stageName(shader));
-    }
-    if (!isBuiltinType(type->baseTypeId)) return TZC_OK;
-    for (const uint32_t id : std::span(ids, arrayLengthOf(type)))
-        TZC_TRY(checkConstant(uniform, type->baseTypeId, id));
-    return TZC_OK;
-}
-
 TZC_ERR flattenUniforms(NUR_Shader* shader) {
     for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
         NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
-        TZC_TRY(checkValue(uniform));
+        TZC_TRY(checkValueOf(uniform));
         if (uniform->nameId < NUR_NAME_UPPER_BOUND) TZC_TRY(checkBuiltinType(uniform));
         if (!holdsStructs(shader, uniform->typeId)) continue;
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
@@ -310,6 +287,28 @@ TZC_ERR refuseSampledImages(const NUR_Shader* shader, const NUR_IdList& interfac
 }
 
 }  // namespace
+
+TZC_ERR checkValueOf(const NUR_Symbol* uniform) {
+    if (!(uniform->flags & NUR_UNIFLAG_INITIALIZED)) return TZC_OK;
+    const NUR_Shader* shader = shaderOf(uniform);
+    const NUR_Type* type = typeAt(shader, uniform->typeId);
+    if (isBuiltinType(uniform->typeId))
+        return checkConstant(uniform, uniform->typeId, uniform->uniform->constId);
+    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
+    constexpr uintptr_t kLowestAddress = 0x10000;  // below it there can only be one id
+    const uint32_t* ids = uniform->uniform->constIds;
+    if (reinterpret_cast<uintptr_t>(ids) < kLowestAddress ||
+        uniform->uniform->constPayload == NUR_NONE) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage is an array with NUR_UNIFLAG_INITIALIZED, and has "
+                          "no list of constants in its uniform->constIds",
+                          nameOf(uniform), stageName(shader));
+    }
+    if (!isBuiltinType(type->baseTypeId)) return TZC_OK;
+    for (const uint32_t id : std::span(ids, arrayLengthOf(type)))
+        TZC_TRY(checkConstant(uniform, type->baseTypeId, id));
+    return TZC_OK;
+}
 
 TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const auto variable = [&](NUR_Symbol* symbol) {
