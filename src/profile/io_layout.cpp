@@ -79,6 +79,22 @@ TZC_ERR indexByLocation(IoSymbols symbols) {
     return TZC_OK;
 }
 
+// Tells of the first one that a neighbour of another link cannot find. What was a legacy shader
+// stands at a higher level, and is linked again with its neighbours.
+void warnWithoutLocation(const NUR_Shader* shader, IoSymbols varyings) {
+    if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM) ||
+        shader->level != NUR_LEVEL_HIGH_EXPANDED)
+        return;
+    const auto lost = std::ranges::find_if(varyings, [](const NUR_Symbol* io) {
+        return isLive(io) && !hasLocation(io) && !isBuiltIn(io) && *nameOf(io) != '#';
+    });
+    if (lost == varyings.end()) return;
+    TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
+             "'%s' of the %s stage has no location, by which stages that are linked apart are "
+             "joined: nurSymbolSetLocation gives it one",
+             nameOf(*lost), stageName(shader));
+}
+
 // The index of another attribute at the same location; -1 when none has one.
 int32_t aliasedIndex(const NUR_Shader* shader, const NUR_Symbol* io) {
     if (!(shader->flags & NUR_SHADERFLAG_COMPONENT_PACKING) || !shader->attrLocLists ||
@@ -199,6 +215,7 @@ TZC_ERR tzcLNK_AssignInputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* s
             }
             TZC_TRY(indexInOrder(shader, *inputs, TZC_ERR_TOO_MANY_INPUTS));
         } else {
+            if (byLocation) warnWithoutLocation(shader, *inputs);
             TZC_TRY(byLocation ? indexByLocation(*inputs)
                                : indexInOrder(shader, *inputs, TZC_ERR_VERTEX_BUFFER_FULL));
         }
@@ -224,6 +241,8 @@ TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* 
                               static_cast<uint32_t>(lost->location),
                               context.renderTargetLimit ? "" : "; ztInitGLSLCaps sets the limits");
         }
+        if (byLocation && shader->kind != NUR_SHADER_FRAGMENT)
+            warnWithoutLocation(shader, *outputs);
         TZC_TRY(byLocation ? indexByLocation(*outputs)
                            : indexInOrder(shader, *outputs, TZC_ERR_VERTEX_BUFFER_FULL));
     }

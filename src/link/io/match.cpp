@@ -261,7 +261,10 @@ TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, Stages stages, Link
 
     for (size_t i = 1; i < stages.size(); ++i) {
         NUR_Shader *producer = stages[i - 1], *consumer = stages[i];
-        if (mode == LinkMode::kCheck && producer->clientKind == NUR_CLIENT_VK) {
+        // What was a legacy shader stands at a higher level, and its own link has looked there.
+        const bool cameAsNur =
+            producer->clientKind == NUR_CLIENT_VK || producer->level == NUR_LEVEL_HIGH_EXPANDED;
+        if (mode == LinkMode::kCheck && cameAsNur) {
             TZC_TRY(tzcLNK_CheckIoLocations(context, producer, IoSide::kOutputs));
             TZC_TRY(tzcLNK_CheckIoLocations(context, consumer, IoSide::kInputs));
         }
