@@ -159,6 +159,10 @@ const std::string kFunctions = R"(
         ADD     y, y, x
         RET
     }
+    function @_kex_acos_vec2(void)(vec2 inparm x, vec2 outparm y) {
+        MAD     y, x.yx, 2.0, x
+        RET
+    }
     function @asImage(void)(uvec4 inparm image, ivec2 inparm at, vec4 outparm texel) {
         CONVERT texel, image.zzzz
         RET
@@ -244,6 +248,8 @@ TEST_F(LinkPoints, CopyWhatAFunctionReadsAndCallsItself) {
         // The code of an intrinsic is made on the way to the middle level.
         {"EXTCALL t, bounded, [a]", "PARM @bounded, [a, t]\nCALL @bounded", 1,
          NUR_LEVEL_HIGH_EXPANDED},
+        {"MOV t, a\nINTRINSIC t.zw, acos, [vec2 a.xxyw]",
+         "MOV t, a\nMOV t.z, a.y\nMAD t.z, a.w, 2.0, t.z\nMAD t.w, a.y, 2.0, a.w"},
         {"EXTCALL t, further, [a]", "PARM @total, [a, t]\nCALL @total\nADD t, t, a", 2},
     };
     for (const auto& row : cases) {

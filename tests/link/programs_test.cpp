@@ -582,6 +582,22 @@ TEST(Programs, ModifiersOfIntegersMayStandAnywhere) {
     }
 }
 
+TEST(Programs, FunctionsOfVectorsMayWriteAnyChannels) {
+    const std::string variables = "vec4 in layout(location=0) v;vec4 global n;";
+    for (const char* call : {"normalize, [v.xxyz]", "faceforward, [v.xxyz, n.wwzy, n.xxyz]",
+                             "refract, [v.xxyz, n.xxyz, 0.5]", "refract, [v.xxyz, n.xxyz, 3.0]"}) {
+        SCOPED_TRACE(call);
+        EXPECT_EQ(
+            linksRight({vertexText("vec4 out layout(location=0) v;",
+                                   "MUL v, place, vec4(0.5, -0.25, 0.125, 1.0)"),
+                        fragmentText(variables, std::string("MOV color, v\nMUL n, v.wzyx, 0.5\n"
+                                                            "INTRINSIC color.yzw, ") +
+                                                    call)},
+                       {.chip = useChip("full")}),
+            "");
+    }
+}
+
 // Those of 1 and 2 meet in an AND, and a jump tests that of 0.5.
 TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
     for (const char* client : {"GL", "ES32", "D3D"}) {

@@ -192,11 +192,43 @@ TZC_ERR collect(const TZC_LIB_LINK_CONTEXT& context, Vector<LinkRequest>& reques
     return TZC_OK;
 }
 
+bool isNumber(const NUR_Operand* operand) {
+    return typeInfo(operand).kind <= NUR_TYPEKIND_VECTOR;
+}
+
+// A function gives its vector from x on, where the call may write other channels:
+//
+//                                  INTRINSIC  t.xy, acos, [v.xy]
+//     INTRINSIC r.zw, acos, [v]    MOV        r.zw, t.xy
+TZC_ERR startAtX(NUR_Inst* call) {
+    const uint32_t enable = symbolIn(call->dest) ? call->dest->swizzle : 0;
+    const uint32_t count = channelCount(enable);
+    const auto arguments = argumentsOf(call);
+    if (count < 2 || enable == leadingChannels(count) || !std::ranges::all_of(arguments, isNumber))
+        return TZC_OK;
+    const uint32_t asWritten = NUR_Enable_2_Swizzle(enable);
+    for (NUR_Operand* argument : arguments)
+        argument->swizzle = NUR_Swizzle_Compose(argument->swizzle, asWritten);
+    uint32_t asResult = 0;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+        asResult =
+            nurSwizzleSetChannel(asResult, channel, channelCount(enable & ((1u << channel) - 1)));
+    Emitter code = Emitter::after(call);
+    code.setPrecision(NUR_Operand_GetPrecision(call->dest));
+    const Value result = code.newRegister(vectorType(typeInfo(call->dest).componentTypeId, count));
+    code.into(call->dest).mov(result.withSwizzle(asResult));
+    TZC_TRY(code.finish());
+    Dest(result).storeIn(call->dest);
+    return TZC_OK;
+}
+
 TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
               NUR_Function* function) {
     NUR_Inst* inst = request.inst;
-    if (inst->opcode == NUR_OP_INTRINSIC)
+    if (inst->opcode == NUR_OP_INTRINSIC) {
+        TZC_TRY(startAtX(inst));
         TZC_TRY(tzcExpandIntrinsicArgs(context.shader, context.hw, inst, inst->src[0]->intrinsic));
+    }
     return replaceByCall(inst, function, context.mm);
 }
 

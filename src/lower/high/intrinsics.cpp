@@ -44,6 +44,13 @@ void signLikeValue(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
                                                     !isSigned(argumentOf(context->matched, 0)));
 }
 
+// A product adds up the components from x on, wherever the call writes its result.
+void gatherFromX(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const NUR_Operand* result = context->matched->dest;
+    operand->swizzle = NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(result->swizzle));
+    operand->typeId = vectorType(componentOf(operand), enabledCount(result));
+}
+
 void readWhole(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = operand->symbol->typeId;
     operand->swizzle = NUR_Swizzle_GenSwizzleByComponentCount(typeInfo(operand).componentCount);
@@ -200,15 +207,18 @@ constexpr TZC_PATTERN kDistance[] = {{{kCall},
     {emit(NUR_OP_SUB, t1(shapeLikeSource<1>), a0, a1),
      emit(NUR_OP_LENGTH, o1, t1)},
     TZC_PATTERN_RESUME_BEFORE | TZC_PATTERN_UNTYPED_TEMPS}};
+constexpr Slot allOfA0 = o3(inTurn<takeArgument<0>, gatherFromX>),
+               allOfA1 = o3(inTurn<takeArgument<1>, gatherFromX>),
+               allOfA2 = o3(inTurn<takeArgument<2>, gatherFromX>);
 // a0 where the dot product of a2 and a1 is less than 0, else -a0
 constexpr TZC_PATTERN kFaceForward[] = {{{kCall},
-    {emit(NUR_OP_DOT, t1, a2, a1),
+    {emit(NUR_OP_DOT, t1, allOfA2, allOfA1),
      emit(NUR_OP_CSELECT, NUR_COND_LT, t1, t1, kZero, kOne),
      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, o3(inTurn<takeArgument<0>, negate>), a0)}}};
 // With t1 the dot product of the normal a1 and the direction a0, and t3 = 1 - a2^2 * (1 - t1^2):
 // a2 * a0 - (a2 * t1 + sqrt t3) * a1, or 0 where t3 is less than 0 and the light is thrown back.
 constexpr TZC_PATTERN kRefract[] = {{{kCall},
-    {emit(NUR_OP_DOT, t1, a1, a0),
+    {emit(NUR_OP_DOT, t1, allOfA1, allOfA0),
      emit(NUR_OP_MAD, t2, t1(negate), t1, kOne),
      emit(NUR_OP_MUL, t3, a2, a2),
      emit(NUR_OP_MAD, t3, t3(negate), t2, kOne),

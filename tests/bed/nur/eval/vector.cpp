@@ -425,11 +425,17 @@ void EvalRun::intrinsic() {
     if (operands.empty() || operands.size() > 3) throw EvalError{"a function that is not known"};
     EvalRegister args[3];
     for (size_t i = 0; i < operands.size(); ++i) args[i] = read(operands[i]);
-    const uint32_t size = builtinType(operands[0]->typeId).componentCount;
+    // These work on what the written channels read, wherever they begin.
+    const bool goesByChannel = kind == NUR_INTRIN_NORMALIZE || kind == NUR_INTRIN_FACEFORWARD ||
+                               kind == NUR_INTRIN_REFLECT || kind == NUR_INTRIN_REFRACT;
+    const uint32_t size = goesByChannel ? uint32_t{NUR_CHANNEL_COUNT}
+                                        : builtinType(operands[0]->typeId).componentCount;
     // What lies behind the vector takes no part in a sum.
     for (EvalRegister& arg : args) {
-        for (uint32_t channel = size; channel < NUR_CHANNEL_COUNT; ++channel) {
-            if (size > 1) arg[channel] = {0, true};
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            const bool takesPart =
+                goesByChannel ? inst_->dest->swizzle >> channel & 1 : channel < size || size == 1;
+            if (!takesPart) arg[channel] = {0, true};
         }
     }
 
@@ -461,7 +467,7 @@ void EvalRun::intrinsic() {
                                        args[1]));
         }
         case NUR_INTRIN_REFRACT:
-            return writeResult(refract(args[0], args[1], args[2][0], size));
+            return writeResult(refract(args[0], args[1], read(operands[2])[0], size));
         case NUR_INTRIN_DETERMINANT:
         case NUR_INTRIN_MATRIXINVERSE: {
             Columns columns;
