@@ -134,12 +134,6 @@ void joinGroup(const State* state, uint32_t stage, const NUR_Symbol* first) {
     }
 }
 
-// An index known only at run time, or one that was, as that of an unrolled loop.
-bool mayLeadToNextMember(const NUR_Inst* inst, const NUR_Operand* source, uint32_t regCount) {
-    return hasRunTimeIndex(source) || isArrayOfLoad(inst, source) ||
-           static_cast<uint32_t>(constantOffsetOf(source)) >= regCount;
-}
-
 // Notes that the uniform is read, and whether it must stay in its registers: there the driver
 // writes what the resource layout has placed, and vision instructions read several of them at once.
 void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Operand* source) {
@@ -149,8 +143,7 @@ void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Oper
         isVision(inst->opcode)) {
         item->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
     }
-    if (uniform->flags & NUR_SYMFLAG_FIELD && mayLeadToNextMember(inst, source, item->regCount))
-        joinGroup(state, stage, uniform);
+    if (mayReadNextMember(inst, source)) joinGroup(state, stage, uniform);
     activate(state, item);
 }
 

@@ -25,6 +25,7 @@
 #include "hwpass/walks.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/names.h"
+#include "opt/common/code.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -268,6 +269,9 @@ TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access) {
     uint32_t typeId = _tzcUF_GetUniformElementType(uniform);
     if (uniform->flags & NUR_UNIFLAG_MOVED_TO_CUBO)
         typeId = NUR_TypeId_ConvertHalfToUshort(shader_, typeId);
+    // It may have more components.
+    else if (mayReadNextMember(access.inst, access.operand))
+        typeId = typeCovering(typeId, NUR_ENABLE_XYZW);
     // What computes the address of an indexed load may stand right in front of the reader.
     Emitter code = Emitter::before(indexInst ? access.inst : placeForLoads(access.inst));
     code.op(NUR_OP_LOAD, typeId, {address, &distance});

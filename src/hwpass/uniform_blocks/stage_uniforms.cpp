@@ -51,6 +51,15 @@ void tzc::forgetUsedSamplers(NUR_Shader* shader) {
     }
 }
 
+// Through an index known only at run time, or one that was, as that of an unrolled loop.
+bool tzc::mayReadNextMember(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* uniform = source->symbol;
+    if (!(uniform->flags & NUR_SYMFLAG_FIELD)) return false;
+    return hasRunTimeIndex(source) || isArrayOfLoad(inst, source) ||
+           static_cast<uint32_t>(constantOffsetOf(source)) >=
+               NUR_Symbol_GetVirRegCount(shaderOf(uniform), uniform);
+}
+
 TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
     TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
     // What a front end has marked stays used, since a driver may set it. Constants nobody sets, so

@@ -49,6 +49,9 @@ inline bool needsRegisters(const NUR_Symbol* uniform) {
            hasLayoutBinding(uniform);
 }
 
+// Whether the source names a member of a structure, and may read a later one instead.
+bool mayReadNextMember(const NUR_Inst* inst, const NUR_Operand* source);
+
 // A front end may call all textures used that it declares. After this, tzcUF_CalcUniformUsedSizes
 // marks those that the code reads. That the layout has a binding for them is forgotten too.
 void forgetUsedSamplers(NUR_Shader* shader);

@@ -280,7 +280,8 @@ TEST(RareCode, ArraysOfStructuresMoveIntoTheDefaultBlockWhole) {
         R"(AND_BITWISE i2.x, which, 1
            MUL i2.x, i2.x, 7
            ADD t1, color, "lights[1].tint"[i2.x]
-           MUL t1.xyz, t1, "lights[0].turn"[2+i2.x])",
+           MUL t1.xyz, t1, "lights[0].turn"[2+i2.x]
+           ADD t1.w, t1, "lights[0].turn"[3+i2.x])",
         R"(MOV i2.y, 0
            again:
            MUL i3.x, i2.y, 7
