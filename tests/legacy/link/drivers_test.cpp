@@ -1152,11 +1152,14 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
     mistyped->uniforms[0]->type = ztTYPE_FLOAT;
     EXPECT_THAT(say(mistyped.get()),
                 testing::HasSubstr("'data', which is declared float, for integers"));
-    const LegacyShaderPtr sharing = parseLegacy(text);
-    ASSERT_EQ(ztSHADER_LoadKernel(sharing.get(), "k"), ztSTATUS_OK);
-    tzc::sl::setKind(sharing->uniforms[0], ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
-    EXPECT_THAT(say(sharing.get()),
-                testing::HasSubstr("all work groups of the kernel share the memory of 'data'"));
+    for (const std::string entry : {"", " entry { ADD u8.x, u8.x, 16u }"}) {
+        const LegacyShaderPtr sharing = parseLegacy(text + entry);
+        ASSERT_EQ(ztSHADER_LoadKernel(sharing.get(), "k"), ztSTATUS_OK);
+        tzc::sl::setKind(sharing->uniforms[0], ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
+        EXPECT_EQ(say(sharing.get()).find("all work groups of the kernel share the memory of") !=
+                      std::string::npos,
+                  entry.empty());
+    }
     const LegacyShaderPtr misread = parseLegacy(
         "kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n LOAD u9.x, u8.y, 0u\n"
         "STORE u9.x, u8.x, 4u\n RET\n }");

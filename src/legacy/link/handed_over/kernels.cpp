@@ -3,6 +3,7 @@
 //
 // Whether the body uses its arguments as it declares them is told by arguments.cpp.
 #include "legacy/link/handed_over/checks.h"
+#include "legacy/shader/temps.h"
 
 namespace tzc::tree {
 
@@ -66,6 +67,16 @@ static bool missesArgument(const ztKERNEL_FUNCTION* kernel, const Inst& move) {
     return declared && !(declared & move.target.enable) && !sl::targetOf(move).isIndexed();
 }
 
+// Whether the entry part does more with what it has moved, before it calls the body.
+static bool goesOnWith(const ztSHADER* shader, const Inst& move) {
+    for (const Inst& inst : codeOf(shader).subspan(indexOf(shader, move) + 1)) {
+        if (inst.opcode == ztSL_CALL) break;
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            if (use.isRead() && use.temp == move.target.index) return true;
+    }
+    return false;
+}
+
 // Once the kernel is chosen, its entry part is what stands behind it.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztSHADER* shader = handed.shader;
@@ -75,7 +86,7 @@ void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztUNIFORM* argument =
         source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
     if (!argument) return;
-    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL)
+    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL && !goesOnWith(shader, move))
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "all work groups of the kernel share the memory of '%s': its entry part adds "
                       "nothing to the address for the number of the group",
