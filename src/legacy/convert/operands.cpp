@@ -7,6 +7,7 @@
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 #include "lower/operands.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 
 namespace tzc::convert {
@@ -177,13 +178,23 @@ Value Operands::inSampler(const sl::Source& source) {
     return &operand;
 }
 
+// Whether each sample has its own, so that the shader runs once for each. What the compiler itself
+// reads does not ask for that.
+static bool isOfSample(const NUR_Symbol* input) {
+    return !(input->flags & NUR_SYMFLAG_COMPILER_GEN) &&
+           (input->flags & NUR_IOFLAG_SAMPLE || input->nameId == NUR_NAME_GL_SAMPLE_ID ||
+            input->nameId == NUR_NAME_GL_SAMPLE_POSITION);
+}
+
 Value Operands::place(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     switch (source.kind) {
         case ztSL_KIND_TEMP:
             return inRegister(source.number() + source.offset(), source.format, source.precision);
         case ztSL_KIND_ATTRIBUTE: {
             const NUR_Symbol* input = symbolIn(c_.attributes, source.number());
-            return input ? inSymbol(input, source.offset()) : fail("input", source.number());
+            if (!input) return fail("input", source.number());
+            if (isOfSample(input)) c_.nur->flags |= NUR_SHADERFLAG_SAMPLE_RATE;
+            return inSymbol(input, source.offset());
         }
         case ztSL_KIND_UNIFORM:
             return inUniform(source);

@@ -217,8 +217,10 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
 TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
     useChip("full");
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
-        for (const auto& [marks, runsForEach] :
-             {std::pair{"", false}, {"flags(0x20000)", true}, {"flags(0xa0000)", false}}) {
+        for (const auto& [marks, runsForEach] : {std::pair{"", false},
+                                                 {"flags(0)", true},
+                                                 {"flags(0x20000)", true},
+                                                 {"flags(0xa0000)", false}}) {
             const uint32_t flags = useLevel(level);
             LegacyProgram program(
                 {kVertex, std::string("fragment\n output float4 color = t1\n") +
