@@ -507,6 +507,20 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "the format 77 of its source"), "");
 }
 
+TEST(LegacyMistakes, OnlyOneRoadHandsOnTheSampleMask) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({kVertex,
+                               "fragment\n output float4 color location(0) = t1\n"
+                               "output int gl_SampleMask = t2\n MOV t1, 1.0\n MOV i2.x, 3"});
+        EXPECT_EQ(
+            faultOf(program, flags, ztSTATUS_OK,
+                    level == ztNURCG_FULL_LINKER ? "" : "'gl_SampleMask', which only level 2"),
+            "");
+    }
+}
+
 TEST(LegacyMistakes, AChipWithoutGathersReadsNothing) {
     const std::string fragment =
         "fragment\n attribute float4 v location(0)\n uniform sampler2D s\n"

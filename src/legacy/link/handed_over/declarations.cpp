@@ -354,8 +354,10 @@ static const char* faultOfOutput(const ztSHADER* shader, const ztOUTPUT* output)
         case ztBUILTIN_POINT_SIZE:
         case ztBUILTIN_LAYER:
             return isFragment ? "comes too late" : nullptr;
-        case ztBUILTIN_DEPTH:
         case ztBUILTIN_SAMPLE_MASK:
+            if (isFragment && linkLevel() != ztNURCG_FULL_LINKER) return "only level 2 hands on";
+            [[fallthrough]];
+        case ztBUILTIN_DEPTH:
             return isFragment ? nullptr : "only a fragment shader has";
         case ztBUILTIN_TESS_LEVEL_OUTER:
         case ztBUILTIN_TESS_LEVEL_INNER:
