@@ -53,9 +53,12 @@ constexpr auto generalList =
 
 // ---- the runs
 
-// How an instruction is compared with a pattern's. Each set has a name for it, known outside, and
-// all do it alike.
-constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
+// How an instruction is compared with a pattern's. Each set has a name for it, known outside. Set A
+// splits wide instructions, so the second one of a pattern may not be one yet.
+bool _tzcLOWER_CmpOpcodeA(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_INST* row,
+                          const NUR_Inst* inst) {
+    return hasOpcode(context, row, inst) && !isTooWide(inst);
+}
 constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;
 

@@ -500,6 +500,18 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "MUL at, at, 8u\nMOV wide, ivec8(1, 5, 2, 6, 3, 7, 4, 8)\nSET.gt which, wide, 4\n"
          "INTRINSIC wide, select, [which, wide, 0]\nSTORE wide, results, at, wide",
          {0, 5, 0, 6, 0, 7, 0, 8}},
+        {"ivec8 global wide; int global number",
+         "MUL at, at, 8u\nMOV wide, ivec8(1, 2, 3, 4, 5, 6, 7, 8)\n"
+         "MIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 1u\nCONVERT number, value\n"
+         "LSHIFT ivec4 wide, number.xxxx, 3\nADD wide, wide, ivec8(1, 2, 3, 4, 5, 6, 7, 8)\n"
+         "BITINSERT wide, wide, 5, 8, 4\nSTORE wide, results, at, wide",
+         {0x509, 0x50a, 0x50b, 0x50c, 0x50a, 0x50c, 0x50e, 0x510}},
+        {"ivec8[2] global list; ivec8 global wide",
+         "MUL at, at, 8u\nMOV ivec8 list[0], 7\nMOV ivec8 list[2], ivec8(1, 2, 3, 4, 5, 6, 7, 8)\n"
+         "MIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 2u\nLDARR wide, list, value\n"
+         "SUB value, 2u, value\nSTARR list, value, wide\nADD wide, wide, ivec8 list[0]\n"
+         "STORE wide, results, at, wide",
+         {2, 4, 6, 8, 10, 12, 14, 16}},
         {"ivec8 global wide",
          "MUL at, at, 8u\nMOV wide, ivec8(1, 2, 3, 4, 5, 6, 7, 8)\n"
          "INTRINSIC wide, madsat, [wide, 0x20000000, -1]\nSTORE wide, results, at, wide",

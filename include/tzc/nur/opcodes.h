@@ -171,8 +171,8 @@ typedef enum NUR_Opcode {
     NUR_OP_IMG_TYPE = 149,       /* which NUR_TYPE_IMAGE* image a has, counted from the first */
     NUR_OP_CLAMP0MAX = 150,      /* a between 0 and b; c is 0 */
     NUR_OP_CLAMPCOORD = 151,     /* of legacy shaders alone; no chip has it */
-    NUR_OP_LDARR = 152,   /* element b of array a, no block; b is one integer, or a whole float */
-    NUR_OP_STARR = 153,   /* writes b to element a of the array in the destination */
+    NUR_OP_LDARR = 152,   /* element at register b of array a, no block; b may be a whole float */
+    NUR_OP_STARR = 153,   /* writes b to the element at register a of the destination's array */
     NUR_OP_KILL = 154,    /* ends the fragment, or only if a condition of a, b holds in a channel */
     NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
     NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b; a level in c is an int or a float */

@@ -72,7 +72,7 @@ constexpr bool isNoUsualFloat(uint32_t bits) {
 }
 // Whether indices are whole numbers. A constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
-// An LDARR or STARR of a matrix, an array or a struct becomes a MOV, which is taken apart later. So
+// An LDARR or STARR of what takes several registers becomes a MOV, which is taken apart later. So
 // does one whose array has an index already: the MOV has the sum.
 TZC_ERR moveWholeElement(NUR_Inst* inst);
 // Whether the operands of an instruction go together by their kinds and types. Where there is a

@@ -208,7 +208,9 @@ TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
     if (!isRead && inst->opcode != NUR_OP_STARR) return TZC_OK;
     NUR_Operand *element = isRead ? inst->src[0] : inst->dest, *index = inst->src[isRead ? 1 : 0];
     const uint32_t typeId = isRead ? inst->dest->typeId : inst->src[1]->typeId;
-    if (!isAggregate(typeId) && !isIndexedByRegister(element)) return TZC_OK;
+    // The two registers of an int64 stay together.
+    const bool isWide = typeInfo(typeId).regCount > 1 && !hasLongComponents(typeInfo(typeId));
+    if (!isAggregate(typeId) && !isWide && !isIndexedByRegister(element)) return TZC_OK;
 
     // It becomes a MOV, which is taken apart later.
     Emitter code = Emitter::before(inst);

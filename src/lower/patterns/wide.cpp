@@ -108,7 +108,8 @@ bool isTooWide(const NUR_Inst* inst) {
     const bool writesWide =
         isWide(inst->dest) ||
         (isPacked(inst->dest) && typeInfo(inst->dest).channels > 1 && isWide(inst->src[0]));
-    return writesWide && NUR_Inst_IsComponentwise(inst);
+    // Only the offset and the width of a BITINSERT serve all components.
+    return writesWide && (NUR_Inst_IsComponentwise(inst) || inst->opcode == NUR_OP_BITINSERT);
 }
 
 TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
