@@ -1585,6 +1585,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV mat4 poses[1], 0.0", "MOV .* index 1 for 'poses', which counts registers"},
         {"LOAD v, b, 0", ""},
         {"LOAD v, b, 4", "LOAD .* reaches to byte 20 of 'b', which has 16"},
+        {"LOAD v.w, b, 12", ""},
         {"LOAD.lt v, b, 0", "LOAD .* has a condition, and does not look at it"},
         {"BITEXTRACT i, i, 24, 8", ""},
         {"BITEXTRACT i, i, 25, 8", "BITEXTRACT .* 8 bits from bit 25 on"},

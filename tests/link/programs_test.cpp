@@ -1209,6 +1209,51 @@ TEST(Programs, AnEvaluationStageMayNameBuiltInsThatNobodyWrites) {
         "");
 }
 
+TEST(Programs, ArraysOfAPatchAreReadAndWrittenByElements) {
+    const std::string control =
+        stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
+                  "vec4 in per_vertex layout(location=0) v; vec4[3] patch out layout(location=1) w;"
+                  "int in gl_InvocationID; float[4] patch out gl_TessLevelOuter; vec4 global t; "
+                  "int global i;",
+                  "ATTR_LD t, v, gl_InvocationID, 0\nSUB i, 2, gl_InvocationID\nSTARR w, i, t\n" +
+                      numbered(3, "MOV gl_TessLevelOuter[#], 2.0"));
+    const std::string evaluation =
+        stageText("VK:TE\ntess triangles equal cw",
+                  "vec3 in gl_TessCoord; vec4[3] patch in layout(location=1) w; int global i;"
+                  "vec4 out gl_Position; vec4 out layout(location=0) x; vec4 global t;",
+                  "MUL t.x, gl_TessCoord.x, 2.5\nCONVERT i, t.x\nLDARR t, w, i\nMOV x, t\n"
+                  "MOV gl_Position, t.yzwx");
+    EXPECT_EQ(
+        linksRight({vertexText("vec4 out layout(location=0) v;", "ADD v, place, 1.0"), control,
+                    evaluation, fragmentText("vec4 in layout(location=0) x;", "MOV color, x")},
+                   {.chip = useChip("full")}),
+        "");
+}
+
+TEST(Programs, MembersOfAnArrayOfStructuresAreReadAndWrittenByElements) {
+    const std::string code = R"(MOV i, 0
+        LABEL next:
+        MUL j, i, 2
+        CONVERT t, i
+        ADD t, t, v
+        STARR vec4 s, j, t
+        ADD i, i, 1
+        JMPC.lt next, i, 3
+        CONVERT i, v.x
+        AND_BITWISE i, i, 1
+        MUL i, i, 2
+        LDARR t, vec4 s, i
+        MOV color, t)";
+    EXPECT_EQ(
+        linksRight({vertexText("vec4 out layout(location=0) v;", "ADD v, place, 1.0"),
+                    fragmentText("struct S { vec4 m; float n; } struct S[3] global s; vec4 in "
+                                 "layout(location=0) v; vec4 global t; int global i; int "
+                                 "global j;",
+                                 code)},
+                   {.chip = useChip("full"), .runs = 4}),
+        "");
+}
+
 // The array cannot grow, since another member of the block follows it.
 TEST(Programs, TessellationStagesApartMayDeclareOtherNumbersOfDistances) {
     const std::string control = stageText(

@@ -72,14 +72,16 @@ constexpr bool isNoUsualFloat(uint32_t bits) {
 }
 // Whether indices are whole numbers. A constant one that leads out of its array is mended.
 TZC_ERR checkIndices(NUR_Inst* inst);
-// An LDARR or STARR of what takes several registers becomes a MOV, which is taken apart later. So
-// does one whose array has an index already: the MOV has the sum.
+// An LDARR or STARR of what takes several registers, lies among others or in memory becomes a MOV,
+// which is taken apart later. So does one whose array has an index already: the MOV has the sum.
 TZC_ERR moveWholeElement(NUR_Inst* inst);
 // Whether the operands of an instruction go together by their kinds and types. Where there is a
 // layout, it must bind what the instruction reads as a texture as one.
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
 // Whether the layout binds an image where the instruction accesses one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// What a LOAD or STORE with this destination takes in memory: only the channels that it writes.
+const NUR_BuiltinTypeInfo& typeInMemory(const NUR_Operand* dest);
 // Warns of an access at a constant offset of the block where no member of that type lies.
 void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);

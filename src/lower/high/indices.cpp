@@ -203,6 +203,16 @@ TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
     return check(inst->dest);
 }
 
+// Whether the array that the operand names lies in registers that it shares with nothing. What a
+// patch has once lies in memory, and members of structures lie among others.
+static bool hasOwnRegisters(const NUR_Operand* array) {
+    if (array->kind != NUR_OPND_SYMBOL) return true;
+    const NUR_Symbol* symbol = array->symbol;
+    return symbol->storageClass != NUR_STORAGE_PATCH_IN &&
+           symbol->storageClass != NUR_STORAGE_PATCH_OUT &&
+           !holdsStructs(shaderOf(symbol), symbol->typeId);
+}
+
 TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
     const bool isRead = inst->opcode == NUR_OP_LDARR;
     if (!isRead && inst->opcode != NUR_OP_STARR) return TZC_OK;
@@ -210,7 +220,9 @@ TZC_ERR tzc::moveWholeElement(NUR_Inst* inst) {
     const uint32_t typeId = isRead ? inst->dest->typeId : inst->src[1]->typeId;
     // The two registers of an int64 stay together.
     const bool isWide = typeInfo(typeId).regCount > 1 && !hasLongComponents(typeInfo(typeId));
-    if (!isAggregate(typeId) && !isWide && !isIndexedByRegister(element)) return TZC_OK;
+    if (!isAggregate(typeId) && !isWide && hasOwnRegisters(element) &&
+        !isIndexedByRegister(element))
+        return TZC_OK;
 
     // It becomes a MOV, which is taken apart later.
     Emitter code = Emitter::before(inst);

@@ -2,6 +2,7 @@
 // begins between two of them, or takes floats for integers, is legal: code may read a register of
 // memory whole, or for its bits. Far more often somebody has counted bytes wrongly.
 #include <algorithm>
+#include <bit>
 
 #include "lower/high/expand.h"
 #include "nur/refusal.h"
@@ -107,6 +108,16 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
 }
 
 }  // namespace
+
+const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(dest->typeId);
+    const uint32_t enable = dest->swizzle;
+    const bool isPlain = type.kind == NUR_TYPEKIND_VECTOR && type.regCount == 1 &&
+                         !(type.flags & NUR_BUILTIN_PACKED);
+    if (!isPlain || !enable) return type;
+    const uint32_t count = std::bit_width(enable) - std::countr_zero(enable);
+    return builtinType(vectorType(type.componentTypeId, std::min(count, type.componentCount)));
+}
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                             const NUR_Symbol* block) {

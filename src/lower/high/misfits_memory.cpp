@@ -23,8 +23,8 @@ TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
 // What the access takes in memory. An atomic operation whose result nobody wants has no destination
 // to say it, but a value.
 const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
-    if (!isAtomic(inst->opcode) || inst->dest->kind != NUR_OPND_UNDEF)
-        return typeInfo(inst->dest->typeId);
+    if (!isAtomic(inst->opcode)) return typeInMemory(inst->dest);
+    if (inst->dest->kind != NUR_OPND_UNDEF) return typeInfo(inst->dest->typeId);
     return typeInfo(typeInfo(inst->src[2]->typeId).componentTypeId);
 }
 

@@ -51,7 +51,7 @@ void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& 
                 inst->src[1]->kind != NUR_OPND_IMMEDIATE)
                 continue;
             const uint32_t first = block->offset + inst->src[1]->immediate,
-                           size = std::max(typeInfo(inst->dest->typeId).byteSize, 1u),
+                           size = std::max(typeInMemory(inst->dest).byteSize, 1u),
                            byte = rangeAt(layout, first) ? first + size - 1 : first;
             if (rangeAt(layout, byte)) continue;
             return TZC_WARN(
