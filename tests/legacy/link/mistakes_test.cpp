@@ -966,6 +966,11 @@ TEST(LegacyMistakes, SharedVariablesFitIntoTheirBlock) {
                           size == 64 ? "" : "'#mine' .* has members behind its byteSize"),
                   "");
     }
+    LegacyProgram drawing(
+        {"vertex\n output float4 gl_Position = t1\n"
+         "storageblock #mine size(16) shared { float4 a offset(0) }\n"
+         "MOV t1, 1.0\n STORE t1, #mine, 0u"});
+    EXPECT_EQ(faultOf(drawing, kFlags, ztSTATUS_OK, "'#mine' .* only work groups share"), "");
 }
 
 // Its arguments reach the body through temps, which the entry part fills.

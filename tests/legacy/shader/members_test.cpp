@@ -460,9 +460,11 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@16=4 "},
         {{"gl_SkipComponents4", "a[1]", "gl_SkipComponents4"},
          "#SkipComponents4_1*1@16 a[1]@2 #SkipComponents4_2*1@17=40 "},
-        {{"gl_TessLevelOuter[1]", "gl_TessLevelOuter"},
-         "gl_TessLevelOuter[1]@10 gl_TessLevelOuter*4@9=20 "},
-        {{"gl_TexCoord[1]", "gl_TexCoord"}, "gl_TexCoord[1]@14 gl_TexCoord*3@13=64 "},
+        {{"gl_TessLevelOuter[1]", "gl_TexCoord"}, "gl_TessLevelOuter[1]@10 gl_TexCoord*3@13=52 "},
+        {{"gl_TexCoord[1]", "gl_TessLevelOuter"}, "gl_TexCoord[1]@14 gl_TessLevelOuter*4@9=32 "},
+        {{"a[0]", "a[1]"}, "a[0]@1 a[1]@2=16 "},
+        {{"a[1]", "a"}, "twice"},
+        {{"a", "a[1]"}, "twice"},
         {{"gl_SkipComponents0"}, "refused"},
         {{"a[2x]"}, "refused"},
         {{"gl_TessLevelOuter[2x]"}, "refused"},
@@ -490,7 +492,9 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
             status =
                 ztSHADER_SetTransformFeedbackVarying(shader.get(), names.size(), names.data(), 0);
         EXPECT_EQ(shader->feedbackInfos, nullptr);
-        std::string found = status == ztSTATUS_UNBOUND_REFERENCE ? "refused" : "";
+        std::string found = status == ztSTATUS_UNBOUND_REFERENCE  ? "refused"
+                            : status == ztSTATUS_INVALID_ARGUMENT ? "twice"
+                                                                  : "";
         uint32_t strides[2] = {}, buffer = 0;
         (void)ztSHADER_GetTransformFeedbackVaryingStride(shader.get(), strides);
         for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader.get()))

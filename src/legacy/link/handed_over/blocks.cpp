@@ -176,6 +176,16 @@ void warnOfUnmarkedVariables(const ztSHADER* shader) {
                  block->name);
 }
 
+void warnOfSharedVariables(const ztSHADER* shader) {
+    const ztSTORAGE_BLOCK* shared =
+        isOfWorkGroup(shader) ? nullptr : storageBlocksOf(shader).find(isShared);
+    if (shared)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the storage block '%s' of the %s shader has ztBLOCK_FLAG_SHARED_VARIABLES, and "
+                 "only work groups share variables",
+                 shared->name, sl::stageName(shader));
+}
+
 }  // namespace
 
 void warnOfBlocks(HandedOver& handed) {
@@ -183,6 +193,7 @@ void warnOfBlocks(HandedOver& handed) {
     warnOfBlocksOfKind(handed, "uniform", uniformBlocksOf(shader), uniformsOf(shader));
     warnOfBlocksOfKind(handed, "storage", storageBlocksOf(shader), variablesOf(shader));
     warnOfUnmarkedVariables(shader);
+    warnOfSharedVariables(shader);
 }
 
 }  // namespace tzc::tree

@@ -99,10 +99,18 @@ bool capturesMember(const ztSHADER* shader, ztFEEDBACK_VARYING& varying, ztOUTPU
     return captures(varying, output, from(name, blockName.size() + 1), own);
 }
 
+// Whether the two have an output in common, or an element of one.
+bool overlap(const ztFEEDBACK_VARYING& a, const ztFEEDBACK_VARYING& b) {
+    if (!a.output || !b.output) return false;
+    const bool isOneArray =
+        a.output->index - a.output->arrayIndex == b.output->index - b.output->arrayIndex;
+    return a.output == b.output || (isOneArray && (a.isWholeOutput || b.isWholeOutput));
+}
+
 // An application may skip components as often as it likes, and each time that is another output.
 bool isCapturedBefore(const ztSHADER* shader, const ztFEEDBACK_VARYING& varying) {
     return std::ranges::any_of(feedbackVaryingsOf(shader), [&](const ztFEEDBACK_VARYING& other) {
-        return &other != &varying && other.output == varying.output;
+        return &other != &varying && overlap(other, varying);
     });
 }
 
