@@ -19,10 +19,15 @@ TZC_BEGIN_DECLS
 #define ztLINK_POSITION_PROLOGUE 0x10u     /* gl_FragCoord.w, without TZC_HW_POSITION_W */
 #define ztLINK_FRONT_FACING_PROLOGUE 0x20u /* gl_FrontFacing is true for the back */
 #define ztLINK_POINT_COORD_PROLOGUE 0x40u  /* gl_PointCoord.y becomes 1 - y */
-/* Code behind the end of the fragment stage drops black, clear fragments. The driver moves the end
- * over it when it wants that. */
+/* Code behind the end of the fragment stage drops black, clear fragments, and gives the others the
+ * sum of their components for alpha. The driver moves the end over it when it wants that, as
+ * psEndPatch of the hints says: that is 0 where the code lies in video memory, and at levels 0 and
+ * 1 also where the colour is not gl_Color. */
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
-#define ztLINK_MULTI_GPU 0x200u           /* several chips share the work groups of a kernel */
+/* Several chips with TZC_HW_MULTI_GPU share the work groups of a kernel. To the uniform of the
+ * category ztUNIFORM_WORK_GROUP_ID_OFFSET the driver writes the number of the first group that runs
+ * on each, in x, y and z. The code adds it to #group_id, and nothing to #global_id. */
+#define ztLINK_MULTI_GPU 0x200u
 #define ztLINK_TEXTURE_REGISTERS 0x400u   /* texture loads reserve registers; links set it */
 #define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u /* arrays end behind the last element that is read */
 #define ztLINK_NO_UNIFORM_BLOCKS 0x8000u  /* none is made for uniforms that find no registers */
@@ -38,7 +43,8 @@ TZC_BEGIN_DECLS
 #define ztLINK_NO_INLINE 0x80000u
 #define ztLINK_INLINE_MASK 0xf80000u     /* three places above the same ztOPTIMIZE_* bits */
 #define ztLINK_ROBUST_ACCESS 0x2000000u  /* accesses outside a block are skipped */
-#define ztLINK_NO_DENORM_FLAG 0x4000000u /* no instruction is told to keep denormal numbers */
+#define ztLINK_NO_DENORM_FLAG 0x4000000u /* level 2 tells no instruction to keep denormal numbers \
+                                          */
 /* A kernel's image reads become texture loads, each with a uniform for its image and sampler. */
 #define ztLINK_PAIR_IMAGE_SAMPLERS 0x8000000u
 #define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u /* stages need not agree where a uniform lies */

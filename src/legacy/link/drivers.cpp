@@ -424,7 +424,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
     // path alone, and TZC_MCPREPROC.
     if ((flags & ztLINK_PAIR_IMAGE_SAMPLERS) && !ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH])
         TZC_TRY(_ztLinkPairImageSamplers(kernel, flags));
-    if (!ztSHADER_GoNURPass(kernel) && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))
+    if (!link.takesNewLinker() && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))
         TZC_TRY(_ztLinkOffsetWorkGroupId(kernel));
     TZC_TRY(link.buildTrees());
     if (state) TZC_TRY(fillState(link, stages, state));

@@ -2159,9 +2159,12 @@ TEST(LegacyLink, TruncationsBecomeWhatTheChipHas) {
 TEST(LegacyLink, AKernelOnSeveralCoresAddsItsOffsetToTheGroupId) {
     TZC_HW_CONFIG chip = useChip("unified");
     setChipFeature(chip, TZC_HW_MULTI_GPU, true);
-    const OptionWord withoutNur(ztOPTION_CL_NURCG, 0);
-    for (const uint32_t split : {0u, uint32_t{ztLINK_MULTI_GPU}}) {
-        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | split;
+    for (const auto& [split, level, takesNur] :
+         {std::tuple{0u, ztNURCG_FULL_LINKER, 0u},
+          {uint32_t{ztLINK_MULTI_GPU}, ztNURCG_FULL_LINKER, 0u},
+          {uint32_t{ztLINK_MULTI_GPU}, ztNURCG_LEGACY, 1u}}) {
+        const OptionWord road(ztOPTION_CL_NURCG, takesNur);
+        const uint32_t flags = useLevel(level) | split;
         LegacyProgram program({R"(kernels shared(10)
             attribute uint3 #local_id
             attribute uint3 #group_id
