@@ -743,6 +743,27 @@ TEST(Roads, TheFullLinkerHasTheChipFillTheIdsOfValidatedCodeToo) {
                 << chip << isPipeline;
 }
 
+TEST(Roads, WhatMovesToMemoryNeedsNoRegisterInAValidatedProgramEither) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        uniform int k
+        uniform float4 table[30]
+        output float4 gl_Position = t1
+        AND_BITWISE i2.x, k, 15
+        ADD t1, a, table[i2.x])";
+    for (const char* chip : {"full", "unified"}) {
+        ztHW_CAPS caps = useChip(chip).caps;
+        std::ranges::fill(caps.stageConstRegCount, 24);
+        useCaps(caps);
+        for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+            for (const uint32_t flags : {0u, uint32_t{ztLINK_VALIDATED}})
+                EXPECT_EQ(linksRight({vertex, "fragment\n output float4 color = t1\n MOV t1, 1.0"},
+                                     {.chip = "", .level = level, .withFlags = flags}),
+                          "")
+                    << chip << level << flags;
+    }
+}
+
 // Bit by bit they are denormal numbers, which no load of floats keeps here.
 TEST(Roads, SmallIntegersLieBesideFloatsInABlock) {
     const std::string vertex =

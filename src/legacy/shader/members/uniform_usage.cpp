@@ -102,9 +102,11 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
 
 ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
     // The interface of a validated program is settled, so the uniforms that the application sets
-    // stay marked. These are the ones without any of these flags.
+    // stay marked. These are the ones without any of these flags. But what has moved to the default
+    // block must get no registers besides.
     constexpr uint32_t kIsSetByOthers = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_INITIALIZED |
-                                        ztUNIFORM_FLAG_LOAD_TIME_CONSTANT;
+                                        ztUNIFORM_FLAG_LOAD_TIME_CONSTANT |
+                                        ztUNIFORM_FLAG_IN_DEFAULT_BLOCK;
     const auto clear = [&](ztUNIFORM* uniform) {
         if (uniform->flags & kIsSetByOthers || !(linkFlags & ztLINK_VALIDATED))
             uniform->flags &= ~sl::kUsedAnywhere;
