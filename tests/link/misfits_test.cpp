@@ -1251,6 +1251,11 @@ TEST(Misfits, WhatExpandedShadersMayNotSay) {
           "MOV x, 1.0\nRET\n}\nfunction @main(void)() {\nPARM @f, [color]\nCALL @f\nRET\n}\n"},
          ztSTATUS_INVALID_DATA,
          "PARM .* expanded shaders, which have a MOV"},
+        {"an input that is computed from others",
+         {vertexText("", "", "GL"),
+          fragmentText("int in flat gl_ViewIndex;", "CONVERT color, gl_ViewIndex.xxxx", "GL")},
+         ztSTATUS_INVALID_DATA,
+         "'gl_ViewIndex', which expanded shaders do not have"},
         {"the arguments of another function", fragment("INTRINSIC t, atan, [t, t]"),
          ztSTATUS_INVALID_DATA, "atan in the fragment stage has 2 arguments, and takes 1"},
     });

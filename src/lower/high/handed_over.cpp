@@ -9,6 +9,8 @@
 #include "nur/code/open_swizzle.h"
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "support/block_table.h"
 #include "support/numeric.h"
 #include "support/vector.h"
@@ -195,6 +197,39 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                       "'%s' of the %s stage has no registers, which only shaders of NUR_CLIENT_VK "
                       "are given",
                       nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
+}
+
+// The inputs that the chip does not deliver: expand.cpp computes them for shaders of Vulkan alone.
+bool isComputedInput(uint32_t nameId) {
+    switch (nameId) {
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_VIEW_INDEX:
+        case NUR_NAME_GL_DEVICE_INDEX:
+        case NUR_NAME_GL_LAST_FRAG_DATA:
+        case NUR_NAME_GL_NUM_WORK_GROUPS:
+        case NUR_NAME_GL_WORK_GROUP_SIZE:
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+        case NUR_NAME_GL_NUM_SUBGROUPS:
+        case NUR_NAME_GL_SUBGROUP_ID:
+        case NUR_NAME_GL_SUBGROUP_SIZE:
+        case NUR_NAME_GL_SUBGROUP_INVOCATION_ID:
+            return true;
+        default:
+            return false;
+    }
+}
+
+// One that has been computed is marked as unused: it is no input any more.
+TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* input = underlyingSymbol(source);
+    if (!input || input->storageClass != NUR_STORAGE_IN || input->flags & NUR_SYMFLAG_UNUSED ||
+        !isComputedInput(input->nameId))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage reads '%s', which expanded shaders do not have",
+                      nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
 }
 
 // In code that nobody takes apart any more, it would only be the first column. The functions of the
@@ -520,6 +555,7 @@ TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
         TZC_TRY(checkIsNoMatrix(inst, inst->dest));
         for (const NUR_Operand* source : AllSources(inst)) {
             TZC_TRY(checkRegisters(source));
+            TZC_TRY(checkIsDelivered(inst, source));
             TZC_TRY(checkIsNoMatrix(inst, source));
         }
     }
