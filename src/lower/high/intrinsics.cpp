@@ -46,9 +46,10 @@ void signLikeValue(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 
 // A product adds up the components from x on, wherever the call writes its result.
 void gatherFromX(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    const NUR_Operand* result = context->matched->dest;
-    operand->swizzle = NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(result->swizzle));
-    operand->typeId = vectorType(componentOf(operand), enabledCount(result));
+    const uint32_t written = context->matched->dest->swizzle, count = channelCount(written);
+    if (typeInfo(operand).componentCount == 1 || written == leadingChannels(count)) return;
+    operand->swizzle = NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(written));
+    operand->typeId = vectorType(componentOf(operand), count);
 }
 
 void readWhole(PatternContext*, NUR_Inst*, NUR_Operand* operand) {

@@ -79,10 +79,10 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
 }
 
 TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
-    if (inst->dest->swizzle & NUR_ENABLE_W)
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "%s in the %s stage writes w, and its result has x, y and z alone",
-                          nameOf(inst), stageName(functionOf(inst)->shader));
-    return result.componentCount == 3 ? TZC_OK
-                                      : refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
+    if (result.componentCount != 3)
+        return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
+    if (!(inst->dest->swizzle & NUR_ENABLE_W)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage writes w, and its result has x, y and z alone",
+                      nameOf(inst), stageName(functionOf(inst)->shader));
 }

@@ -425,19 +425,20 @@ void EvalRun::intrinsic() {
     if (operands.empty() || operands.size() > 3) throw EvalError{"a function that is not known"};
     EvalRegister args[3];
     for (size_t i = 0; i < operands.size(); ++i) args[i] = read(operands[i]);
-    // These work on what the written channels read, wherever they begin.
-    const bool goesByChannel = kind == NUR_INTRIN_NORMALIZE || kind == NUR_INTRIN_FACEFORWARD ||
-                               kind == NUR_INTRIN_REFLECT || kind == NUR_INTRIN_REFRACT;
-    const uint32_t size = goesByChannel ? uint32_t{NUR_CHANNEL_COUNT}
-                                        : builtinType(operands[0]->typeId).componentCount;
-    // What lies behind the vector takes no part in a sum.
-    for (EvalRegister& arg : args) {
-        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-            const bool takesPart =
-                goesByChannel ? inst_->dest->swizzle >> channel & 1 : channel < size || size == 1;
-            if (!takesPart) arg[channel] = {0, true};
-        }
+    uint32_t size = builtinType(operands[0]->typeId).componentCount;
+    // What lies behind the vector takes no part in a sum. Where the result does not begin with x,
+    // the arguments lie in the channels that are written.
+    uint32_t vector = size > 1 ? (1u << size) - 1 : 0xf;
+    const uint32_t written = inst_->dest->swizzle;
+    const bool beginsWithX = (written & (written + 1)) == 0,
+               isScalar = std::has_single_bit(written);
+    if (size > 1 && !beginsWithX && !isScalar) {
+        vector = written;
+        size = NUR_CHANNEL_COUNT;
     }
+    for (EvalRegister& arg : args)
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+            if (!(vector >> channel & 1)) arg[channel] = {0, true};
 
     switch (kind) {
         case NUR_INTRIN_LENGTH:
