@@ -41,11 +41,9 @@ TZC_BEGIN_DECLS
 #define ztLINK_SEPARATE_STAGES 0x20000u /* one stage is linked alone, for a pipeline */
 #define ztLINK_NO_DUAL16 0x40000u
 #define ztLINK_NO_INLINE 0x80000u
-#define ztLINK_INLINE_MASK 0xf80000u    /* three places above the same ztOPTIMIZE_* bits */
-#define ztLINK_ROBUST_ACCESS 0x2000000u /* accesses outside a block are skipped */
-#define ztLINK_NO_DENORM_FLAG                                           \
-    0x4000000u /* level 2 tells no instruction to keep denormal numbers \
-                */
+#define ztLINK_INLINE_MASK 0xf80000u     /* three places above the same ztOPTIMIZE_* bits */
+#define ztLINK_ROBUST_ACCESS 0x2000000u  /* accesses outside a block are skipped */
+#define ztLINK_NO_DENORM_FLAG 0x4000000u /* of level 2: denormal numbers may become 0 */
 /* A kernel's image reads become texture loads, each with a uniform for its image and sampler. */
 #define ztLINK_PAIR_IMAGE_SAMPLERS 0x8000000u
 #define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u /* stages need not agree where a uniform lies */
