@@ -86,7 +86,9 @@ void readInstead(ztSHADER* shader, ztATTRIBUTE* attribute, const sl::Source& val
             sl::setSource(inst, which, source);
         }
     }
-    attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED};
+    // In a pipeline, all that an earlier link has left enabled counts as read.
+    attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED | ztATTRIBUTE_FLAG_ENABLED |
+                                  ztATTRIBUTE_FLAG_ALWAYS_USED};
 }
 
 ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& color,
@@ -198,8 +200,6 @@ void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment) {
     ztATTRIBUTE* layer = builtin(attributesOf(fragment), ztBUILTIN_LAYER);
     if (!layer || builtin(outputsOf(producer), ztBUILTIN_LAYER)) return;
     readInstead(fragment, layer, sl::constant(0u));
-    // In a pipeline, all that an earlier link has left enabled counts as read.
-    layer->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED | ztATTRIBUTE_FLAG_ALWAYS_USED};
 }
 
 void _ztLinkRemoveBoundingBox(ztSHADER* shader) {

@@ -136,7 +136,8 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     TZC_TRY(isRead.grow(producer->outputCount));
     ztSTATUS answer = kNoMatch;
     for (const ztATTRIBUTE* input : attributesOf(consumer)) {
-        if (sl::isBuiltin(input)) continue;
+        // The link of the stage has read built-in ones in place of #VaryingColor and its like.
+        if (sl::isBuiltin(input) || sl::nameOf(input).starts_with('#')) continue;
         const ztOUTPUT* match = nullptr;
         for (const ztOUTPUT* output : outputsOf(producer)) {
             if (sl::isBuiltin(output)) continue;

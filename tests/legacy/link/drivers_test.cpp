@@ -2359,6 +2359,40 @@ TEST(LegacyLink, ColoursAreChosenAndClampedOnEveryWayOut) {
     EXPECT_EQ(difference(behaviourOf(wanted.get(), 8), shader.get()), "");
 }
 
+// Whatever the flags, nobody looks for the input that the colour had.
+TEST(LegacyLink, ABackFaceHasTheBackColour) {
+    const std::string vertex =
+        "vertex client(7) language(GL) version(1, 2)\n attribute float4 a\n"
+        "output float4 gl_Position = t1\n output float4 gl_FrontColor = t2\n"
+        "output float4 gl_BackColor = t3\n MOV t1, a\n MUL t2, a, 0.5\n MUL t3, a, 0.25";
+    const auto fragment = [](const char* flags, const std::string& code) {
+        return std::string("fragment client(7) language(GL) version(1, 2) ") + flags +
+               "\n output float4 gl_Color = t1\n" + code;
+    };
+    for (const uint32_t level : {0, 1, 2}) {
+        for (const bool isOptimized : {true, false}) {
+            for (const bool isPipeline : {false, true}) {
+                useChip("full");
+                const uint32_t flags = isOptimized ? useLevel(level) : useLevel(level) & ~kFlags;
+                LegacyProgram sources(
+                    {vertex, fragment("",
+                                      "attribute float4 gl_FrontColor\n"
+                                      "attribute float4 gl_BackColor\n"
+                                      "attribute float gl_FrontFacing\n"
+                                      "CMP.Z t1, gl_FrontFacing.x, gl_BackColor\n"
+                                      "CMP.NZ t1, gl_FrontFacing.x, gl_FrontColor")});
+                LegacyProgram linked({vertex, fragment("flags(0x10000)",
+                                                       "attribute float4 \"#VaryingColor\"\n"
+                                                       "MOV t1, \"#VaryingColor\"")});
+                const ztSTATUS status =
+                    isPipeline ? linked.linkAsPipeline(flags) : linked.link(flags);
+                ASSERT_EQ(status, ztSTATUS_OK) << level << isOptimized << isPipeline;
+                EXPECT_EQ(difference(sources, linked), "") << level << isOptimized << isPipeline;
+            }
+        }
+    }
+}
+
 TEST(LegacyLink, EachColourOfAVertexIsClamped) {
     useChip();
     for (const std::string name :
