@@ -851,6 +851,13 @@ TEST(Programs, AtomicsNeedNoDestination) {
                   struct D buffer layout(std430 set=0 binding=0) d;)",
                   "ATOMADD __undef, d, 0u, gl_LocalInvocationID.x\nATOMMIN __undef, d, 4u, -5")};
     EXPECT_EQ(linksRight({text[0]}, {.chip = useChip("full"), .runs = 2}), "");
+    const std::string expanded =
+        stageText("ES32:compute\ngroup_size 4 1 1",
+                  R"(struct D { uint sum; int least; } uvec3 in gl_LocalInvocationID;
+                  struct D buffer layout(std430 binding=0) d; uvec2 storage block_addr d_BaseAddr;)",
+                  "ATOMADD __undef, d_BaseAddr.x, 0u, gl_LocalInvocationID.x\n"
+                  "ATOMMIN __undef, d_BaseAddr.x, 4u, -5");
+    EXPECT_EQ(linksRight({expanded}, {.chip = useChip("full"), .runs = 2}), "");
     const auto link = [&](bool isFreed) {
         LinkRequest request(useChip("full"), text);
         const NUR_Shader* shader = request.param.shaders[TZC_PEP_STAGE_COMPUTE];
@@ -862,6 +869,29 @@ TEST(Programs, AtomicsNeedNoDestination) {
         return std::string(code, stage.instCount * sizeof *stage.machineCode);
     };
     EXPECT_EQ(link(true), link(false));
+}
+
+// Others may write there, so the second LOAD stays, also where the shader comes expanded.
+TEST(Programs, AVolatileBlockIsReadEachTime) {
+    for (const auto& [client, addresses, suffix] :
+         {std::tuple{"VK", "", ""},
+          {"ES32", "uvec2 storage block_addr x_BaseAddr; uvec2 storage block_addr y_BaseAddr;",
+           "_BaseAddr.x"}}) {
+        const auto lengthWith = [&](const std::string& qualifier) {
+            const std::string block = "struct D buffer " + qualifier + " layout(std430 binding=",
+                              x = std::string("x") + suffix, y = std::string("y") + suffix;
+            LinkRequest request(
+                useChip("full"),
+                {stageText(std::string(client) + ":compute\ngroup_size 1 1 1",
+                           "struct D { uint n; uint m; } " + block + "0) x; " + block + "1) y; " +
+                               addresses + "uint global a; uint global b; uint global none;",
+                           "LOAD a, " + x + ", 0u\nSTORE none, " + y + ", 0u, 500u\nLOAD b, " + x +
+                               ", 0u\nMAD a, b, 3u, a\nSTORE none, " + y + ", 4u, a")});
+            EXPECT_EQ(request.link(), ztSTATUS_OK);
+            return request.pep.stages[TZC_PEP_STAGE_COMPUTE].instCount;
+        };
+        EXPECT_EQ(lengthWith("volatile"), lengthWith("") + 1) << client;
+    }
 }
 
 // On a chip without immediates they need registers after the link has placed the uniforms, which

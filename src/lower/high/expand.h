@@ -94,8 +94,9 @@ void warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
 // For a shader that comes expanded, in place of the checks above: whether its operands and values
-// are there, and its variables have registers. Only shaders of Vulkan are given theirs.
-TZC_ERR checkExpanded(const NUR_Shader* shader);
+// are there, and its variables have registers. Only shaders of Vulkan are given theirs. Adds what
+// any front end may leave out.
+TZC_ERR checkExpanded(NUR_Shader* shader);
 
 // ---- symbols, types and operands
 
@@ -197,6 +198,8 @@ TZC_ERR _tzcHLEXPAND_RewriteInstOperands(NUR_Inst* inst);
 
 // ---- split.cpp
 
+// An atomic operation has the type of its destination, also where nobody wants what was in memory.
+TZC_ERR giveAtomicDestination(NUR_Shader* shader, NUR_Inst* atomic);
 // Afterwards the instruction, or what has come in its place, works on one register at a time.
 TZC_ERR splitByRegisters(NUR_Inst* inst);
 

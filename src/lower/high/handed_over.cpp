@@ -232,6 +232,15 @@ TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
 }
 
+// What a storage block says of its memory holds for the address by which code reads that.
+void markVolatileAddresses(NUR_Shader* shader) {
+    for (const uint32_t id : idsOf(shader->storageBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        NUR_Symbol* address = symbolAt(shader, block->storageBlock->uniformId);
+        if (address) address->qualifier |= block->qualifier & NUR_QUALIFIER_VOLATILE;
+    }
+}
+
 // In code that nobody takes apart any more, it would only be the first column. The functions of the
 // library take whole ones, and an LDARR or STARR chooses a column.
 TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
@@ -540,12 +549,15 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
     return TZC_OK;
 }
 
-TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
+TZC_ERR tzc::checkExpanded(NUR_Shader* shader) {
     for (const uint32_t id : idsOf(shader->uniforms)) TZC_TRY(checkValueOf(symbolAt(shader, id)));
+    markVolatileAddresses(shader);
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOperands(inst));
+        if (isAtomic(inst->opcode) && isEmpty(inst->dest))
+            TZC_TRY(giveAtomicDestination(shader, inst));
         if (inst->opcode == NUR_OP_PARM)
             return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                               "PARM in the %s stage is not for expanded shaders, which have a MOV "

@@ -195,15 +195,6 @@ TZC_ERR giveStoreOwnRegister(NUR_Shader* shader, NUR_Inst* store) {
     return TZC_OK;
 }
 
-// An atomic operation has the type of its destination, also where nobody wants what was in memory.
-TZC_ERR giveAtomicDestination(NUR_Shader* shader, NUR_Inst* atomic) {
-    const NUR_Operand* value = atomic->src[atomic->src[2]->kind == NUR_OPND_UNDEF ? 1 : 2];
-    NUR_Symbol* reg;
-    TZC_TRY(addRegister(shader, typeInfo(value->typeId).componentTypeId, NUR_PRECISION_HIGH, &reg));
-    Dest(reg).storeIn(atomic->dest);
-    return TZC_OK;
-}
-
 void makeScalarConstantImmediate(const NUR_Shader* shader, NUR_Operand* source) {
     if (!source || source->kind != NUR_OPND_CONST || !isBuiltinType(source->typeId)) return;
     const NUR_BuiltinTypeInfo& type = builtinType(source->typeId);
@@ -263,6 +254,14 @@ TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
 }
 
 }  // namespace
+
+TZC_ERR giveAtomicDestination(NUR_Shader* shader, NUR_Inst* atomic) {
+    const NUR_Operand* value = atomic->src[atomic->src[2]->kind == NUR_OPND_UNDEF ? 1 : 2];
+    NUR_Symbol* reg;
+    TZC_TRY(addRegister(shader, typeInfo(value->typeId).componentTypeId, NUR_PRECISION_HIGH, &reg));
+    Dest(reg).storeIn(atomic->dest);
+    return TZC_OK;
+}
 
 TZC_ERR splitByRegisters(NUR_Inst* inst) {
     NUR_Function* function = functionOf(inst);
