@@ -74,6 +74,7 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
     const NUR_Symbol* block = blockIn(argument);
     if (block && holdsFloats(&type))  // integers may be its address and its size
         return refuseSymbol(parm, "takes a value, where LOAD must get it, from", block);
+    if (!isBuiltinType(argument->typeId)) return checkWholeArgument(parm, parameter, argument);
 
     const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
     if (!given) return TZC_OK;

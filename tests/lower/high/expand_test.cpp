@@ -662,6 +662,8 @@ TEST(Expand, RefusesArraysAndStructsOfAnotherKindForAParameter) {
                                                {"vec4[3]", "long", false},
                                                {"vec4[3]", "w", false},
                                                {"vec4[3]", "whole", false},
+                                               {"vec4", "same", false},
+                                               {"float", "pair", false},
                                                {"mat3[2]", "turned", true},
                                                {"struct Given", "pair", true},
                                                {"struct Given", "swapped", false},
