@@ -1869,6 +1869,7 @@ TEST(Mistakes, OfAtomicsWhoseResultNobodyWantsAreNamed) {
         {"ATOMADD u, b, 4u, pair", ztSTATUS_INVALID_DATA, "ATOMADD .* types uint and uvec2"},
         {"ATOMCMPXCHG u, b, 4u, 1u", ztSTATUS_INVALID_DATA, "ATOMCMPXCHG .* types uvec2 and uint"},
         {"ATOMADD u, b, 0u, 1.0", ztSTATUS_OK, "ATOMADD .* works on floats"},
+        {"ATOMADD u, s, 0u, uchar 1", ztSTATUS_OK, "ATOMADD .* works on the type uchar"},
         {"ATOMADD u, b, 0u, 1u", ztSTATUS_OK, "ATOMADD .* takes 'f' of 'b' for uint"},
         {"ATOMADD u, s, 16u, 1u", ztSTATUS_OK, "ATOMADD .* reaches to byte 20 of 's'"},
     };

@@ -118,6 +118,10 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "%s in the %s stage works on floats, for which only ATOMXCHG is sure",
                  NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    } else if (builtinType(result.componentTypeId).byteSize < sizeof(uint32_t)) {
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage works on the type %s, and sure are only those of 32 bits",
+                 NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), result.name);
     }
     for (uint32_t i = 2; i < inst->srcCount; ++i) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[i]);
