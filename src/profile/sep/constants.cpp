@@ -169,7 +169,7 @@ TZC_CONST_ARRAY_MAPPING* constantArray(const NUR_Shader* shader, TZC_CONST_MAPPI
     return array;
 }
 
-// An argument lies there as the application gives it, with components of their own size.
+// Components have their own size there, and no gaps but those of mapSpilledLiteral().
 void placeInDefaultBlock(const NUR_Shader* shader, const NUR_Symbol* argument,
                          TZC_CONST_HW_LOCATION* location) {
     const uint32_t typeId = typeInsideArrays(shader, argument->typeId)->typeId;
