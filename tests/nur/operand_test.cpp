@@ -622,4 +622,18 @@ TEST(HalfFloat, TruncatesAndComesBack) {
     }
 }
 
+// However many bits the front end gives.
+TEST(Operand, NarrowNumbersHaveTheirSignInAllBits) {
+    NUR_Operand operand = {};
+    for (const auto& [typeId, bits, kept] : {std::tuple{NUR_TYPE_CHAR, 0x9cu, 0u - 100},
+                                             {NUR_TYPE_CHAR, 0u - 100, 0u - 100},
+                                             {NUR_TYPE_UCHAR, 0u - 100, 0x9cu},
+                                             {NUR_TYPE_SHORT, 0x8000u, 0xffff8000},
+                                             {NUR_TYPE_USHORT, 0xffff8000, 0x8000u},
+                                             {NUR_TYPE_INT, 0x9cu, 0x9cu}}) {
+        NUR_Operand_SetImmediate(&operand, typeId, bits);
+        EXPECT_EQ(operand.immediate, kept) << typeId;
+    }
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "nur/code/opcode_table.h"
 #include "nur/code/open_swizzle.h"
+#include "nur/constant/fold.h"
 #include "nur/refusal.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -181,7 +182,7 @@ void NUR_Operand_SetFieldAccess(NUR_Operand* operand, NUR_Operand* base, uint32_
 void NUR_Operand_SetImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
     if (!setKind(operand, NUR_OPND_IMMEDIATE)) return;
     operand->typeId = typeId;
-    operand->immediate = bits;
+    operand->immediate = cutToWidth(bits, wordTypeOf(typeId));
     // as a 64-bit type reads it
     operand->immediateHigh = typeId == NUR_TYPE_INT64 && bits >> 31 ? UINT32_MAX : 0;
     operand->precision = NUR_PRECISION_HIGH;
