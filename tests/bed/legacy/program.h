@@ -44,8 +44,8 @@ struct LegacyProgram {
     ztSTATUS link(uint32_t flags);
     // What it was linked to before is given up.
     ztSTATUS linkAgain(uint32_t flags);
-    // Each stage alone, and then all as a pipeline.
-    ztSTATUS linkAsPipeline(uint32_t flags);
+    // Each stage alone, which may then be saved and loaded, and then all as a pipeline.
+    ztSTATUS linkAsPipeline(uint32_t flags, bool reloadsStages = false);
 
     ztSTATUS save(void** buffer, uint32_t* size) const;
     std::string binary() const;
@@ -103,7 +103,8 @@ struct LegacySetup {
     uint32_t withFlags = 0;  // ztLINK_*, beside those of useLevel
     uint32_t withoutFlags = 0;
     bool isPipeline = false;
-    bool isLinkedTwice = false;  // the same shaders, and not as a pipeline
+    bool areStagesReloaded = false;  // before they become a pipeline
+    bool isLinkedTwice = false;      // the same shaders, and not as a pipeline
     bool isReloaded = false;  // saved, loaded with its video memory elsewhere, and run from there
     EvalInput input = {};
     uint32_t runs = 2;  // each with the next seed

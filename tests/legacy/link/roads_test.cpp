@@ -36,6 +36,7 @@ void expectRight(uint32_t count, bool computes,
               ztLINK_FRONT_FACING_PROLOGUE, ztLINK_NO_UNIFIED_UNIFORMS, ztLINK_NO_DUAL16,
               ztLINK_CUT_UNIFORM_ARRAYS})
             if (random() % 8 == 0) (random() % 2 ? setup.withFlags : setup.withoutFlags) |= flag;
+        setup.areStagesReloaded = setup.isPipeline && random() % 2;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
@@ -50,8 +51,9 @@ void expectRight(uint32_t count, bool computes,
         EXPECT_TRUE(verdict.empty() || isTooLong || lacksRegisters)
             << "seed " << seed << ", " << setup.chip << " at level " << road.level << std::hex
             << " with flags " << setup.withFlags << " without " << setup.withoutFlags
-            << (setup.isPipeline ? ", pipeline" : "") << (setup.isReloaded ? ", reloaded" : "")
-            << ": " << verdict;
+            << (setup.isPipeline ? ", pipeline" : "")
+            << (setup.areStagesReloaded ? " of reloaded stages" : "")
+            << (setup.isReloaded ? ", reloaded" : "") << ": " << verdict;
     }
     EXPECT_LE(refused, 3 + tried / 3);
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
@@ -250,6 +252,33 @@ TEST(Roads, APipelineMovesNothingThatItNeedsNoMore) {
                     {.chip = chip, .level = level, .isPipeline = true, .isReloaded = isReloaded}),
                 "")
                 << chip << isReloaded;
+}
+
+// A driver may keep the binary of each stage that was linked alone.
+TEST(Roads, APipelineTakesStagesThatWereStored) {
+    const std::string uniforms = "uniform float one\nuniform float2 two\nuniform float3 three\n";
+    const Texts texts = {"vertex\nattribute float4 a\n" + uniforms + R"(
+        output float4 gl_Position = t1
+        output float4 b = t2
+        output float4 c flat = t3
+        MUL t1, a, two.yxxy
+        ADD t2, a, three.zxyz
+        MUL t3, a, one.x)",
+                         "fragment\nattribute float4 b\nattribute float4 c flat\n" + uniforms + R"(
+        output float4 color location(0) = t1
+        MUL t2, b, three.yzxy
+        ADD t3, t2, c
+        MUL t4, t3, one.x
+        ADD t1, t4, two.yyxx)"};
+    for (const Road& road : kRoads) {
+        if (road.chip == "basic") continue;
+        EXPECT_EQ(linksRight(texts, {.chip = road.chip,
+                                     .level = road.level,
+                                     .isPipeline = true,
+                                     .areStagesReloaded = true}),
+                  "")
+            << road.name();
+    }
 }
 
 // For the oldest chips. The code finds floats in t2, and leaves its result in t1.

@@ -8,6 +8,7 @@
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/merge/load_kernel.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "support/destroyed.h"
@@ -189,19 +190,23 @@ void restoreAddressChains(ztSHADER* shader) {
     }
 }
 
-// What an upload needs to find the register: which of its components the uniform has.
+// Which components of its register the uniform has, for an upload and for the code of a pipeline.
 void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
     uniform->stageBits.shaderType = shader->type;
-    if (uniform->physical != -1 && uniform->address != -1 && !sl::isSampler(uniform))
-        uniform->swizzle = uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS ? +ztSL_SWIZZLE_XYZW
-                                                                      : uniform->address >> 2 & 3;
+    if (uniform->physical == -1 || uniform->address == -1 || sl::isSampler(uniform)) return;
+    const uint32_t own = sl::firstComponents(sl::typeInfoOf(uniform).components),
+                   first = uniform->address >> 2 & 3;
+    uniform->swizzle = uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS
+                           ? +ztSL_SWIZZLE_XYZW
+                           : ztSL_ConvertEnable2PackedSwizzle(own << first & ztSL_ENABLE_XYZW);
 }
 
 // Works out what the image leaves out, from what it has:
 //
 //     links to blocks that are not in it      none
 //     further addresses of a block            the offsets that stand in place of their values
-//     the place of a uniform's components     its address
+//     the place of a uniform's components     its address and its type
+//     how an input's components are blended   all as the input itself
 //     how many labels were given out          the lowest, as they count from 0xffffffff downwards
 //     lengths of a kernel program's arrays    all their dimensions
 void restore(ztSHADER* shader, Variant variant) {
@@ -209,6 +214,8 @@ void restore(ztSHADER* shader, Variant variant) {
     restoreBlocks(shader, variant);
     restoreAddressChains(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
+    for (ztATTRIBUTE* attribute : attributesOf(shader))
+        std::ranges::fill(attribute->componentModes, attribute->shaderMode);
     for (const ztFUNCTION* routine : routinesOf(shader))
         shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);
     if (variant == Variant::Graphics) return;

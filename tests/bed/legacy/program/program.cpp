@@ -187,13 +187,20 @@ void LegacyProgram::noteLinked() {
     *state.hints = hints;
 }
 
-ztSTATUS LegacyProgram::linkAsPipeline(uint32_t flags) {
-    for (ztSHADER* stage : pointers()) {
+ztSTATUS LegacyProgram::linkAsPipeline(uint32_t flags, bool reloadsStages) {
+    for (LegacyShaderPtr& shader : shaders) {
+        ztSHADER* stage = shader.get();
+        if (!stage) continue;
         LegacyProgram alone;
         const ztSTATUS status =
-            stage ? ztLinkProgram(1, &stage, flags | ztLINK_SEPARATE_STAGES, nullptr, &alone.state)
-                  : ztSTATUS_OK;
+            ztLinkProgram(1, &stage, flags | ztLINK_SEPARATE_STAGES, nullptr, &alone.state);
         if (status != ztSTATUS_OK) return status;
+        if (!reloadsStages) continue;
+        const size_t place = &shader - shaders;
+        alone.shaders[place] = std::move(shader);
+        LegacyProgram loaded;
+        require(loaded.load(ztSHADER_TYPE_VERTEX, alone.binary()));
+        shader = std::move(loaded.shaders[place]);
     }
     const ztSTATUS status =
         ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, pointers().data(), &state);
@@ -270,7 +277,8 @@ std::string legacyLinksRight(const std::function<void(LegacyProgram&)>& build,
     build(sources);
     build(linked);
     const PassChecker checker;
-    ztSTATUS status = setup.isPipeline ? linked.linkAsPipeline(flags) : linked.link(flags);
+    ztSTATUS status = setup.isPipeline ? linked.linkAsPipeline(flags, setup.areStagesReloaded)
+                                       : linked.link(flags);
     if (status == ztSTATUS_OK && setup.isLinkedTwice) status = linked.linkAgain(flags);
     std::string text = checker.complaint;
     if (text.empty() && status != ztSTATUS_OK)
