@@ -251,12 +251,15 @@ static TZC_ERR findOldPlaces(const NUR_Shader* shader, Vector<OldPlace>* places)
     return TZC_OK;
 }
 
-static void restore(const OldPlace& old, UniformAllocation* run) {
-    if (!_tzcUA_GetAllocatableUniform(old.uniform, run->blocks)) return;
+// The place may come from a file, and be none.
+static TZC_ERR restore(const OldPlace& old, UniformAllocation* run) {
+    if (!_tzcUA_GetAllocatableUniform(old.uniform, run->blocks)) return TZC_OK;
+    const uint32_t regCount = usedRegCountOf(old.uniform);
+    if (uint64_t{old.reg} + regCount > run->map.regCount) return kNoConstantSpace;
     const ConstSlot slot = {old.reg, nurSwizzleChannel(old.swizzle, 0), old.swizzle};
-    takeSlot(&run->map, slot, NUR_Symbol_GetRegComponentCount(old.uniform),
-             usedRegCountOf(old.uniform));
+    takeSlot(&run->map, slot, NUR_Symbol_GetRegComponentCount(old.uniform), regCount);
     placeMember(run, old.uniform, slot);
+    return TZC_OK;
 }
 
 static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
@@ -264,7 +267,7 @@ static TZC_ERR placeAll(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm)
     Vector<OldPlace> oldPlaces(mm);
     TZC_TRY(findOldPlaces(shader, &oldPlaces));
     TZC_TRY(startAllocation(&run, shader, hw));
-    for (const OldPlace& old : oldPlaces) restore(old, &run);
+    for (const OldPlace& old : oldPlaces) TZC_TRY(restore(old, &run));
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
         if (_tzcUA_GetAllocatableUniform(symbol, run.blocks)) {

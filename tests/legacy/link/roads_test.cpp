@@ -281,6 +281,22 @@ TEST(Roads, APipelineTakesStagesThatWereStored) {
     }
 }
 
+// Such a binary may be damaged.
+TEST(Roads, APipelineRefusesAUniformBehindTheLastRegister) {
+    useChip("full");
+    LegacyProgram linked({"vertex\nattribute float4 a\noutput float4 gl_Position = t1\nMOV t1, a",
+                          "fragment\nuniform float4 table[100]\n"
+                          "output float4 color location(0) = t1\nMOV t1, table[3]"});
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    ASSERT_EQ(linked.linkAsPipeline(flags), ztSTATUS_OK);
+    ztUNIFORM* table = linked.shaders[ztHINTS_STAGE_FRAGMENT]->uniforms[0];
+    table->physical = 511;
+    table->usedArraySize = 100;
+    LegacyProgram again;
+    EXPECT_EQ(ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, linked.pointers().data(), &again.state),
+              ztSTATUS_NOT_FOUND);
+}
+
 // For the oldest chips. The code finds floats in t2, and leaves its result in t1.
 Texts textsWith(const std::string& code) {
     const std::string head = " client(3) version(1, 1)\n";
