@@ -498,6 +498,7 @@ void takeOver(ztHINTS& hints, std::span<ztSHADER* const> shaders) {
     const ztSHADER* fragment = shaders.back();  // or the only one, of a compute program
     if (hints.vertexShaderId && vertex) hints.vertexShaderId = vertex->id;
     if (hints.fragmentShaderId && fragment) hints.fragmentShaderId = fragment->id;
+    if (fragment) shaders.back()->dual16Mode = hints.dual16Hint;  // which an image leaves out
 }
 
 ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,

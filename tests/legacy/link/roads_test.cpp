@@ -769,6 +769,26 @@ TEST(Roads, TheFullLinkerDoesWhatItsDriverAsks) {
     EXPECT_TRUE(codeWith(0) != usual);
 }
 
+TEST(Roads, APipelineRunsAsManyPixelsToAThreadAsItsStageDidAlone) {
+    const Texts texts = {
+        "vertex\nattribute float4 a\noutput float4 gl_Position = t1\n"
+        "output mediump float4 v = t2\nMOV t1, a\nMOV t2, a",
+        "fragment\nattribute mediump float4 v\n"
+        "output mediump float4 color location(0) = t1\nMUL t1.mp, v, v"};
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const uint32_t flag : {0u, ztLINK_NO_DUAL16}) {
+        for (const bool reloadsStages : {false, true}) {
+            TZC_HW_CONFIG chip = useChip("full");
+            setChipFeature(chip, TZC_HW_DUAL16, true);
+            const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) & ~ztLINK_POSITION_PROLOGUE;
+            LegacyProgram linked(texts);
+            ASSERT_EQ(linked.linkAsPipeline(flags | flag, reloadsStages), ztSTATUS_OK);
+            EXPECT_EQ(linked.state.hints->dual16Hint, !flag) << reloadsStages;
+        }
+    }
+}
+
 TEST(Roads, TheFullLinkerHasTheChipFillTheIdsOfValidatedCodeToo) {
     const Texts texts = {R"(vertex
         attribute float4 a
