@@ -469,7 +469,10 @@ TEST_F(LegacyAccessors, UploadToTheConstantsOfTheStage) {
                                      {ztSHADER_TYPE_TCS, 2000u},
                                      {ztSHADER_TYPE_TES, 3000u},
                                      {ztSHADER_TYPE_GEOMETRY, 4000u},
-                                     {ztSHADER_TYPE_FRAGMENT, 5000u}}) {
+                                     {ztSHADER_TYPE_FRAGMENT, 5000u},
+                                     {ztSHADER_TYPE_COMPUTE, 5000u},
+                                     {ztSHADER_TYPE_COMPUTE, 1000u}}) {
+        hints.psConstAddress[0] = base == 1000 ? 0 : 5000;  // such a stage has one of the two
         uniform->stageBits.shaderType = type;
         const int32_t values[] = {1, 2, 3, 4};
         require(ztUNIFORM_SetValue_Ex(uniform, 1, &hints, values));
@@ -488,7 +491,9 @@ TEST_F(LegacyAccessors, UploadOnlyTheElementsThatHaveRegisters) {
     for (const uint16_t used : {1, 2}) {
         array->usedArraySize = used;
         require(ztUNIFORM_SetValueF_Ex(array, 3, &hints, values));
-        EXPECT_THAT(hepTestTakeUploads(), ElementsAre(Field(&HepTestUpload::rows, used)));
+        require(ztUNIFORM_SetValueF(array, 3, values));
+        EXPECT_THAT(hepTestTakeUploads(), ElementsAre(Field(&HepTestUpload::rows, used),
+                                                      Field(&HepTestUpload::rows, used)));
     }
 }
 

@@ -12,8 +12,10 @@ namespace {
 
 constexpr uint32_t kComponentBytes = 4;
 
-uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count, uint32_t limit) {
-    return std::min(count, limit) * sl::typeInfoOf(uniform).rows;
+// Behind the last element that the code reads, another uniform may lie.
+uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count) {
+    const uint32_t length = uniform->usedArraySize ? uniform->usedArraySize : uniform->arrayLength;
+    return std::min(count, length) * sl::typeInfoOf(uniform).rows;
 }
 
 // Uploads the values as one array element, neither transposed nor converted.
@@ -25,7 +27,7 @@ ztSTATUS bind(const ztUNIFORM* uniform, uint32_t address, uint32_t rows, const v
 }
 
 ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const void* values) {
-    return bind(uniform, uniform->address, rowsOf(uniform, count, uniform->arrayLength), values);
+    return bind(uniform, uniform->address, rowsOf(uniform, count), values);
 }
 
 // With the hints of the linked program the address can also be had where the full linker has placed
@@ -34,13 +36,14 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                 const void* values) {
     const ztHW_CAPS* caps = ztGetHWCaps();
     uint32_t address = uniform->address;
-    uint32_t rows = rowsOf(uniform, count, uniform->arrayLength);
+    const uint32_t rows = rowsOf(uniform, count);
     if (usesFullLinker(caps)) {
+        // A compute stage may lie on the vertex pipe.
+        const uint32_t lastBase =
+            hints->psConstAddress[0] ? hints->psConstAddress[0] : hints->vsConstAddress;
         const uint32_t bases[] = {hints->vsConstAddress, hints->hsConstAddress,
-                                  hints->dsConstAddress, hints->gsConstAddress,
-                                  hints->psConstAddress[0]};
+                                  hints->dsConstAddress, hints->gsConstAddress, lastBase};
         TZC_TRY(ztSHADER_ComputeUniformPhysicalAddress(bases, uniform, &address));
-        rows = rowsOf(uniform, count, uniform->usedArraySize);
     }
     // In spite of its name TZC_ALLOC_UNIFIED gives each stage a part of its own of the constant
     // registers, or of the sampler slots. In the other modes the stages share them.
