@@ -165,7 +165,7 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            });
 }
 
-// An output that some path leaves unwritten is 0 there, for those who read it; but of an array that
+// An output that some path leaves unwritten is 0 there, the size of a point 1; but of an array that
 // the code indexes only the first element, its cell. Not so in a geometry shader, where each emit
 // leaves them undefined. A colour leaves the shader with four components, whatever its type.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
@@ -191,6 +191,8 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
         const uint32_t enable =
             firstComponents(isFragment ? 4 : typeInfoOf(output).components) & read;
         const uint32_t format = ztTYPE_GetFormat(output->type);
+        const uint32_t value =
+            isBuiltin(output, ztBUILTIN_POINT_SIZE) ? std::bit_cast<uint32_t>(1.0f) : 0;
         const TempRange range = tempsOfOutput(output);
         for (uint32_t temp = range.first; temp < range.end; ++temp) {
             // The first record of an array has done this for all its elements.
@@ -199,7 +201,7 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
             TZC_TRY(ztOpt_AddCodeBefore(
                 optimizer, optimizer->main->firstCode,
                 instruction(ztSL_MOV, target(temp, enable, format, output->precision),
-                            constant(0, format, output->precision))));
+                            constant(value, format, output->precision))));
         }
     }
     if (hasChanged) ztOpt_DestroyDataFlow(optimizer);

@@ -2359,6 +2359,26 @@ TEST(LegacyLink, ColoursAreChosenAndClampedOnEveryWayOut) {
     EXPECT_EQ(difference(behaviourOf(wanted.get(), 8), shader.get()), "");
 }
 
+// It may be declared and never written.
+TEST(LegacyLink, APointHasASize) {
+    for (const uint32_t level : {0, 1, 2}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+             "output float gl_PointSize = t2\n MOV t1, a",
+             "fragment\n output float4 color location(0) = t1\n MOV t1, 1.0"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
+        LegacyDriver driver(program, {});
+        Draw draw = {.vertices = {{}}};
+        driver.placeAttributes(draw.vertices[0], {});
+        const Drawn drawn = driver.hardware.draw(draw);
+        ASSERT_TRUE(drawn.pointSizeSlot) << level;
+        EXPECT_EQ(drawn.vertices[0][*drawn.pointSizeSlot][0], std::bit_cast<uint32_t>(1.0f))
+            << level;
+    }
+}
+
 // Whatever the flags, nobody looks for the input that the colour had.
 TEST(LegacyLink, ABackFaceHasTheBackColour) {
     const std::string vertex =

@@ -4,6 +4,7 @@
 
 #include "legacy/call_texts.h"
 #include "legacy/link/random_programs.h"
+#include "legacy/shader/views.h"
 
 namespace {
 
@@ -297,6 +298,29 @@ TEST(RareCode, ArraysOfStructuresMoveIntoTheDefaultBlockWhole) {
                     EXPECT_EQ(linksRight({kVertex, head + body}, {.chip = chip, .level = level}),
                               "")
                         << options << chip << level;
+    }
+    unsetenv("TZC_OPTION");
+}
+
+// A driver looks into the block only for what has no register.
+TEST(RareCode, AMemberThatHasMovedLeavesItsRegistersToItsNeighbours) {
+    setenv("TZC_OPTION", "-DUBO:heuristics:1", true);
+    for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        useChip("full");
+        const uint32_t flags = useLevel(level) & ~uint32_t{ztLINK_CUT_UNIFORM_ARRAYS};
+        LegacyProgram program({kVertex, R"(fragment
+            attribute float4 color
+            uniform int which
+            uniform struct s[2] { matrix2x2 m }
+            output float4 result location(0) = t1
+            AND_BITWISE i2.x, which, 1
+            ADD t1, color, "s[1].m"[i2.x].xyxy)"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        const ztSHADER* fragment = program.shaders[ztHINTS_STAGE_FRAGMENT].get();
+        const ztUNIFORM* moved = tzc::uniformsOf(fragment).find(
+            [](const ztUNIFORM* uniform) { return uniform->name == std::string_view("s[1].m"); });
+        EXPECT_GE(moved->blockIndex, 0) << level;
+        EXPECT_EQ(moved->physical, -1) << level;
     }
     unsetenv("TZC_OPTION");
 }

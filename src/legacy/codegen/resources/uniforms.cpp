@@ -231,7 +231,7 @@ class Mapping {
     }
 
     // All that one index can reach. A sampler among the members leaves a gap, since an index counts
-    // it.
+    // it, and so does what the passes of NUR have moved to memory.
     ztSTATUS placeRange(uint32_t first, uint32_t last) {
         const Members<ztUNIFORM> members(shader_->uniforms + first, last - first + 1);
         uint64_t rows = 0;
@@ -251,7 +251,9 @@ class Mapping {
             ztUNIFORM* member = shader_->uniforms[position];
             if (!member || !sl::hasTypeId(member)) continue;
             const uint32_t own = rowsOf(member);
-            if (!sl::isSampler(member)) {
+            const bool isInMemory = member->flags & ztUNIFORM_FLAG_IN_DEFAULT_BLOCK &&
+                                    !(member->flags & ztUNIFORM_FLAG_IN_REGISTERS);
+            if (!sl::isSampler(member) && !isInMemory) {
                 put(position, place.reg, place.swizzle);
                 TZC_TRY(listValues(shader_, codegen_, member, own));
             }
