@@ -165,7 +165,8 @@ TZC_ERR pointAtAddress(const NUR_Shader* shader, const NUR_Inst* inst, NUR_Opera
     if (inst->dest && holdsStructs(shader, inst->dest->typeId)) {
         nurOperandSetMatrixLayout(operand, /*stride=*/0, layoutFlags);
     } else if (inst->dest && !isBuiltinType(inst->dest->typeId)) {
-        operand->matrixLayout |= layoutFlags & NUR_LAYOUT_STD140;
+        constexpr uint32_t kOrder = NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR;
+        operand->matrixLayout |= layoutFlags & ~kOrder;
     }
     const NUR_Type* type = typeAt(shader, address->typeId);
     operand->symbol = address;

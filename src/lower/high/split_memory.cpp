@@ -75,7 +75,7 @@ class Access {
 
     // From one element to the next where nothing says it: that of a member of the block.
     uint32_t usualStride(const NUR_Type* array, const MemoryLayout& layout) {
-        const uint32_t flags = (inst_->src[0]->matrixLayout & NUR_LAYOUT_STD140) |
+        const uint32_t flags = (inst_->src[0]->matrixLayout & ~uint32_t{NUR_LAYOUT_ROW_MAJOR}) |
                                (layout.isRowMajor ? NUR_LAYOUT_ROW_MAJOR : 0);
         NUR_FieldInfo info = {.offset = 0,
                               .arrayStride = -1,

@@ -197,7 +197,7 @@ TEST(Expand, LoadsAndStoresWholeArraysByTheLayoutOfTheirBlock) {
         const char *layout, *type, *stride;
     } rows[] = {
         {"std140", "vec2", "16"},        {"std430", "vec2", "8"},         {"std430", "vec3", "16"},
-        {"std140", "struct Item", "64"}, {"std430", "struct Item", "24"},
+        {"std140", "struct Item", "64"}, {"std430", "struct Item", "24"}, {"packed", "vec3", "12"},
     };
     for (const auto& [layout, type, stride] : rows) {
         SCOPED_TRACE(std::string(layout) + type);
