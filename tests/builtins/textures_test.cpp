@@ -148,6 +148,11 @@ TEST(LibraryFunctions, ServeTheOtherIntrinsicsOfNur) {
                   "vec4(1.0, 1000000.0, 1.0, 1.0)",
                   "vec4(4100.0, 0.0, -0.09997559, 1.0)"),
             {"sampler2D", "INTRINSIC result, fma, [a, b, a]", "MAD result, a, b, a"},
+            gives("INTRINSIC result.yz, modf, [vec4(1.5, 2.25, 3.125, 4.75), t]\nMOV result.xw, t",
+                  "vec4(1.0, 0.25, 0.125, 4.0)"),
+            gives("MOV result, 9.0\nINTRINSIC result.zw, modf, [vec2(1.5, 2.25).xxxy, vec2 t]\n"
+                  "MOV result.xy, t",
+                  "vec4(1.0, 2.0, 0.5, 0.25)"),
             gives("INTRINSIC n, madsat, [ivec4(65536, -65536, 3, 65536), ivec4(65536, 65536, 4, "
                   "32767), ivec4(-1, 1, 5, 2147483647)]" +
                       kAsFloats,
@@ -175,6 +180,11 @@ TEST(LibraryInterpolation, MovesAnInputAlongItsDerivatives) {
                 {
                     {"sampler2D", "INTRINSIC result, interpolateAtOffset, [a, vec2(0.25, -0.5)]",
                      "MUL result, a, 1.25"},
+                    {"sampler2D", "INTRINSIC result.zw, interpolateAtOffset, [a, vec2(0.25, -0.5)]",
+                     "MUL result.zw, a, 1.25"},
+                    {"sampler2D",
+                     "INTRINSIC result.zw, interpolateAtOffset, [vec2 a.xxxy, vec2(0.25, -0.5)]",
+                     "MUL result.zw, a.xxxy, 1.25"},
                     {"sampler2D", "INTRINSIC result.xy, interpolateAtSample, [a.xy, 2]",
                      "MUL result.xy, a.xy, 0.78125"},
                     {"sampler2D", "INTRINSIC result.x, interpolateAtCentroid, [a.y]",

@@ -196,19 +196,32 @@ bool isNumber(const NUR_Operand* operand) {
     return typeInfo(operand).kind <= NUR_TYPEKIND_VECTOR;
 }
 
-// A function gives its vector from x on, where the call may write other channels:
+// A function gives its vector from x on, where the call may write channels that lie behind that:
 //
-//                                  INTRINSIC  t.xy, acos, [v.xy]
-//     INTRINSIC r.zw, acos, [v]    MOV        r.zw, t.xy
-TZC_ERR startAtX(NUR_Inst* call) {
+//                                       INTRINSIC  t.xy, acos, [vec2 v.zw]
+//     INTRINSIC r.zw, acos, [vec2 v]    MOV        r.zw, t.xy
+TZC_ERR startAtX(NUR_Inst* call, NUR_Function* function) {
     const uint32_t enable = symbolIn(call->dest) ? call->dest->swizzle : 0;
     const uint32_t count = channelCount(enable);
     const auto arguments = argumentsOf(call);
-    if (count < 2 || enable == leadingChannels(count) || !std::ranges::all_of(arguments, isNumber))
+    const std::span<const uint32_t> parameters = idsOf(function->parameters);
+    if (count < 2 || enable == leadingChannels(count) || parameters.size() <= arguments.size() ||
+        !std::ranges::all_of(arguments, isNumber))
+        return TZC_OK;
+    const auto parameterAt = [&](size_t index) {
+        return NUR_Function_GetSymFromId(function, parameters[index]);
+    };
+    const uint32_t resultType = parameterAt(parameters.size() - 1)->typeId;
+    if (!isBuiltinType(resultType) ||
+        !(enable & ~leadingChannels(builtinType(resultType).componentCount)))
         return TZC_OK;
     const uint32_t asWritten = NUR_Enable_2_Swizzle(enable);
-    for (NUR_Operand* argument : arguments)
-        argument->swizzle = NUR_Swizzle_Compose(argument->swizzle, asWritten);
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        // The offset of a place has its own x and y, as has what the function gives besides.
+        const bool isApart = parameterAt(i)->storageClass == NUR_STORAGE_OUTPARM ||
+                             (i && call->src[0]->intrinsic == NUR_INTRIN_INTERPOLATE_AT_OFFSET);
+        if (!isApart) arguments[i]->swizzle = NUR_Swizzle_Compose(arguments[i]->swizzle, asWritten);
+    }
     uint32_t asResult = 0;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
         asResult =
@@ -226,7 +239,7 @@ TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
               NUR_Function* function) {
     NUR_Inst* inst = request.inst;
     if (inst->opcode == NUR_OP_INTRINSIC) {
-        TZC_TRY(startAtX(inst));
+        TZC_TRY(startAtX(inst, function));
         TZC_TRY(tzcExpandIntrinsicArgs(context.shader, context.hw, inst, inst->src[0]->intrinsic));
     }
     return replaceByCall(inst, function, context.mm);
