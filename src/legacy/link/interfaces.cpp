@@ -136,8 +136,10 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     TZC_TRY(isRead.grow(producer->outputCount));
     ztSTATUS answer = kNoMatch;
     for (const ztATTRIBUTE* input : attributesOf(consumer)) {
-        // The link of the stage has read built-in ones in place of #VaryingColor and its like.
-        if (sl::isBuiltin(input) || sl::nameOf(input).starts_with('#')) continue;
+        // Built-in are also the members of gl_in, and what the link of the stage has read in place
+        // of #VaryingColor and its like.
+        const std::string_view name = sl::nameOf(input);
+        if (sl::isBuiltin(input) || name.starts_with("gl_in.") || name.starts_with('#')) continue;
         const ztOUTPUT* match = nullptr;
         for (const ztOUTPUT* output : outputsOf(producer)) {
             if (sl::isBuiltin(output)) continue;

@@ -2240,6 +2240,11 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
         EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status < 0 ? status : ztSTATUS_OK, "v"), "");
     }
+    const LegacyShaderPtr vertex = parseLegacy("vertex\n output float4 gl_Position = t1");
+    const LegacyShaderPtr geometry =
+        parseLegacy("geometry layout(1, 3, 3, 5)\n attribute float4 gl_in.gl_Position pervertex");
+    ztSHADER* both[] = {vertex.get(), geometry.get()};
+    EXPECT_GE(ztValidateProgramPipeline(2, both), ztSTATUS_OK);
 }
 
 // Instances may have other names, and an array is as long as its twin.
