@@ -507,6 +507,19 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "the format 77 of its source"), "");
 }
 
+TEST(LegacyMistakes, OnlyAVertexShaderStoresWhatTheChipDoesNotCapture) {
+    for (const bool captures : {true, false}) {
+        useChip((captures ? "full+" : "full-") + std::to_string(TZC_HW_STREAM_OUT));
+        for (const std::string& text : {kVertex, kGeometry}) {
+            const LegacyShaderPtr shader = parseLegacy(text);
+            const char* name = "gl_Position";
+            hepTestCaptureConsole();
+            EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), 1, &name, 0), ztSTATUS_OK);
+            EXPECT_EQ(hepTestTakeConsole().empty(), captures || text == kVertex) << text;
+        }
+    }
+}
+
 TEST(LegacyMistakes, OnlyOneRoadHandsOnTheSampleMask) {
     useChip("full");
     for (const uint32_t level : kLevels) {

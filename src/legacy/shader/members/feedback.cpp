@@ -1,6 +1,7 @@
 // Transform feedback: from the names that the application gives to the outputs that are captured.
 #include <charconv>
 
+#include "config/chip.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -264,9 +265,13 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
     TZC_TRY(checkAlive(shader));
     for (uint32_t i = 0; i < count; ++i)
         TZC_TRY(sl::checkName(shader, "a captured output", names ? names[i] : nullptr));
-    if (count && shader->type == ztSHADER_TYPE_FRAGMENT)
+    // Where the chip does not capture them, only a vertex shader stores its outputs itself.
+    const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
+    if (count &&
+        (isFragment || (shader->type != ztSHADER_TYPE_VERTEX && !chipHas(TZC_HW_STREAM_OUT))))
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-                 "transform feedback captures nothing from the fragment shader");
+                 "transform feedback captures nothing from the %s shader%s", sl::stageName(shader),
+                 isFragment ? "" : ", as the chip has no TZC_HW_STREAM_OUT");
     if (count) sl::warnIfTooLate(shader, "the names for transform feedback");
     if (mode > ztFEEDBACK_SEPARATE)
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
