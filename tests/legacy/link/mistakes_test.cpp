@@ -11,6 +11,7 @@
 #include "legacy/shader/views.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/merge.h"
+#include "tzc/legacy/optimizer.h"
 #include "tzc/legacy/patch.h"
 
 namespace {
@@ -518,6 +519,17 @@ TEST(LegacyMistakes, OnlyAVertexShaderStoresWhatTheChipDoesNotCapture) {
             EXPECT_EQ(hepTestTakeConsole().empty(), captures || text == kVertex) << text;
         }
     }
+}
+
+TEST(LegacyMistakes, AFunctionThatWasClearedHasNoTemps) {
+    useChip("full");
+    const std::string text =
+        "vertex\n attribute float4 a\n output float4 gl_Position = t8\n output float v = t9\n"
+        "function f(in t0, in t1, out t2) {\n ADD t2, t0, t1\n RET\n }\n MOV t8, a\n MOV t9.x, a.x";
+    LegacyProgram program;
+    program.add(parseLegacy(text));
+    ASSERT_EQ(ztSHADER_PackRegister(program.shaders[0].get()), ztSTATUS_OK);
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, ""), "");
 }
 
 TEST(LegacyMistakes, OnlyOneRoadHandsOnTheSampleMask) {

@@ -223,9 +223,12 @@ void Temps::noteOtherWriters() {
         // A function may well take the bits of a float, as one that makes a hash.
         notes_[temp].numbers.writtenAs |= bitOf(Numbers::kAny);
     };
-    for (const ztFUNCTION* routine : routinesOf(shader_))
+    for (const ztFUNCTION* routine : routinesOf(shader_)) {
+        // Its code is gone, and the numbers of its arguments are those of other temps now.
+        if (routine->flags & ztFUNCTION_FLAG_NOT_CALLED) continue;
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
             note(argument.temp, argument.enable ? argument.enable : +ztSL_ENABLE_XYZW);
+    }
     for (const ztVARIABLE* variable : variablesOf(shader_)) {
         if (!sl::isBuiltin(variable)) continue;
         const sl::TempRange temps = sl::tempRangeOf(variable);
