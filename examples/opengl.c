@@ -110,12 +110,9 @@ static const ztOPT_LTC_VALUE* readSource(ztSHADER* shader, uint32_t expression, 
                                  &index, value),
           "a source");
     if (!uniform) return NULL;
-    /* A driver looks here for this uniform, and for the row of it if it is a matrix or an array.
-     * But a constant of the code has its value with it. */
-    const void* values =
-        uniform->flags & ztUNIFORM_FLAG_INITIALIZED ? (const void*)uniform->initializer : kSize;
+    /* A driver looks here for this uniform, and for the row of it if it is a matrix or an array. */
     for (uint32_t i = 0; i < 4; ++i)
-        memcpy(&value->value[i].bits, (const char*)values + 4 * (swizzle >> 2 * i & 3), 4);
+        memcpy(&value->value[i].bits, &kSize[swizzle >> 2 * i & 3], sizeof(float));
     return value;
 }
 
