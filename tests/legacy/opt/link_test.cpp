@@ -5,7 +5,9 @@
 #include <set>
 
 #include "bed/nur/passes.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "legacy/link/random_programs.h"
 #include "legacy/opt/optimize.h"
 
@@ -161,7 +163,10 @@ TEST_F(LegacyOptimizerInLinks, NestedCallsAreFlattenedAsFarAsTheStackNeedsOrTheB
         EXPECT_EQ(legacyLinksRight({nestedCalls(5, 3, 200)}, {.level = level, .runs = 1}), "");
     // No chip could hold this one, with calls or without.
     LegacyProgram program({nestedCalls(10, 150, 100)});
-    EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_TOO_MANY_INSTRUCTIONS);
+    constexpr ztSTATUS kTooLong = ztSTATUS_TOO_MANY_INSTRUCTIONS;
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), kTooLong);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kTooLong, "too long where '.*' is called"), "");
 }
 
 // The chip of the tests stops at a fourth call.

@@ -8,6 +8,8 @@
 #include "legacy/opt/passes/inline_function.h"
 
 #include "config/patch_ids.h"
+#include "legacy/shader/refusal.h"
+#include "support/refuse.h"
 
 namespace tzc::sl::opt {
 
@@ -30,7 +32,11 @@ bool callsOthers(const ztOPT_FUNCTION* function) {
 // one. Each list of code ends in a RET, and only main has others. So there is always an instruction
 // behind a call, and of a copy only the last one is a RET, which must go.
 ztSTATUS FunctionInliner::ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
-    if (growthOf(function) > room()) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
+    if (growthOf(function) > room())
+        return TZC_REFUSE(
+            ztSTATUS_TOO_MANY_INSTRUCTIONS,
+            "the %s shader becomes too long where '%s' is called: it is inlined there",
+            stageName(optimizer_->shader), function->function->name);
     growth_ += growthOf(function);
     hasInlined_ = true;
     uint32_t callsLeft = countCalls(function);
