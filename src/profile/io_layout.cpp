@@ -86,7 +86,9 @@ void warnWithoutLocation(const NUR_Shader* shader, IoSymbols varyings) {
         shader->level != NUR_LEVEL_HIGH_EXPANDED)
         return;
     const auto lost = std::ranges::find_if(varyings, [](const NUR_Symbol* io) {
-        return isLive(io) && !hasLocation(io) && !isBuiltIn(io) && *nameOf(io) != '#';
+        const bool isVarying = !isBuiltIn(io) || isLightingColor(io->nameId) ||
+                               isNamed(io, NUR_NAME_GL_FOG_FRAG_COORD);
+        return isLive(io) && !hasLocation(io) && isVarying && *nameOf(io) != '#';
     });
     if (lost == varyings.end()) return;
     TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,

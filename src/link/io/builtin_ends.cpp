@@ -6,11 +6,6 @@
 
 using namespace tzc;
 
-static bool isLightingColor(uint32_t nameId) {
-    return nameId == NUR_NAME_GL_FRONT_COLOR || nameId == NUR_NAME_GL_FRONT_SECONDARY_COLOR ||
-           nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
-}
-
 // Whether a built-in input of that name comes from the stage before. `linksLayer` stands for
 // LinkMode::kAssign, here and below.
 static bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,

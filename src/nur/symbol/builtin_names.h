@@ -76,6 +76,12 @@ inline constexpr char kBooleanFrontFacing[] = "#int_frontFacing";
 
 inline constexpr uint32_t kBuiltinNameCount = 58;
 
+// What the vertex stage of desktop OpenGL hands to the fragments, as it does any varying.
+inline constexpr bool isLightingColor(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_FRONT_COLOR || nameId == NUR_NAME_GL_FRONT_SECONDARY_COLOR ||
+           nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
+}
+
 // In the order in which every string table has them.
 extern const char* const kBuiltinNames[kBuiltinNameCount];
 
