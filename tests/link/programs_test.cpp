@@ -564,11 +564,12 @@ TEST(Programs, ABoolIsMadeOfAnyNumber) {
 // Also where the chip's instructions for integers take none.
 TEST(Programs, ModifiersOfIntegersMayStandAnywhere) {
     const std::string declarations =
-        "ivec4 in flat layout(location=0) v; ivec4 global i; ivec4 global n;";
+        "ivec4 in flat layout(location=0) v; ivec4 global i; ivec4 global n; ivec4 uniform k;";
     for (const char* line :
-         {"MAX i, i.neg, i.neg", "MIN i, i.neg, i.neg", "MAX i, i.neg, i.yxwz.neg",
-          "MOD i.xy, i.yy.abs, 18048", "MOD i, i.abs, n.abs", "DIV i, i.neg, n.x.abs",
-          "MUL i, i.neg, n.neg", "AND_BITWISE i, i.neg, n.abs"}) {
+         {"MAX i, k.neg, k.neg", "MIN i.yz, k.zw.neg, k.zw.neg", "MAX i, i.neg, i.neg",
+          "MIN i, i.neg, i.neg", "MAX i, i.neg, i.yxwz.neg", "MOD i.xy, i.yy.abs, 18048",
+          "MOD i, i.abs, n.abs", "DIV i, i.neg, n.x.abs", "MUL i, i.neg, n.neg",
+          "AND_BITWISE i, i.neg, n.abs"}) {
         for (const char* chip : {"full", "full-22", "small", "full+81", "full+81-22"}) {
             SCOPED_TRACE(std::string(line) + " on " + chip);
             const std::string code = std::string("MOV i, v\nADD n, v, ivec4(3, 4, 5, 6)\n") + line +

@@ -13,6 +13,13 @@ using namespace notation;
 
 namespace {
 
+// Before the second run, the numbers of a chip without immediates have moved to uniforms.
+void setLateZero(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    chipHas<TZC_HW_IMMEDIATES>(context, inst) ? setInt<0>(context, inst, operand)
+                                              : setUniform<NUR_TYPE_INT, 0>(context, inst, operand);
+}
+constexpr Slot kLateZero = _(setLateZero);
+
 // clang-format off
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},
@@ -49,10 +56,10 @@ constexpr TZC_PATTERN kBinaryByChannelAtFirst[] = {
 constexpr TZC_PATTERN kNegByChannel[] = {
     {{match(NUR_OP_NEG, o1, o2).when(computesOneChannel, unless<writesChannels<1>>,
                                      destIs<isIntOrBool>)},
-     {emit(NUR_OP_SUB, o1, kInt<0>, o2)},
+     {emit(NUR_OP_SUB, o1, kLateZero, o2)},
      TZC_PATTERN_SCALAR},
     {{match(NUR_OP_NEG, o1, o2).when(destIs<isIntOrBool>)},
-     {emit(NUR_OP_SUB, o1, kInt<0>, o2)}},
+     {emit(NUR_OP_SUB, o1, kLateZero, o2)}},
 };
 
 constexpr TZC_PATTERN kSumByChannel[] = {
