@@ -70,7 +70,10 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
         if (type && type->kind == NUR_TYPEKIND_VECTOR && type->componentCount < count)
             return refuseTypes(inst, builtinType(vectorType(NUR_TYPE_FLOAT, count)), *type);
-        if (!type || type->componentCount <= count || !isReadWhole(source, *type)) continue;
+        // A variable of four may hold any vector.
+        if (!type || type->componentCount <= count || type->componentCount == NUR_CHANNEL_COUNT ||
+            !isReadWhole(source, *type))
+            continue;
         TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reads %u components of '%s', a %s",
                  nameOf(inst), stageName(functionOf(inst)->shader), count, nameOf(source->symbol),
                  type->name);

@@ -916,6 +916,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"COMPARE.lt truth, x, 0.5\nCONVERT.ne x, truth", "CONVERT .* has a condition"},
           {"DP2 x, three, three", "DP2 .* reads 2 components of 'three', a vec3"},
           {"DP2 x, three.xy, three.yz", "^$"},
+          {"DP3 x, w, w", "^$"},
           {"MUL w.xyz, tall, w", "^$"},
           {"MUL w, w.xyz, tall", "^$"},
           {"MOV vec2 w.zw, vec2 w.xyyy", "MOV .* last component of 'w' for several"},
