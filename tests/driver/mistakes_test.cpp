@@ -1068,6 +1068,29 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
     }
 }
 
+TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
+    const std::tuple<const char*, std::function<void(NUR_Symbol*)>, const char*> faults[] = {
+        {"color", [](NUR_Symbol* color) { color->typeId = 300; }, "'color' .* type 300, which is"},
+        {"gains", [](NUR_Symbol* gains) { gains->typeId = 300; }, "'gains' .* type 300, which is"},
+        {"gains", [](NUR_Symbol* gains) { gains->flags |= NUR_UNIFLAG_MOVED_TO_CUBO; },
+         "'gains' .* the library has moved to a block"},
+    };
+    for (const auto& [name, spoil, reason] : faults) {
+        const ShaderPtr shader = readShader(R"(ES32:fragment
+            level 2
+            vec4[8] uniform gains;
+            vec4 out layout(location=0) color;
+            function @main(void)() { MOV color, gains[2]
+                RET })");
+        spoil(findSymbol(shader.get(), name));
+        Request request;
+        request.param.shader = shader.get();
+        EXPECT_EQ(
+            faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA, reason),
+            "");
+    }
+}
+
 TEST(Mistakes, AnIntegerThatIsGivenForAFloatIsNoticed) {
     for (const uint32_t bits : {3u, 0u, std::bit_cast<uint32_t>(3.0f)}) {
         const ShaderPtr shader = readShader(R"(VK:fragment

@@ -232,6 +232,28 @@ TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
 }
 
+// Whether the passes find what a variable or uniform names: its type, and the block to which only
+// the library moves uniforms.
+TZC_ERR checkReferences(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    const bool isInRecord = symbol->kind == NUR_SYM_UNIFORM && symbol->typeId == NUR_NONE;
+    const uint32_t typeId = isInRecord ? symbol->uniform->typeId : symbol->typeId;
+    if (!typeAt(shader, typeId))
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has the type %u, which is none", nameOf(symbol),
+                          stageName(shader), typeId);
+    const uint32_t count = shader->uniformBlocks.count;
+    const bool isLost =
+        hasUniform(symbol) &&
+        ((symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO && shader->defaultUboIndex >= count) ||
+         (symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO && shader->constUboIndex >= count));
+    return isLost
+               ? TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                            "'%s' of the %s stage has the flag of a uniform that the library has "
+                            "moved to a block",
+                            nameOf(symbol), stageName(shader))
+               : TZC_OK;
+}
+
 // What a storage block says of its memory holds for the address by which code reads that.
 void markVolatileAddresses(NUR_Shader* shader) {
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
@@ -550,6 +572,10 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
 }
 
 TZC_ERR tzc::checkExpanded(NUR_Shader* shader) {
+    for (const NUR_IdList* list :
+         {&shader->attributes, &shader->outputs, &shader->uniforms, &shader->globals})
+        for (const uint32_t id : idsOf(*list))
+            TZC_TRY(checkReferences(shader, symbolAt(shader, id)));
     for (const uint32_t id : idsOf(shader->uniforms)) TZC_TRY(checkValueOf(symbolAt(shader, id)));
     markVolatileAddresses(shader);
     for (NUR_Inst* inst : AllInsts(shader)) {
