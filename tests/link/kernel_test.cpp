@@ -550,6 +550,10 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "RSHIFT number, bits, 2\nCONVERT wide.z, number\nMOV number, -3\n"
          "MIN number, bits, number\nCONVERT wide.w, number\nSTORE wide, results, at, wide",
          {3, 0u - 8, 0u - 14, 0u - 56}},
+        {"char global number; int global quotient",
+         "DIV number, uchar 200, char 7\nCONVERT quotient, number\n"
+         "STORE quotient, results, at, quotient",
+         {0u - 8}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

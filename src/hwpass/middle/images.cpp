@@ -96,9 +96,14 @@ TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
                    !needsBothHalves(image, inst, hw)))
         return TZC_OK;
     if (!image->imageFormat) {
+        const bool isAttachment =
+            image->typeId >= NUR_TYPE_SUBPASS_INPUT && image->typeId <= NUR_TYPE_USUBPASS_INPUT_MS;
         return TZC_REFUSE(TZC_ERR_LIBRARY_UNAVAILABLE,
-                          "the image '%s' has no format, by which the chip's code would know it",
-                          nameOf(image));
+                          "the image '%s' has no format, by which the chip's code would know it%s",
+                          nameOf(image),
+                          isAttachment ? "; here an input attachment must be a sampler with "
+                                         "NUR_UNIFLAG_READ_AS_TEXTURE"
+                                       : "");
     }
     // A read may have empty sources behind the place, where the function takes other things.
     NUR_Inst_SetSrcNum(inst, writesMemory(inst->opcode) ? 3 : 2);

@@ -285,14 +285,21 @@ void NUR_Inst_EvaluateConstResult(const NUR_Inst* inst, uint32_t* outValues) {
     if (inst->srcCount < 2 || !(opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE)) return;
     NUR_Shader* shader = functionOf(inst)->shader;
     const uint32_t destType = wordTypeOf(inst->dest->typeId);
+    // The chip reads a source as it writes the result: a uchar of 200, divided as a char, is -56.
+    const auto asResult = [destType](uint32_t bits, uint32_t typeId) {
+        const NUR_BuiltinTypeInfo &from = builtinType(typeId), &to = builtinType(destType);
+        const bool areAlike =
+            !((from.flags | to.flags) & NUR_BUILTIN_FLOAT) && from.byteSize == to.byteSize;
+        return areAlike ? cutToWidth(bits, destType) : bits;
+    };
     for (uint32_t i = 0; i < kChannels; ++i) {
         if (!nurEnableHas(inst->dest->swizzle, i)) continue;
         uint32_t typeA;
         uint32_t typeB;
         const uint32_t a = NUR_Operand_GetConstChannelValue(inst->src[0], shader, i, &typeA);
         const uint32_t b = NUR_Operand_GetConstChannelValue(inst->src[1], shader, i, &typeB);
-        const uint32_t result =
-            NUR_Const_EvaluateBinaryOp(inst->opcode, a, typeA, b, typeB, nullptr);
+        const uint32_t result = NUR_Const_EvaluateBinaryOp(inst->opcode, asResult(a, typeA), typeA,
+                                                           asResult(b, typeB), typeB, nullptr);
         outValues[i] = cutToWidth(result, destType);
     }
 }
