@@ -4,6 +4,7 @@
 
 #include "lower/high/expand.h"
 #include "lower/high/misfits.h"
+#include "nur/binary/check.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/open_swizzle.h"
@@ -241,17 +242,11 @@ TZC_ERR checkReferences(const NUR_Shader* shader, const NUR_Symbol* symbol) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'%s' of the %s stage has the type %u, which is none", nameOf(symbol),
                           stageName(shader), typeId);
-    const uint32_t count = shader->uniformBlocks.count;
-    const bool isLost =
-        hasUniform(symbol) &&
-        ((symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO && shader->defaultUboIndex >= count) ||
-         (symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO && shader->constUboIndex >= count));
-    return isLost
-               ? TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                            "'%s' of the %s stage has the flag of a uniform that the library has "
-                            "moved to a block",
-                            nameOf(symbol), stageName(shader))
-               : TZC_OK;
+    if (!hasLostItsBlock(symbol)) return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA,
+        "'%s' of the %s stage has the flag of a uniform that the library has moved to a block",
+        nameOf(symbol), stageName(shader));
 }
 
 // What a storage block says of its memory holds for the address by which code reads that.

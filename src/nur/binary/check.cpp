@@ -177,18 +177,11 @@ bool needsRecord(const NUR_Symbol& symbol) {
            symbol.kind == NUR_SYM_IOBLOCK;
 }
 
-// Whether the block is there to which the library has moved the uniform.
-bool isMoveSound(const NUR_Shader* shader, const NUR_Symbol& uniform) {
-    const uint32_t count = shader->uniformBlocks.count;
-    return !(uniform.flags & NUR_UNIFLAG_MOVED_TO_DUBO && shader->defaultUboIndex >= count) &&
-           !(uniform.flags & NUR_UNIFLAG_MOVED_TO_CUBO && shader->constUboIndex >= count);
-}
-
 bool isSymbolSound(NUR_Shader* shader, const TypeCheck& types, const NUR_Symbol& symbol) {
     if (symbol.kind == NUR_SYM_UNKNOWN) return true;
     if (hasName(&symbol) && !findEntry(shader->stringTable, symbol.nameId)) return false;
     if (needsRecord(symbol) && !symbol.payload) return false;
-    if (hasUniform(&symbol) && !isMoveSound(shader, symbol)) return false;
+    if (hasLostItsBlock(&symbol)) return false;
     // The type of a uniform can stand in its record.
     const bool hasOwnType = symbol.kind != NUR_SYM_UNIFORM || symbol.typeId != NUR_NONE;
     if (symbol.kind != NUR_SYM_LABEL &&
@@ -445,6 +438,14 @@ bool isShaderSound(NUR_Shader* shader, const TypeCheck& types) {
 }
 
 }  // namespace
+
+bool tzc::hasLostItsBlock(const NUR_Symbol* symbol) {
+    if (!hasUniform(symbol)) return false;
+    const NUR_Shader* shader = shaderOf(symbol);
+    const uint32_t count = shader->uniformBlocks.count;
+    return (symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO && shader->defaultUboIndex >= count) ||
+           (symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO && shader->constUboIndex >= count);
+}
 
 TZC_ERR tzc::checkLoadedShader(NUR_Shader* shader) {
     TypeCheck types(shader);

@@ -10,5 +10,7 @@ constexpr uint32_t kMaxVirRegs = 1 << 20;
 
 // TZC_ERR_TOO_SHORT, the code for damaged data, when something does not hold.
 TZC_ERR checkLoadedShader(NUR_Shader* shader);
+// Whether it is a uniform that the library has moved to a block, and the shader lacks that.
+bool hasLostItsBlock(const NUR_Symbol* symbol);
 
 }  // namespace tzc
