@@ -160,6 +160,12 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
 // Whether the shader was compiled as far as its level says: then its inputs and outputs have got
 // their registers.
 TZC_ERR checkLevel(const NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK && shader->level == NUR_LEVEL_HIGH)
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_ARGUMENT,
+            "the %s stage has NUR_LEVEL_HIGH, which only those of NUR_CLIENT_VK have: "
+            "others come with NUR_LEVEL_HIGH_EXPANDED",
+            stageName(shader));
     if (shader->clientKind != NUR_CLIENT_VK || shader->level <= NUR_LEVEL_HIGH) return TZC_OK;
     for (const NUR_IdList* list : {&shader->attributes, &shader->outputs}) {
         for (const uint32_t id : idsOf(*list)) {

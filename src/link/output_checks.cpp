@@ -3,6 +3,7 @@
 #include "link/feedback_checks.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "tzc/nur/operand.h"
@@ -28,7 +29,7 @@ static uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, 
 //
 // Legacy stages are asked when they are linked.
 void tzc::warnOfUnwritten(const NUR_Shader* shader) {
-    if (shader->clientKind != NUR_CLIENT_VK) return;
+    if (wasLegacy(shader)) return;
     for (const uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* output = symbolAt(shader, id);
         const bool isMask = isNamed(output, NUR_NAME_GL_SAMPLE_MASK);
@@ -51,13 +52,11 @@ void tzc::warnOfUnwritten(const NUR_Shader* shader) {
 }
 
 // It may be meant so, or forgotten. Legacy stages are asked when they are linked.
-void tzc::warnWithoutPosition(const Pep& pep) {
-    const Sep* last = nullptr;
-    for (const Sep& sep : std::span(pep.stages).first(TZC_PEP_STAGE_FRAGMENT))
-        if (tzcIsValidSEP(&sep)) last = &sep;
-    if (!last || !tzcIsValidSEP(&pep.stages[TZC_PEP_STAGE_FRAGMENT]) ||
-        clientOf(*last) != TZC_SEP_CLIENT_VK ||
-        hasUsage(last->outputMapping.perVertex, TZC_IO_USAGE_POSITION))
+void tzc::warnWithoutPosition(std::span<NUR_Shader* const> shaders, const Pep& pep) {
+    uint32_t last = TZC_PEP_STAGE_FRAGMENT;
+    while (last && !shaders[last - 1]) --last;
+    if (!last-- || !shaders[TZC_PEP_STAGE_FRAGMENT] || wasLegacy(shaders[last]) ||
+        hasUsage(pep.stages[last].outputMapping.perVertex, TZC_IO_USAGE_POSITION))
         return;
     TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,
              "no stage before the fragment stage has an output gl_Position");

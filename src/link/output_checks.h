@@ -8,6 +8,6 @@ namespace tzc {
 // What the chip takes from the stage though no instruction writes it.
 void warnOfUnwritten(const NUR_Shader* shader);
 // A program whose last stage before the fragment stage has no gl_Position at all.
-void warnWithoutPosition(const Pep& pep);
+void warnWithoutPosition(std::span<NUR_Shader* const> shaders, const Pep& pep);
 
 }  // namespace tzc

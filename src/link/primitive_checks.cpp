@@ -5,6 +5,7 @@
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "tzc/nur/setters.h"
@@ -187,7 +188,7 @@ void warnOfOwnVertex(const NUR_Shader* control) {
 }  // namespace
 
 TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
-    if (!geometry || geometry->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    if (!geometry || wasLegacy(geometry)) return TZC_OK;
     const auto& layout = geometry->layout.geometry;
     const uint32_t kind = layout.outputPrimitive;
     if (kind != NUR_GEOMETRY_POINTS && kind != NUR_GEOMETRY_LINE_STRIP &&
@@ -220,14 +221,13 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
 
 void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
     if (!geometry) return;
-    const bool wasLegacy = geometry->clientKind != NUR_CLIENT_VK;
-    if (wasLegacy) warnOfVerticesRead(geometry);
+    if (wasLegacy(geometry)) warnOfVerticesRead(geometry);
 
     const auto emits = [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; };
     uint32_t count = 0;
     forEachFirst(geometry, [&](const NUR_Inst* inst) { count += emits(inst); });
     const uint32_t most = geometry->layout.geometry.maxVertices;
-    const char* layout = wasLegacy ? "layout.geometry" : "nurShaderSetGeometry";
+    const char* layout = wasLegacy(geometry) ? "layout.geometry" : "nurShaderSetGeometry";
     if (!anyInst(geometry, emits)) {
         TZC_WARN(TZC_ERR_INVALID_DATA, "the geometry stage emits no vertex");
     } else if (!most) {
@@ -254,7 +254,7 @@ bool tzc::asksForVertexCount(const NUR_Shader* shader) {
 
 TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
                                uint32_t most) {
-    if (evaluation->clientKind != NUR_CLIENT_VK) return TZC_OK;
+    if (wasLegacy(evaluation)) return TZC_OK;
     const uint32_t given = control->layout.tess.outputVertexCount;
     const uint32_t taken = control->layout.tess.inputVertexCount;
     if (!taken && asksForVertexCount(control)) {

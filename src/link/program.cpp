@@ -16,6 +16,7 @@
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "profile/passes.h"
@@ -145,6 +146,19 @@ uint32_t slotOf(const NUR_Shader* shader) {
     return slot == TZC_PEP_STAGE_COMPUTE ? kStageCount : slot;
 }
 
+// The API behind a client: that of OpenGL ES has several versions.
+uint32_t familyOf(uint32_t client) {
+    return client > NUR_CLIENT_ES11 && client <= NUR_CLIENT_ES32 ? +NUR_CLIENT_ES11 : client;
+}
+
+// Each client has its own rules, and its own libraries.
+void warnOfOtherClient(const NUR_Shader* shader, uint32_t client) {
+    if (!client || wasLegacy(shader) || familyOf(shader->clientKind) == familyOf(client)) return;
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+             "the %s stage has the clientKind %u, and the request the clientApi %u",
+             stageName(shader), shader->clientKind, client);
+}
+
 TZC_ERR ProgramLinker::checkStages() const {
     NUR_Shader* const* slots = request_->shaders;
     if (!shaderCount_) return TZC_REFUSE(TZC_ERR_FAILURE, "the program has no stages");
@@ -156,6 +170,7 @@ TZC_ERR ProgramLinker::checkStages() const {
                               "a %s stage stands in place %u of the program's shaders",
                               stageName(slots[slot]), slot);
         }
+        warnOfOtherClient(slots[slot], request_->clientApi);
         TZC_TRY(checkFeedback(slots[slot]));
     }
     if (slots[TZC_PEP_STAGE_COMPUTE] && isOpenClKernel(slots[TZC_PEP_STAGE_COMPUTE])) {
@@ -214,7 +229,7 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
             areAtOdds = true;
         }
     }
-    if (!areAtOdds || evaluation->clientKind != NUR_CLIENT_VK) return;
+    if (!areAtOdds || wasLegacy(evaluation)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "nurShaderSetTessellation says one thing of the tessellation control "
              "stage and another of the evaluation stage, which counts");
@@ -251,7 +266,7 @@ TZC_ERR ProgramLinker::connectStages() {
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
         // The conversion of legacy shaders has settled it.
-        if (evaluation->clientKind == NUR_CLIENT_VK) settlePatchSize(control);
+        if (!wasLegacy(evaluation)) settlePatchSize(control);
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     } else if (evaluation) {
         warnOfUnknownPatch(evaluation);
@@ -436,7 +451,7 @@ ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
 
     ztSTATUS status =
         tzcERR_ErrToStatus(ProgramLinker(request).link(pep, wantsProfile, states != nullptr));
-    if (status == ztSTATUS_OK && pep) warnWithoutPosition(*pep);
+    if (status == ztSTATUS_OK && pep) warnWithoutPosition(request->shaders, *pep);
     if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
 
     if (pep && !wantsProfile) {

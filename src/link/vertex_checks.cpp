@@ -4,6 +4,7 @@
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
+#include "nur/shader/state.h"
 
 using namespace tzc;
 
@@ -61,18 +62,17 @@ TZC_ERR tzc::checkVerticesRead(NUR_Shader* const* shaders, uint32_t mostPatchVer
                               verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
     NUR_Shader* control = shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    if (control && control->clientKind == NUR_CLIENT_VK) {
+    if (control && !wasLegacy(control)) {
         TZC_TRY(checkPatchSize(control, mostPatchVertices));
         TZC_TRY(checkPatchVertices(control));
     }
-    if (evaluation && evaluation->clientKind == NUR_CLIENT_VK)
-        return checkPatchVertices(evaluation);
+    if (evaluation && !wasLegacy(evaluation)) return checkPatchVertices(evaluation);
     if (evaluation && control && !asksForVertexCount(evaluation)) warnOfVerticesRead(evaluation);
     return TZC_OK;
 }
 
 void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {
-    if (evaluation->clientKind != NUR_CLIENT_VK || evaluation->layout.tess.inputVertexCount) return;
+    if (wasLegacy(evaluation) || evaluation->layout.tess.inputVertexCount) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "the tessellation evaluation stage does not know how many vertices a "
              "patch has: its control stage belongs into the same request, or "

@@ -3,6 +3,7 @@
 
 #include "nur/code/intrinsics.h"
 #include "nur/code/opcode_table.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "support/refuse.h"
 #include "tzc/nur/symbol.h"
@@ -28,8 +29,10 @@ inline const char* stageName(const NUR_Shader* shader) {
     }
 }
 
+// A register has the name of its variable.
 inline const char* nameOf(const NUR_Symbol* symbol) {
-    return NUR_Symbol_GetNameString(shaderOf(symbol), symbol);
+    const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+    return NUR_Symbol_GetNameString(shaderOf(symbol), variable ? variable : symbol);
 }
 
 // Its operation, or the function that an INTRINSIC calls.

@@ -1192,8 +1192,8 @@ TEST(Misfits, Interfaces) {
         {"flat on one side", pairWith(out, "vec2 in flat layout(location=1) v;"), ztSTATUS_OK},
         {"flat on one side in ES", pairWith("vec2 out v;", "vec2 in flat v;", "ES32"),
          ztSTATUS_INTERFACE_MISMATCH, "qualifiers"},
-        {"flat on one side, and not expanded", raw, ztSTATUS_INTERFACE_MISMATCH,
-         "qualifiers, as only shaders of NUR_CLIENT_VK may"},
+        {"another client, and not expanded", raw, ztSTATUS_INVALID_ARGUMENT,
+         "the vertex stage has NUR_LEVEL_HIGH, which only those of NUR_CLIENT_VK have"},
         {"a built-in flat on one side in ES",
          {stageText("ES32:vertex", "int out gl_PrimitiveID;", "MOV gl_PrimitiveID, 7"),
           stageText("ES32:fragment", "int in flat gl_PrimitiveID; vec4 out color;",
@@ -1262,7 +1262,46 @@ TEST(Misfits, WhatExpandedShadersMayNotSay) {
          "'gl_ViewIndex', which expanded shaders do not have"},
         {"the arguments of another function", fragment("INTRINSIC t, atan, [t, t]"),
          ztSTATUS_INVALID_DATA, "atan in the fragment stage has 2 arguments, and takes 1"},
+        {"a sum of two types", fragment("ADD t, color, ivec4(1, 2, 3, 4)"), ztSTATUS_INVALID_DATA,
+         "ADD in the fragment stage mixes the types vec4 and ivec4"},
+        {"a component that is not there",
+         {vertexText("", "", "GL"),
+          fragmentText("vec2 uniform u;", "MUL color, u.xyzz, 2.0", "GL")},
+         ztSTATUS_INVALID_DATA,
+         "MUL in the fragment stage reads a component behind the last one of 'u'"},
+        {"an input of another stage",
+         {vertexText("vec2 in gl_PointCoord;", "MOV gl_Position, gl_PointCoord.xyyy", "GL"),
+          fragmentText("", "MOV color, 1.0", "GL")},
+         ztSTATUS_INVALID_DATA,
+         "the vertex stage has no built-in input 'gl_PointCoord'"},
+        {"a texture and a place of one component",
+         {vertexText("", "", "GL"),
+          fragmentText("sampler2D uniform map;", "TEXLD color, map, 0.5", "GL")},
+         ztSTATUS_INVALID_DATA,
+         "TEXLD in the fragment stage mixes the types sampler2D and float"},
+        {"a write to a uniform", fragment("MOV vec4 m, 1.0"), ztSTATUS_INVALID_DATA,
+         "MOV in the fragment stage writes to 'm'"},
     });
+}
+
+TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
+    const std::string pass = "MOV v, place",
+                      take = "vec4[3] global t; int uniform n; int global i; vec4 in v;";
+    for (const auto& [vertex, fragment, warning] :
+         {std::tuple{pass, "MOV color, v", "^$"},
+          {pass, "MOV t[0], v\nMOV t[1], v\nMOV t[2], v\nLDARR color, t, 3",
+           "has the index 3 for 't', and gets the last, which is 2"},
+          {pass, "DIV i, n, 0\nCONVERT color, i.xxxx", "DIV in the fragment stage divides by 0"},
+          {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
+           "the fragment stage has a loop that nothing leaves"},
+          {pass, "MUL t[0], v, 2.0", "the fragment stage never writes its output 'color'"},
+          {"", "MOV color, v", "the vertex stage never writes its output 'v'"}}) {
+        LinkRequest request(useChip("full"), {vertexText("vec4 out v;", vertex, "GL"),
+                                              fragmentText(take, fragment, "GL")});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
 }
 
 // They share a slot with floats where the chip has few.

@@ -8,7 +8,7 @@
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
-#include "nur/symbol/known_words.h"
+#include "nur/shader/state.h"
 #include "pass/options.h"
 #include "support/memory.h"
 #include "support/try.h"
@@ -191,8 +191,7 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
             continue;
         }
         // Legacy shaders are asked when they are linked. Other loops have been found already.
-        if (ctx->shader->clientKind == NUR_CLIENT_VK && !hasEndlessLoop(ctx->shader) &&
-            isEndless(ctx, target, jump))
+        if (!wasLegacy(ctx->shader) && !hasEndlessLoop(ctx->shader) && isEndless(ctx, target, jump))
             warnOfEndless(ctx->shader);
         TZC_MC_SRC& pc = decoded.sources[decoded.sourceCount++];
         pc = {};

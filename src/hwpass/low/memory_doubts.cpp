@@ -18,6 +18,7 @@
 #include "hwpass/low/steps.h"
 #include "hwpass/walks.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 
@@ -196,7 +197,7 @@ bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
 }  // namespace
 
 void warnOfMemoryDoubts(const NUR_Shader* shader, const TZC_DU_INFO* du) {
-    if (shader->clientKind != NUR_CLIENT_VK) return;
+    if (wasLegacy(shader)) return;
     for (const NUR_Inst* inst : AllInsts(shader))
         if (takesAddress(inst->opcode) && warnOfElementNumber(du, inst)) break;  // says it for all
     if (!shader->localMemorySize || !shader->mainFunction) return;

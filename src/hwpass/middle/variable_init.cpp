@@ -19,6 +19,7 @@
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
@@ -88,7 +89,7 @@ bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
 // as a sum, has no beginning if nothing else writes it, so its own steps do not count. In legacy
 // shaders they do, since the link has already warned of such a sum.
 uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    const bool looksAtSteps = shader->clientKind == NUR_CLIENT_VK;
+    const bool looksAtSteps = !wasLegacy(shader);
     uint32_t unwritten = channelsNeeded(usage);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);

@@ -15,6 +15,7 @@
 #include "nur/code/questions.h"
 #include "nur/dump/trace.h"
 #include "nur/shader/stage_layout.h"
+#include "nur/shader/state.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
 #include "support/dumper.h"
@@ -103,6 +104,7 @@ TZC_ERR copyHeader(Conversion& c) {
     if (nur->clientKind == NUR_CLIENT_D3D &&
         (nur->kind == NUR_SHADER_TC || nur->kind == NUR_SHADER_TE))
         nur->clientKind = NUR_CLIENT_ES32;
+    static_cast<ShaderState*>(nur->state)->wasLegacy = true;
     nur->clientApi = sl::languageOf(shader);
     nur->clientApiHigh = shader->compilerType >> 16;
     nur->apiVersion = shader->compilerVersion;

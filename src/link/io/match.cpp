@@ -13,6 +13,7 @@
 #include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "profile/sep/record.h"
@@ -103,8 +104,7 @@ class Matcher {
     // reads the output.
     TZC_ERR findUnnamed() {
         // Legacy stages are asked when they are linked.
-        if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK)
-            return TZC_OK;
+        if (mode_ != LinkMode::kMarkLive || wasLegacy(io_.producer)) return TZC_OK;
         if (io_.producer->kind == NUR_SHADER_TC) return findUnstored();
         for (NUR_Symbol* output : io_.outputs) {
             if (!(output->flags & NUR_SYMFLAG_UNUSED)) continue;
@@ -135,7 +135,7 @@ class Matcher {
     }
 
     void warnOfLackingPointSize() const {
-        if (mode_ != LinkMode::kMarkLive || io_.producer->clientKind != NUR_CLIENT_VK) return;
+        if (mode_ != LinkMode::kMarkLive || wasLegacy(io_.producer)) return;
         TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
                  "the %s stage reads gl_PointSize, which the %s stage never writes",
                  stageName(io_.consumer), stageName(io_.producer));

@@ -21,13 +21,8 @@ TZC_ERR tzc::refusePair(TZC_ERR code, const char* what, const NUR_Symbol* output
                       stageName(shaderOf(input)), what);
 }
 
-// Only the shaders of NUR_CLIENT_VK have got their registers by now. Where one still waits for
-// them, its client may be what is wrong.
 TZC_ERR tzc::refuseQualifiers(const NUR_Symbol* output, const NUR_Symbol* input) {
-    const bool isWaiting = input->flags & NUR_SYMFLAG_NEEDS_EXPANSION;
-    return refusePair(TZC_ERR_INTERFACE_MISMATCH,
-                      isWaiting ? "qualifiers, as only shaders of NUR_CLIENT_VK may" : "qualifiers",
-                      output, input);
+    return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
 }
 
 TZC_ERR tzc::refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {

@@ -59,6 +59,8 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 void warnOfLocation(const NUR_Symbol* global);
 // The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);
+// Whether the stage of an expanded shader has the built-in one, and of that type.
+TZC_ERR checkBuiltin(const NUR_Symbol* io);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);

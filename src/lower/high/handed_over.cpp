@@ -225,9 +225,9 @@ bool isComputedInput(uint32_t nameId) {
 // One that has been computed is marked as unused: it is no input any more.
 TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Symbol* input = underlyingSymbol(source);
-    if (!input || input->storageClass != NUR_STORAGE_IN || input->flags & NUR_SYMFLAG_UNUSED ||
-        !isComputedInput(input->nameId))
+    if (!input || input->storageClass != NUR_STORAGE_IN || input->flags & NUR_SYMFLAG_UNUSED)
         return TZC_OK;
+    if (!isComputedInput(input->nameId)) return checkBuiltin(input);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage reads '%s', which expanded shaders do not have",
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
@@ -586,11 +586,15 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader) {
                               stageName(shader));
         TZC_TRY(checkRegisters(inst->dest));
         TZC_TRY(checkIsNoMatrix(inst, inst->dest));
+        const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
+        if (written && written->storageClass == NUR_STORAGE_OUT) TZC_TRY(checkBuiltin(written));
         for (const NUR_Operand* source : AllSources(inst)) {
             TZC_TRY(checkRegisters(source));
             TZC_TRY(checkIsDelivered(inst, source));
             TZC_TRY(checkIsNoMatrix(inst, source));
         }
+        TZC_TRY(checkIndices(inst));
+        TZC_TRY(checkTypes(inst, nullptr));
     }
     return TZC_OK;
 }

@@ -10,6 +10,7 @@
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 #include "tzc/nur/setters.h"
@@ -67,9 +68,32 @@ void warnOfPlaceInMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_
              type.regCount);
 }
 
+void warnOfIndexBehind(const NUR_Inst* inst, const NUR_Symbol* symbol, int32_t index,
+                       int32_t last) {
+    TZC_WARN(TZC_ERR_INVALID_INDEX,
+             "%s in the %s stage has the index %d for '%s', and gets the last, which "
+             "is %d",
+             nameOf(inst), stageName(shaderOf(symbol)), index, nameOf(symbol), last);
+}
+
+// From a register, in a shader that comes expanded, the index leads to others of its variable.
+void keepInVariable(const NUR_Inst* inst, const NUR_Symbol* reg, int32_t* index) {
+    const NUR_Symbol* variable = variableOf(reg);
+    if (!variable) return;
+    const int32_t first = static_cast<int32_t>(variable->firstVirReg - reg->regNumber),
+                  last = static_cast<int32_t>(variable->endVirReg - reg->regNumber) - 1;
+    if (*index >= first && *index <= last) return;
+    warnOfIndexBehind(inst, reg, *index, last);
+    *index = last;
+}
+
 // Code that never runs may reach behind an array, so the last element stands for what is not there.
 TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
                    int32_t* index) {
+    if (symbol->kind == NUR_SYM_VIRREG) {
+        keepInVariable(inst, symbol, index);
+        return TZC_OK;
+    }
     if (!isArray(symbol)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has the index %d for '%s', which is %s", nameOf(inst),
@@ -84,10 +108,7 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
         if (size > 1 && place % size) warnOfPlaceInMatrix(inst, symbol, elementTypeId, place);
         return TZC_OK;
     }
-    TZC_WARN(TZC_ERR_INVALID_INDEX,
-             "%s in the %s stage has the index %d for '%s', and gets the last, which "
-             "is %u",
-             nameOf(inst), stageName(shaderOf(symbol)), *index, nameOf(symbol), last);
+    warnOfIndexBehind(inst, symbol, *index, static_cast<int32_t>(last));
     *index = static_cast<int32_t>(last);
     return TZC_OK;
 }
@@ -134,9 +155,7 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
                            "NUR_ELEMENT_BY_REGISTER for several");
     if (operand->isImmediateIndex) {
         // Arrays of vertices may be declared without their length.
-        const bool isKnown = symbol->kind != NUR_SYM_VIRREG &&
-                             !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol));
-        if (!isKnown) return TZC_OK;
+        if (symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol)) return TZC_OK;
         int32_t index = constantOffsetOf(operand);
         TZC_TRY(keepInside(inst, symbol, operand->typeId, &index));
         if (index != constantOffsetOf(operand)) NUR_Operand_SetRelIndexingImmed(operand, index);
@@ -164,8 +183,7 @@ TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
 // An index that is a source of its own.
 TZC_ERR checkSourceIndex(const NUR_Inst* inst, const NUR_Operand* array, NUR_Operand* index,
                          const NUR_Operand* value) {
-    if (array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
-        index->kind != NUR_OPND_IMMEDIATE || isFloat(index))
+    if (array->kind != NUR_OPND_SYMBOL || index->kind != NUR_OPND_IMMEDIATE || isFloat(index))
         return TZC_OK;
     int32_t number = static_cast<int32_t>(index->immediate);
     TZC_TRY(keepInside(inst, array->symbol, value->typeId, &number));
@@ -179,7 +197,8 @@ TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable, NUR_Op
     if (variable->kind != NUR_OPND_SYMBOL || element->kind != NUR_OPND_IMMEDIATE ||
         !element->immediate)
         return TZC_OK;
-    if (isArray(variable->symbol)) return checkSourceIndex(access, variable, element, value);
+    if (isArray(variable->symbol) || variable->symbol->kind == NUR_SYM_VIRREG)
+        return checkSourceIndex(access, variable, element, value);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage names the element %u of '%s', which is no array",
                       nameOf(access), stageName(shaderOf(variable->symbol)), element->immediate,

@@ -290,6 +290,13 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     return checkKnownByName(io);
 }
 
+TZC_ERR checkBuiltin(const NUR_Symbol* io) {
+    // In the older languages gl_Color is an input, a varying and a target.
+    if (io->nameId >= NUR_NAME_UPPER_BOUND || io->nameId == NUR_NAME_GL_COLOR) return TZC_OK;
+    TZC_TRY(checkOwner(io));
+    return checkBuiltinType(io);
+}
+
 TZC_ERR checkBuiltinType(const NUR_Symbol* io) {
     const char* wanted = wantedTypeOf(io);
     if (!wanted) return TZC_OK;

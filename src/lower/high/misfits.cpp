@@ -22,14 +22,18 @@ void warnOfCondition(const NUR_Inst* inst) {
              nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
+// The same in all types.
+bool isZero(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_IMMEDIATE && !operand->immediate;
+}
+
 // Some conditions look at one value. With two, another one may be meant. A CMOV has a place for the
 // second in any case, where a 0 may stand. What else is there may be meant for a SELECT.
 void warnOfUnreadSource(const NUR_Inst* inst) {
     if (inst->srcCount < 2 || !isOneOperandCondition(inst->condition)) return;
     const NUR_Operand* second = inst->src[1];
-    const bool isZero = second->kind == NUR_OPND_IMMEDIATE && !second->immediate,
-               isAlone = inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF,
-               isMeant = isAlone || (inst->opcode == NUR_OP_CMOV && !isZero);
+    const bool isAlone = inst->srcCount == 2 || inst->src[2]->kind == NUR_OPND_UNDEF,
+               isMeant = isAlone || (inst->opcode == NUR_OP_CMOV && !isZero(second));
     if (!isMeant || !valueTypeOf(second)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage has a condition of one value, and does not read its "
@@ -49,7 +53,8 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     const bool makesMatrix = inst->dest && isMatrix(&typeInfo(inst->dest->typeId));
     if ((isMatrix(a) || isMatrix(b)) && !makesMatrix) return refuseMatrices(inst, sourcesOf(inst));
-    return a && b && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
+    const bool looksAtZero = isZero(inst->src[0]) || isZero(inst->src[1]);
+    return a && b && !looksAtZero && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
 // ---- destinations

@@ -33,6 +33,12 @@ inline bool isMatrix(const NUR_BuiltinTypeInfo* type) {
     return type && type->kind == NUR_TYPEKIND_MATRIX;
 }
 
+// Whether the symbol is a variable, a register of one, or a uniform.
+inline bool holdsValue(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_VIRREG ||
+           symbol->kind == NUR_SYM_UNIFORM;
+}
+
 inline bool readsOneChannel(const NUR_Operand* source) {
     return source->swizzle % NUR_SWIZZLE_YYYY == 0;  // XXXX, YYYY, ZZZZ and WWWW
 }

@@ -1,5 +1,7 @@
 // Whether the components that an instruction reads are there, and a vector as long as what is made
 // of it.
+#include <algorithm>
+
 #include "lower/high/builtin_io.h"
 #include "lower/high/misfits.h"
 #include "tzc/nur/swizzle.h"
@@ -14,6 +16,12 @@ bool holdsMatrix(const NUR_Operand* operand) {
     return isMatrix(&typeInfo(operand->typeId));
 }
 
+uint32_t channelsOf(uint32_t typeId) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
+    const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
+    return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
+}
+
 // Whether a vector that is read whole has its last component in several of these channels.
 bool repeatsLast(const NUR_BuiltinTypeInfo& vector, uint32_t channels) {
     const uint32_t last = channels >> (vector.componentCount - 1);
@@ -23,18 +31,18 @@ bool repeatsLast(const NUR_BuiltinTypeInfo& vector, uint32_t channels) {
 }  // namespace
 
 uint32_t misfits::componentsOf(const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VARIABLE)
-        return NUR_CHANNEL_COUNT;
+    if (operand->kind != NUR_OPND_SYMBOL || !holdsValue(operand->symbol)) return NUR_CHANNEL_COUNT;
     const NUR_Symbol* variable = operand->symbol;
+    // Members of structs may share a register, which has the type of one of them.
+    if (variable->kind == NUR_SYM_VIRREG)
+        return std::max(channelsOf(variable->typeId), channelsOf(operand->typeId));
     // Some built-in ones may be declared longer than they are.
-    const uint32_t integers = builtinIo(variable->nameId).integers;
+    const bool hasName = variable->kind == NUR_SYM_VARIABLE;
+    const uint32_t integers = hasName ? builtinIo(variable->nameId).integers : 0;
     if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
     const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
-    const NUR_BuiltinTypeInfo& type =
-        typeInfo(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId
-                           : variable->typeId);
-    const bool isVector = type.regCount == 1 && !(type.flags & NUR_BUILTIN_PACKED) && type.channels;
-    return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
+    return channelsOf(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId
+                                : variable->typeId);
 }
 
 // In a product with a matrix, or one that makes a matrix, a vector is read as long as it is,
@@ -110,6 +118,8 @@ void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                                const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
     const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
     if (!isLonger || !isReadWhole(source, type)) return;
+    // Other clients may have only registers of four components, and say by the result what counts.
+    if (functionOf(inst)->shader->clientKind != NUR_CLIENT_VK) return;
     // Whoever writes the first components of a longer variable has chosen them.
     const uint32_t written = inst->dest->swizzle;
     const bool fillsVariable = written == leadingChannels(result.componentCount) &&

@@ -20,6 +20,29 @@ TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
         type.name);
 }
 
+template <class Block>
+const NUR_Symbol* blockAtAddress(const NUR_Symbol* uniform, const NUR_IdList& blocks,
+                                 Block* NUR_Symbol::*record) {
+    for (const uint32_t id : idsOf(blocks)) {
+        const NUR_Symbol* block = symbolAt(shaderOf(uniform), id);
+        if ((block->*record)->uniformId == uniform->id) return block;
+    }
+    return nullptr;
+}
+
+// The block that the address leads to, or null. The code of an expanded shader names a uniform that
+// holds its address.
+const NUR_Symbol* blockAt(const NUR_Operand* address) {
+    const NUR_Symbol* uniform = symbolOfKinds(address, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    if (!uniform) return blockIn(address);
+    const NUR_Shader* shader = shaderOf(uniform);
+    if (uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR)
+        return blockAtAddress(uniform, shader->uniformBlocks, &NUR_Symbol::uniformBlock);
+    if (uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR)
+        return blockAtAddress(uniform, shader->storageBlocks, &NUR_Symbol::storageBlock);
+    return nullptr;
+}
+
 // What the access takes in memory. An atomic operation whose result nobody wants has no destination
 // to say it, but a value.
 const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
@@ -60,7 +83,7 @@ bool isEmpty(const NUR_Symbol* block) {
 
 // Code that never runs may reach there, so that is no error.
 void warnOfAccessBehind(const NUR_Inst* inst) {
-    const NUR_Symbol* block = blockIn(inst->src[0]);
+    const NUR_Symbol* block = blockAt(inst->src[0]);
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
     if (offset < 0) {
@@ -81,7 +104,7 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
 // The chip reads whole components. Blocks begin aligned, but for push constants, which begin at the
 // byte that they say. In a kernel the pointer itself may be unaligned.
 TZC_ERR checkAlignment(const NUR_Inst* inst) {
-    const NUR_Symbol* block = blockIn(inst->src[0]);
+    const NUR_Symbol* block = blockAt(inst->src[0]);
     const NUR_Operand* offset = inst->src[1];
     if (!block || offset->kind != NUR_OPND_IMMEDIATE || isOpenClKernel(shaderOf(block)))
         return TZC_OK;
@@ -182,7 +205,7 @@ void warnOfQualifier(const NUR_Inst* inst) {
                         "%s in the %s stage writes where '%s' points, which is constant memory by "
                         "its address space",
                         nameOf(inst), stageName(shaderOf(argument)), nameOf(argument));
-    const NUR_Symbol* block = blockIn(inst->src[0]);
+    const NUR_Symbol* block = blockAt(inst->src[0]);
     if (!block) return;
     const bool isWrong =
         (block->qualifier & NUR_QUALIFIER_READ_ONLY && !isPlainLoad(inst->opcode)) ||
@@ -226,8 +249,9 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         return refuseSymbol(inst, "takes for an offset", block);
     if (const NUR_Symbol* block = isForOwnMemory(inst->opcode) ? blockIn(address) : nullptr)
         return refuseSymbol(inst, "is for the chip's own memory, where there is no", block);
-    if (const NUR_Symbol* block = symbolOfKinds(address, NUR_SYM_UBO, NUR_SYM_UBO))
-        if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
+    const NUR_Symbol* block = blockAt(address);
+    if (block && block->kind == NUR_SYM_UBO && inst->opcode != NUR_OP_LOAD)
+        return refuseSymbol(inst, "writes to", block);
     for (const NUR_Operand* operand : {address, offset}) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
         // Two integers may be an address and the size behind it.

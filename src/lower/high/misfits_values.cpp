@@ -184,9 +184,8 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
                             const NUR_BuiltinTypeInfo& result) {
     if (source->modifier & NUR_SRCMOD_X3) return refuseModifier(inst, "source", source->modifier);
     if (source->kind == NUR_OPND_SYMBOL) {
-        TZC_TRY(source->symbol->kind == NUR_SYM_VARIABLE
-                    ? checkComponents(inst, source, channelsReadFor(inst, source))
-                    : checkResource(inst, source, result));
+        TZC_TRY(checkResource(inst, source, result));
+        TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
     }
     if (source->typeId == inst->dest->typeId) {
         if (!(inst->dest->swizzle & NUR_ENABLE_X)) warnOfUnshiftedVector(inst, source);

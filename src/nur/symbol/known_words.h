@@ -3,8 +3,8 @@
 // value has moved to memory.
 #pragma once
 
+#include "nur/shader/state.h"
 #include "support/map.h"
-#include "tzc/nur/nur.h"
 
 namespace tzc {
 
@@ -55,16 +55,6 @@ class KnownWords {
     Map<uint32_t, Chain> chains_;  // by word
     Vector<Link> links_;
 };
-
-// A shader's state as it is allocated.
-struct ShaderState : NUR_CompileState {
-    KnownWords* knownWords;  // null until somebody has to look for them
-    bool hasEndlessLoop;     // of which the driver has been warned
-};
-
-inline bool& hasEndlessLoop(NUR_Shader* shader) {
-    return static_cast<ShaderState*>(shader->state)->hasEndlessLoop;
-}
 
 // To be called when the list of uniforms or their values have changed, other than by new ones.
 inline void forgetKnownWords(NUR_Shader* shader) {

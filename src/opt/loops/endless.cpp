@@ -13,7 +13,7 @@
 //     while (debug) sum += v;              debug is a constant, so the test will be removed. If the
 //                                          loop stays, code generation warns of it
 #include "nur/refusal.h"
-#include "nur/symbol/known_words.h"
+#include "nur/shader/state.h"
 #include "opt/loops/hoisting.h"
 
 using namespace tzc;
@@ -112,7 +112,7 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
 
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     NUR_Shader* shader = loop->opts->function->shader;
-    if (shader->clientKind != NUR_CLIENT_VK) return;
+    if (wasLegacy(shader)) return;
     // Only hoisting lists what a loop writes. Without it the table is empty.
     if (loop->defTable.empty() && !isEmptied(loop)) return;
     TZC_BASIC_BLOCK* exit = onlyExitOf(loop);
