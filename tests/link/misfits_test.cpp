@@ -1291,6 +1291,8 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
          {std::tuple{pass, "MOV color, v", "^$"},
           {pass, "MOV t[0], v\nMOV t[1], v\nMOV t[2], v\nLDARR color, t, 3",
            "has the index 3 for 't', and gets the last, which is 2"},
+          {pass, "MOV t[0], v\nMOV t[1], v\nMOV t[2], v\nMOV i, 5\nMOV color, t[i]",
+           "has the index 5 for 't', and gets the last, which is 2"},
           {pass, "DIV i, n, 0\nCONVERT color, i.xxxx", "DIV in the fragment stage divides by 0"},
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},

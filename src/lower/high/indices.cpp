@@ -7,7 +7,7 @@
 //     as the source `element`   of ATTR_LD and ATTR_ST       checkElement()
 #include <algorithm>
 
-#include "lower/high/expand.h"
+#include "lower/high/misfits.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/reg_symbol.h"
@@ -118,6 +118,15 @@ TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* 
                       nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
 }
 
+// The number that one of the instructions just before has put into the variable for an index, or
+// null.
+const NUR_Operand* numberIn(const NUR_Inst* inst, const NUR_Symbol* index, uint32_t channel) {
+    const NUR_Inst* writer = misfits::writerOf(inst, index, channel);
+    const bool isNumber = writer && writer->opcode == NUR_OP_MOV &&
+                          writer->src[0]->kind == NUR_OPND_IMMEDIATE && !isFloat(writer->src[0]);
+    return isNumber ? writer->src[0] : nullptr;
+}
+
 // A register that chooses the element, by the channel that the operand's index mode names.
 TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
     const NUR_Symbol *symbol = operand->symbol,
@@ -161,7 +170,16 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
         if (index != constantOffsetOf(operand)) NUR_Operand_SetRelIndexingImmed(operand, index);
         return TZC_OK;
     }
-    if (operand->indexMode) return checkIndexRegister(inst, operand);
+    if (operand->indexMode) {
+        TZC_TRY(checkIndexRegister(inst, operand));
+        const NUR_Operand* number =
+            numberIn(inst, symbolAt(shaderOf(symbol), indexSymbolId(operand)),
+                     operand->indexMode - NUR_INDEX_X);
+        if (!number || constantOffsetOf(operand)) return TZC_OK;
+        operand->indexWord = 0;
+        NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(number->immediate));
+        return checkIndex(inst, operand);
+    }
     if (!operand->index) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage has a register for an index of '%s', but no channel of "

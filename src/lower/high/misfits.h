@@ -121,6 +121,9 @@ void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
 
 // ---- misfits_numbers.cpp
 
+// What gave the variable its value in the channel, if that is one of the few instructions before
+// this one; else null. An array has several values.
+const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Symbol* variable, uint32_t channel);
 // Where the types are right, but a number in the code can hardly be meant.
 void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // COMPARE gives all ones for true, and an instruction soon behind it may want a 1.

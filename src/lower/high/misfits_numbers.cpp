@@ -60,22 +60,10 @@ void warnOfBitsBehind(const NUR_Inst* inst, const NUR_Operand* first, const NUR_
              static_cast<int>(first->immediate), bits);
 }
 
-// What gave the boolean its value, if that is one of the few instructions before this one; else
-// null. An array has several values.
-const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Operand* boolean) {
-    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL) ||
-        !isBuiltinType(boolean->symbol->typeId))
+const NUR_Inst* writerOfBoolean(const NUR_Inst* inst, const NUR_Operand* boolean) {
+    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL))
         return nullptr;
-    const uint32_t channel = nurSwizzleChannel(boolean->swizzle, 0);
-    uint32_t left = 8;
-    for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev) {
-        if (before->opcode == NUR_OP_LABEL || before->opcode == NUR_OP_CALL) return nullptr;
-        const NUR_Operand* dest = before->dest;
-        if (dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol == boolean->symbol &&
-            nurEnableHas(dest->swizzle, channel))
-            return before;
-    }
-    return nullptr;
+    return misfits::writerOf(inst, boolean->symbol, nurSwizzleChannel(boolean->swizzle, 0));
 }
 
 // What stands for true in an operand, as far as that is known.
@@ -87,7 +75,7 @@ enum class Truth : uint8_t {
 Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_IMMEDIATE)
         return operand->immediate == 1 ? Truth::kOne : Truth::kUnknown;
-    const NUR_Inst* writer = writerOf(inst, operand);
+    const NUR_Inst* writer = writerOfBoolean(inst, operand);
     switch (writer ? +writer->opcode : uint32_t{NUR_OP_NOP}) {
         case NUR_OP_COMPARE:
             return Truth::kMask;
@@ -108,6 +96,20 @@ bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operan
 }
 
 }  // namespace
+
+const NUR_Inst* misfits::writerOf(const NUR_Inst* inst, const NUR_Symbol* variable,
+                                  uint32_t channel) {
+    if (!isBuiltinType(variable->typeId)) return nullptr;
+    uint32_t left = 8;
+    for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev) {
+        if (before->opcode == NUR_OP_LABEL || before->opcode == NUR_OP_CALL) return nullptr;
+        const NUR_Operand* dest = before->dest;
+        if (dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol == variable &&
+            nurEnableHas(dest->swizzle, channel))
+            return before;
+    }
+    return nullptr;
+}
 
 void misfits::warnOfMask(const NUR_Inst* inst) {
     const bool converts = inst->opcode == NUR_OP_CONVERT;
@@ -140,7 +142,7 @@ void misfits::warnOfTurnedBits(const NUR_Inst* inst) {
     if (inst->opcode != NUR_OP_CONVERT && inst->condition != NUR_COND_NZ &&
         inst->condition != NUR_COND_NOT && !comparesWithZero)
         return;
-    const NUR_Inst* writer = writerOf(inst, inst->src[0]);
+    const NUR_Inst* writer = writerOfBoolean(inst, inst->src[0]);
     if (!writer || writer->opcode != NUR_OP_NOT_BITWISE ||
         truthIn(writer, writer->src[0]) != Truth::kOne)
         return;
