@@ -666,6 +666,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [fetchms, 1]\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* types sampler2D and sampler_2d_ms"},
+        {"group_size 1 1 1  sampler_2d_ms uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, ivec2(1, 2), [lod, 1]\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* no sample, which NUR_Operand_SetTexldFetchMS gives"},
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; vec4 "
          "global v; vec2 global p; "
          "function @main(void)() { TEXLD c, s, p, [gather_refZ, 1.0]\n RET }",

@@ -215,12 +215,13 @@ uint32_t coordinatesOf(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
 
 // Which level or sample. The chip's own TEXLDL and TEXLDB can also have it behind the place.
 TZC_ERR checkIsChosen(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
-                      const NUR_BuiltinTypeInfo& coordinate) {
+                      const NUR_BuiltinTypeInfo& coordinate, const NUR_Operand* modifiers) {
     const bool isOfChip = inst->opcode == NUR_OP_TEXLDL || inst->opcode == NUR_OP_TEXLDB,
                needsLevel = isOfChip && coordinate.componentCount < NUR_CHANNEL_COUNT,
-               needsSample =
-                   inst->opcode == NUR_OP_TEXLD_U && sampler.flags & NUR_BUILTIN_SAMPLER_MS;
-    const bool isGiven = inst->srcCount > 2 && inst->src[2]->kind != NUR_OPND_UNDEF;
+               needsSample = sampler.flags & NUR_BUILTIN_SAMPLER_MS;
+    const bool isGiven = inst->opcode == NUR_OP_TEXLD
+                             ? modifiers && modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS
+                             : inst->srcCount > 2 && inst->src[2]->kind != NUR_OPND_UNDEF;
     if (isGiven || (!needsLevel && !needsSample)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s",
                       NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
@@ -250,7 +251,7 @@ TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler
     if (coordinate->componentCount < needed) return refuseTypes(inst, sampler, *coordinate);
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
-    TZC_TRY(checkIsChosen(inst, sampler, *coordinate));
+    TZC_TRY(checkIsChosen(inst, sampler, *coordinate, modifiers));
     if (!samples(inst->opcode)) return TZC_OK;
     const bool takesFloats = !hasCountedTexels(sampler);
     if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
