@@ -23,6 +23,8 @@ struct Region {
     NUR_Inst* first;
     NUR_Inst* last;
     bool hasEarlyJump;  // a conditional one with code behind it
+    uint32_t wayCount;  // how many regions lead here
+    const Region* latestWay;
     // The latest copy of each kind, behind which the next one goes (see PhiReplacer):
     NUR_Inst* valueCopy;  // to a duplicate, at the region's end
     NUR_Inst* phiCopy;    // to a phi's variable, behind all of these
@@ -84,11 +86,15 @@ class PhiReplacer {
     TZC_ERR run() {
         findRegions();
         Region* here = nullptr;
+        bool isBehindCode = false;
         for (NUR_Inst* inst : instsOf(function_)) {
             if (Region* begun = regionBegunBy(inst)) {
                 here = begun;
+                isBehindCode = false;
             } else if (inst->opcode == NUR_OP_SPV_PHI) {
-                TZC_TRY(replace(inst, here));
+                TZC_TRY(replace(inst, here, isBehindCode));
+            } else {
+                isBehindCode = true;
             }
         }
         return TZC_OK;
@@ -105,17 +111,30 @@ class PhiReplacer {
 
     void findRegions() {
         Region* region = nullptr;
+        bool isReached = true;
         uint32_t place = 0;
         for (NUR_Inst* inst : instsOf(function_)) {
             if (Region* begun = regionBegunBy(inst)) {
+                if (isReached) addWay(region, *begun);
                 region = begun;
-                *region = {
-                    .label = inst->dest->label, .place = ++place, .first = inst, .last = inst};
+                region->label = inst->dest->label;
+                region->place = ++place;
+                region->first = region->last = inst;
+                isReached = true;
             }
+            const NUR_Label* target = isReached ? jumpTarget(inst) : nullptr;
+            if (target && target->id < regions_.size()) addWay(region, regions_[target->id]);
+            isReached &= inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET;
             if (!region || region->isLeft()) continue;
             region->hasEarlyJump |= isConditionalJump(region->last) && !isJump(inst);
             region->last = inst;
         }
+    }
+
+    // From the function's start, `from` is null.
+    static void addWay(const Region* from, Region& to) {
+        to.wayCount += !to.wayCount || to.latestWay != from;
+        to.latestWay = from;
     }
 
     Region* regionOf(const NUR_Label* label) {
@@ -178,9 +197,12 @@ class PhiReplacer {
         const NUR_BuiltinTypeInfo &type = typeInfo(phi->dest->typeId),
                                   &given = typeInfo(value->typeId);
         const bool isZero = value->kind == NUR_OPND_IMMEDIATE && !value->immediate;
-        if (type.flags & given.flags & NUR_BUILTIN_HAS_DATA && !isZero &&
-            (type.flags ^ given.flags) & NUR_BUILTIN_FLOAT)
+        if (!(type.flags & given.flags & NUR_BUILTIN_HAS_DATA) || isZero) return;
+        if ((type.flags ^ given.flags) & NUR_BUILTIN_FLOAT)
             warn("takes an integer for a float, or a float for an integer");
+        else if ((type.componentTypeId == NUR_TYPE_HALF) !=
+                 (given.componentTypeId == NUR_TYPE_HALF))
+            warn("takes a half for a float, or a float for a half");
     }
 
     // Whoever has filled it anew for the next label has changed the first value too.
@@ -192,23 +214,42 @@ class PhiReplacer {
             warn("has one operand for the values of two labels, and each needs its own");
     }
 
+    // On a way without a value the phi has whatever its variable, or a copy of it, held before.
+    void warnOfWayWithoutValue(std::span<const NUR_PhiOperand> incoming, const Region* here) const {
+        for (const Region& region : regions_) {
+            const bool leadsHere = region.label && region.wayCount &&
+                                   (region.leadsTo(here) || region.earlyJumpTo(here));
+            if (!leadsHere ||
+                std::ranges::find(incoming, region.label, &NUR_PhiOperand::label) != incoming.end())
+                continue;
+            return TZC_WARN(TZC_ERR_INVALID_DATA,
+                            "SPV_PHI in the %s stage has no value for the label '%s', from which "
+                            "control comes too",
+                            stageName(function_->shader), nameOfLabel(region.label));
+        }
+    }
+
     // Whether the code on the way to the phi may still read its variable when the value is known.
     static bool needsOldValue(const Region* region, const Region* here) {
         const bool endsLoop = !here || region->place >= here->place;
         return (endsLoop && region->endsInConditionalJump()) || region->earlyJumpTo(here);
     }
 
-    TZC_ERR replace(NUR_Inst* phi, Region* here) {
+    // Code in front of the phi may use its variable too: then the copy to that stays behind it.
+    TZC_ERR replace(NUR_Inst* phi, Region* here, bool isBehindCode) {
         TZC_TRY(checkOperands(phi));
         const std::span<NUR_PhiOperand> incoming = operandsOf(phi->src[0]->phi);
-        bool isInPlace = false;
+        bool isInPlace = isBehindCode;
+        uint32_t wayCount = 0;
         for (const NUR_PhiOperand& entry : incoming) {
             const Region* region = regionOf(entry.label);
             TZC_TRY(checkEntry(entry, region, here));
             warnOfType(phi, entry.value);
             isInPlace |= needsOldValue(region, here);
+            wayCount += here && (region->leadsTo(here) || region->earlyJumpTo(here));
         }
         warnOfSharedOperand(incoming);
+        if (here && wayCount < here->wayCount) warnOfWayWithoutValue(incoming, here);
 
         NUR_Symbol* duplicate;
         TZC_TRY(duplicateVariableOf(phi, &duplicate));

@@ -114,6 +114,11 @@ INSTANTIATE_TEST_SUITE_P(
                "JMPC.lt e, n, 4\n ADD n, n, 5\n JMP f\n LABEL f:\n SEE 9\n JMP e\n"
                "LABEL e:\n SPV_PHI c, {[n, h], [7, f]}\n SEE c",
                12123},
+        Sample{"CodeInFrontOfThePhi",
+               "MOV i, 5\n JMPC.lt t, i, 9\n JMP f\n LABEL t:\n ADD a, i, 1\n JMP e\n"
+               "LABEL f:\n ADD b, i, 2\n JMP e\n"
+               "LABEL e:\n MOV c, 0\n SEE c\n SPV_PHI c, {[a, t], [b, f]}\n SEE c",
+               6},
         Sample{"CodeBehindTheJump",
                "JMPC.lt t, seen, 1\n JMP f\n LABEL t:\n JMP e\n MOV a, 1\n"
                "LABEL f:\n JMP e\n LABEL e:\n SPV_PHI c, {[7, t], [8, f]}\n SEE c",
@@ -354,12 +359,15 @@ TEST(OutOfSsa, WarnsOfPhisThatMayNotBeMeant) {
          {std::pair{"SPV_PHI i, {[1, a], [2, b]}\nSPV_PHI x, {[f, a], [2.0, b]}", "^$"},
           {"SPV_PHI i, {[1, start], [2, b]}",
            "label 'start', which is not the last one on any way"},
+          {"SPV_PHI i, {[2, b]}", "no value for the label 'a', from which control comes"},
           {"SPV_PHI x, {[f, a], [0, b]}", "^$"},
+          {"SPV_PHI x, {[f, a], [h, b]}", "a half for a float"},
           {"SPV_PHI x, {[f, a], [i, b]}", "an integer for a float"},
           {"SPV_PHI i, {[1, a], [f, b]}", "an integer for a float"}}) {
         const ShaderPtr shader = readShader(
-            "VK:vertex\nint global i; float global f; float global x;\nfunction @main(void)() {\n"
-            "LABEL start:\nMOV f, 1.0\nMOV i, 1\nJMPC.lt b, i, 3\nLABEL a:\nMOV f, 2.0\nJMP c\n"
+            "VK:vertex\nint global i; float global f; float global x; half global h;\n"
+            "function @main(void)() {\nLABEL start:\nMOV f, 1.0\nMOV i, 1\nJMPC.lt b, i, 3\nLABEL "
+            "a:\nMOV f, 2.0\nJMP c\n"
             "LABEL b:\nLABEL c:\n" +
             std::string(phi) + "\nRET\n}\n");
         hepTestCaptureConsole();

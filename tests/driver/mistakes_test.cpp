@@ -223,6 +223,8 @@ TEST(Mistakes, AreNamed) {
          "EMIT .* front ends, which have EMIT0"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_PHI; }, ztSTATUS_INVALID_DATA,
          "PHI .* front ends, which have SPV_PHI"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SPV_PHI; }, ztSTATUS_INVALID_DATA,
+         "SPV_PHI .* its shader has lost NUR_SHADERFLAG_FRONT_END_SSA"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_GETLOD; }, ztSTATUS_INVALID_DATA,
          "GETLOD .* which have NUR_INTRIN_IMAGE_QUERY_LOD"},
         // operands that do not go together

@@ -511,6 +511,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_KILL && inst->condition && isEmpty(inst->src[1]) &&
         !isOneOperandCondition(inst->condition))
         return refuse(inst, "source 1 for its condition");
+    if (inst->opcode == NUR_OP_SPV_PHI)  // else they are gone by now
+        return refuse(inst, "effect, since its shader has lost NUR_SHADERFLAG_FRONT_END_SSA");
     if (inst->dest && namesPart(inst->dest)) return refusePart(inst);
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
