@@ -1784,6 +1784,8 @@ TEST(Mistakes, WarnOfOffsetsThatCountElements) {
         {"MUL i, gl_LocalInvocationIndex, 4u\n LOAD v, b, i", "uint", ""},
         {"MIN i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", local + bytes},
         {"MUL i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", ""},
+        {"MUL i, gl_LocalInvocationID.y, 4u\n LOAD v, 64u, i", "uint", "a number for an address"},
+        {"LOAD v, n, 0u\n LOAD v, 16u, n", "uint", ""},
         {"MOV pair.x, gl_LocalInvocationID.x\n MUL pair.y, gl_LocalInvocationID.x, 4u\n"
          "MIN pair, pair, n\n LOAD v, b, uint pair.y",
          "uint", ""},

@@ -11,7 +11,8 @@
 //     LOAD  v, b, 0                          the same when the loop has been unrolled
 //     LOAD  v, b, 1
 //
-// And what a work group shares may be too small for the last of its invocations.
+// What a work group shares may be too small for the last of its invocations. And a number may stand
+// where the block is missing.
 #include <cstring>
 
 #include "analysis/def_use/def_use.h"
@@ -109,6 +110,45 @@ class ElementNumber {
     uint32_t seenDefs_ = 0;
 };
 
+// The only definition that reaches the source; null if there are others, or it comes from outside.
+const TZC_DU_DEF* onlyDefOf(const TZC_DU_INFO* du, const NUR_Inst* inst,
+                            const NUR_Operand* source) {
+    const std::span<const uint32_t> defs = defsReaching(du, inst, source);
+    const TZC_DU_DEF* def = defs.size() == 1 ? defAt(du, defs[0]) : nullptr;
+    return def && isRealInst(def->inst) ? def : nullptr;
+}
+
+// Whether the source is made of nothing but numbers in the code and those of the invocation. An
+// address comes from a uniform or from memory.
+bool isNoAddress(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* source,
+                 uint32_t channel = 0, uint32_t depth = 0) {
+    constexpr uint32_t kFarthest = 4;  // in instructions before the access
+    if (source->kind == NUR_OPND_IMMEDIATE) return true;
+    if (!symbolIn(source) || isIndexed(source)) return false;
+    const NUR_Symbol* variable = underlyingSymbol(source);
+    const uint32_t read = nurSwizzleChannel(source->swizzle, channel);
+    if (variable && countsInvocations(variable, read)) return true;
+    const TZC_DU_DEF* def = depth < kFarthest ? onlyDefOf(du, inst, source) : nullptr;
+    return def && def->channel == read &&
+           opcodeInfo(def->inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
+           std::ranges::all_of(sourcesOf(def->inst), [&](const NUR_Operand* part) {
+               return isNoAddress(du, def->inst, part, read, depth + 1);
+           });
+}
+
+// The block may have been forgotten. Returns whether it has warned.
+bool warnOfNoAddress(const TZC_DU_INFO* du, const NUR_Inst* inst) {
+    const bool reachesBlocks =
+        inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE || isGlobalAtomic(inst->opcode);
+    if (!reachesBlocks || !isNoAddress(du, inst, inst->src[0]) ||
+        !isNoAddress(du, inst, inst->src[1]))
+        return false;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes a number for an address, and names no block or pointer",
+             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    return true;
+}
+
 // What the access takes in memory. An atomic operation may have no destination to say it.
 const NUR_BuiltinTypeInfo& accessedType(const NUR_Inst* inst) {
     return typeInfo(isOfKind(inst->dest, NUR_OPND_SYMBOL) || inst->srcCount < 3 ? inst->dest
@@ -155,14 +195,6 @@ uint32_t numbersIn(const NUR_Operand* source, uint32_t resultChannel) {
     return isId && channel < 3 ? size[channel] : 0;
 }
 
-// The only definition that reaches the source; null if there are others, or it comes from outside.
-const TZC_DU_DEF* onlyDefOf(const TZC_DU_INFO* du, const NUR_Inst* inst,
-                            const NUR_Operand* source) {
-    const std::span<const uint32_t> defs = defsReaching(du, inst, source);
-    const TZC_DU_DEF* def = defs.size() == 1 ? defAt(du, defs[0]) : nullptr;
-    return def && isRealInst(def->inst) ? def : nullptr;
-}
-
 // Whether the last invocation finds its element, whose offset is a multiple of its number, and
 // perhaps a start more.
 bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
@@ -199,7 +231,9 @@ bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
 void warnOfMemoryDoubts(const NUR_Shader* shader, const TZC_DU_INFO* du) {
     if (wasLegacy(shader)) return;
     for (const NUR_Inst* inst : AllInsts(shader))
-        if (takesAddress(inst->opcode) && warnOfElementNumber(du, inst)) break;  // says it for all
+        if (takesAddress(inst->opcode) &&
+            (warnOfNoAddress(du, inst) || warnOfElementNumber(du, inst)))
+            break;  // says it for all
     if (!shader->localMemorySize || !shader->mainFunction) return;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (isConditionalJump(inst)) return;  // not all invocations go on
