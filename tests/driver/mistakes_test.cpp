@@ -359,6 +359,11 @@ TEST(Mistakes, AreNamed) {
              nurLabelSetDefinition(r.inst(NUR_OP_JMP)->dest->label, label);
          },
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL in its own function"},
+        {[](Request& r) {
+             NUR_Inst* jump = r.inst(NUR_OP_JMP);
+             nurLabelSetDefinition(jump->dest->label, r.inst(NUR_OP_LABEL));
+         },
+         ztSTATUS_INVALID_DATA, "JMP.* no LABEL to go to: .* gave its label that of another"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* NUR_Function_BuildLabelReferrers"},
         {[](Request& r) {

@@ -323,6 +323,9 @@ TZC_ERR checkJump(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->label;
     if (functionOf(label->definition) != functionOf(inst))
         return refuse(inst, "LABEL in its own function to go to");
+    const NUR_Operand* placed = label->definition->dest;
+    if (!placed || !namesLabel(placed) || placed->label != label)
+        return refuse(inst, "LABEL to go to: nurLabelSetDefinition gave its label that of another");
     if (label->referrers) return TZC_OK;
     return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
 }
