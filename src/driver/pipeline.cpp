@@ -184,6 +184,8 @@ TZC_ERR checkLevel(const NUR_Shader* shader) {
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
+    // A front end may have written others over the flag by which passes know it.
+    if (shader_->mainFunction) shader_->mainFunction->flags |= NUR_FUNCFLAG_MAIN;
     markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));
