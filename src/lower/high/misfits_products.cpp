@@ -50,6 +50,8 @@ TZC_ERR misfits::checkProduct(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     if (!a || !b) return TZC_OK;
     if (!areAlike(*a, *b) || !canMultiply(inst->opcode, *a, *b)) return refuseTypes(inst, *a, *b);
+    if (inst->opcode != NUR_OP_MUL && !holdsFloats(a))  // no chip has a dot product of integers
+        return refuseTypes(inst, builtinType(NUR_TYPE_FLOAT), *a);
     const NUR_BuiltinTypeInfo &result = typeInfo(inst->dest->typeId),
                               &larger = a->kind == NUR_TYPEKIND_SCALAR ? *b : *a;
     const bool hasScalar = a->kind == NUR_TYPEKIND_SCALAR || b->kind == NUR_TYPEKIND_SCALAR;

@@ -84,17 +84,17 @@ constexpr auto kNumbers = [] {
     list(Numbers::kAny, {NUR_OP_CONVERT, NUR_OP_COMPARE, NUR_OP_SET, NUR_OP_SETP, NUR_OP_MOVA});
     list(Numbers::kCopied, {NUR_OP_MOV});
     list(Numbers::kChosen, {NUR_OP_CMOV, NUR_OP_CMP, NUR_OP_CSELECT, NUR_OP_SELECT});
-    list(Numbers::kFloatsOrIntegers,
-         {NUR_OP_ADD,    NUR_OP_SUB,    NUR_OP_MUL,    NUR_OP_MUL_Z,  NUR_OP_NORM_MUL, NUR_OP_DIV,
-          NUR_OP_MOD,    NUR_OP_REM,    NUR_OP_MAD,    NUR_OP_FMA,    NUR_OP_PRE_DIV,  NUR_OP_SAT,
-          NUR_OP_ADDSAT, NUR_OP_SUBSAT, NUR_OP_MULSAT, NUR_OP_MADSAT, NUR_OP_ADDLO,    NUR_OP_MULLO,
-          NUR_OP_ABS,    NUR_OP_NEG,    NUR_OP_SIGN,   NUR_OP_MIN,    NUR_OP_MAX,      NUR_OP_STEP,
-          NUR_OP_DOT,    NUR_OP_DP2,    NUR_OP_DP3,    NUR_OP_DP4,    NUR_OP_CROSS});
+    list(
+        Numbers::kFloatsOrIntegers,
+        {NUR_OP_ADD, NUR_OP_SUB,  NUR_OP_MUL,   NUR_OP_DIV, NUR_OP_MOD, NUR_OP_REM,  NUR_OP_MAD,
+         NUR_OP_FMA, NUR_OP_SAT,  NUR_OP_MULLO, NUR_OP_ABS, NUR_OP_NEG, NUR_OP_SIGN, NUR_OP_MIN,
+         NUR_OP_MAX, NUR_OP_STEP, NUR_OP_DOT,   NUR_OP_DP2, NUR_OP_DP3, NUR_OP_DP4,  NUR_OP_CROSS});
     list(Numbers::kFloats,
-         {NUR_OP_FLOOR, NUR_OP_CEIL,   NUR_OP_FIX,  NUR_OP_FRAC,  NUR_OP_RCP,      NUR_OP_SQRT,
-          NUR_OP_RSQ,   NUR_OP_POW,    NUR_OP_EXP2, NUR_OP_LOG2,  NUR_OP_PRE_LOG2, NUR_OP_SIN,
-          NUR_OP_COS,   NUR_OP_TAN,    NUR_OP_ASIN, NUR_OP_ACOS,  NUR_OP_ATAN,     NUR_OP_DSX,
-          NUR_OP_DSY,   NUR_OP_FWIDTH, NUR_OP_NORM, NUR_OP_LENGTH});
+         {NUR_OP_FLOOR, NUR_OP_CEIL,     NUR_OP_FIX,   NUR_OP_FRAC,   NUR_OP_RCP,      NUR_OP_SQRT,
+          NUR_OP_RSQ,   NUR_OP_POW,      NUR_OP_EXP2,  NUR_OP_LOG2,   NUR_OP_PRE_LOG2, NUR_OP_SIN,
+          NUR_OP_COS,   NUR_OP_TAN,      NUR_OP_ASIN,  NUR_OP_ACOS,   NUR_OP_ATAN,     NUR_OP_DSX,
+          NUR_OP_DSY,   NUR_OP_FWIDTH,   NUR_OP_NORM,  NUR_OP_LENGTH, NUR_OP_SINPI,    NUR_OP_COSPI,
+          NUR_OP_MUL_Z, NUR_OP_NORM_MUL, NUR_OP_ADDLO, NUR_OP_PRE_DIV});
     list(Numbers::kIntegers,
          {NUR_OP_AND_BITWISE, NUR_OP_OR_BITWISE, NUR_OP_XOR_BITWISE,    NUR_OP_NOT_BITWISE,
           NUR_OP_LSHIFT,      NUR_OP_RSHIFT,     NUR_OP_LOGICAL_RSHIFT, NUR_OP_ROTATE,
@@ -103,7 +103,8 @@ constexpr auto kNumbers = [] {
           NUR_OP_BITFIND_LSB, NUR_OP_CTZ,        NUR_OP_LEADZERO,       NUR_OP_POPCOUNT,
           NUR_OP_BITSEL,      NUR_OP_BITREV,     NUR_OP_BYTEREV,        NUR_OP_BITINSERT,
           NUR_OP_BITINSERT1,  NUR_OP_BITINSERT2, NUR_OP_BITEXTRACT,     NUR_OP_BITRANGE,
-          NUR_OP_BITRANGE1});
+          NUR_OP_BITRANGE1,   NUR_OP_ADDSAT,     NUR_OP_SUBSAT,         NUR_OP_MULSAT,
+          NUR_OP_MADSAT});
     return table;
 }();
 
