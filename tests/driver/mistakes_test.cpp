@@ -2029,6 +2029,33 @@ TEST(Mistakes, WarnOfResultsThatNobodyGets) {
         const ShaderPtr shader = readShader(std::string(R"(VK:fragment
             vec4 out layout(location=0) color;
             vec4 global v;
+TEST(Mistakes, WarnOfAConstantVectorThatIsReadAsOneNumber) {
+    for (const uint32_t typeId : {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X4}) {
+        Request request;
+        const float numbers[32] = {1, 2, 3, 4};
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X4, numbers, &id),
+                  TZC_OK);
+        NUR_Operand* source = request.inst(NUR_OP_ADD)->src[1];
+        NUR_Operand_SetConst(source, typeId, id);
+        NUR_Operand_SetSwizzle(source, NUR_SWIZZLE_XYZW);
+        EXPECT_THAT(request.compile(),
+                    testing::ContainsRegex(
+                        typeId == NUR_TYPE_FLOAT ? "ADD .* reads a constant as one number" : "^$"));
+    }
+}
+
+// By them passes know where the shader begins.
+TEST(Mistakes, TheFlagsOfMainMayBeReplaced) {
+    Request request;
+    request.shader->mainFunction->flags = NUR_FUNCFLAG_NOINLINE;
+    TZC_SHADER_EXECUTABLE_PROFILE sep;
+    EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+    EXPECT_EQ(request.compile(ztSTATUS_OK, &sep), "");
+    EXPECT_GT(sep.endPC, 0u);
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+}
+
             function @f(void)(vec4 )") + parameter +
                                             " result) { " + code + R"(
                 RET }

@@ -65,12 +65,19 @@ TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source
 }
 
 void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (readsOneChannel(source) || source->kind != NUR_OPND_SYMBOL ||
-        typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR || componentsOf(source) == 1)
-        return;
+    if (readsOneChannel(source) || typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR) return;
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const bool isConstant = source->kind == NUR_OPND_CONST;
+    if (!isConstant && source->kind != NUR_OPND_SYMBOL) return;
+    const uint32_t count =
+        isConstant ? typeInfo(constantAt(shader, source->constId)->typeId).componentCount
+                   : componentsOf(source);
+    if (count == 1) return;
+    const char *name = isConstant ? "a constant" : nameOf(source->symbol),
+               *quote = isConstant ? "" : "'";
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage reads '%s' as one number, and its swizzle names more",
-             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+             "%s in the %s stage reads %s%s%s as one number, and its swizzle names more",
+             nameOf(inst), stageName(shader), quote, name, quote);
 }
 
 bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {

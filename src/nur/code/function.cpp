@@ -171,7 +171,7 @@ TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand
     *operand = {};
     operand->kind = NUR_OPND_UNDEF;
     operand->id = id;
-    operand->spareBits = kOpenSwizzle;
+    openSwizzle(operand);
     if (operand->id == id) return TZC_OK;
     // A million operands: the next ones would have the ids of others.
     recycleEntry(function->operandTable, operand, id);

@@ -12,6 +12,9 @@ constexpr uint32_t kOpenSwizzle = 0x8000;  // in spareBits
 inline bool hasOpenSwizzle(const NUR_Operand* operand) {
     return operand->spareBits & kOpenSwizzle;
 }
+inline void openSwizzle(NUR_Operand* operand) {
+    operand->spareBits |= kOpenSwizzle;
+}
 inline void closeSwizzle(NUR_Operand* operand) {
     operand->spareBits &= ~kOpenSwizzle;
 }

@@ -251,7 +251,8 @@ void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle) {
 void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable) {
     if (!isThere(operand)) return;
     operand->swizzle = enable;
-    if (operand->isDest) closeSwizzle(operand);  // a source still lacks its own
+    // A source lacks its own then, be it that it had one.
+    operand->isDest ? closeSwizzle(operand) : openSwizzle(operand);
 }
 void NUR_Operand_UpdateSwizzle(NUR_Operand* operand, uint32_t swizzle) {
     NUR_Operand_SetSwizzle(operand, swizzle);

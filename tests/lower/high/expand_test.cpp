@@ -1067,6 +1067,7 @@ TEST(Expand, WarnsOfAWriteEnableInASource) {
             ASSERT_EQ(NUR_Function_NewOperand(main, &inst->src[0]), TZC_OK);
             NUR_Operand_SetSymbolWithType(inst->src[0], main, findSymbol(shader.get(), "a")->id,
                                           typeId);
+            NUR_Operand_SetSwizzle(inst->src[0], NUR_SWIZZLE_XYZW);
             set(inst->src[0], value);
             if (!isNoticed) break;
         }
