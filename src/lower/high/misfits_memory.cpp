@@ -247,8 +247,11 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         return refuseSymbol(inst, "takes for an address the size, which is in y, of", block);
     if (const NUR_Symbol* block = blockIn(offset))
         return refuseSymbol(inst, "takes for an offset", block);
-    if (const NUR_Symbol* block = isForOwnMemory(inst->opcode) ? blockIn(address) : nullptr)
-        return refuseSymbol(inst, "is for the chip's own memory, where there is no", block);
+    const NUR_Symbol *argument = symbolOfKinds(address, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM),
+                     *pointer = argument && argument->uniform->isPointer ? argument : nullptr;
+    if (isForOwnMemory(inst->opcode) && (pointer || blockIn(address)))
+        return refuseSymbol(inst, "is for the chip's own memory, where there is no",
+                            address->symbol);
     const NUR_Symbol* block = blockAt(address);
     if (block && block->kind == NUR_SYM_UBO && inst->opcode != NUR_OP_LOAD)
         return refuseSymbol(inst, "writes to", block);
