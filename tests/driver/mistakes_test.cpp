@@ -1625,13 +1625,23 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"LOAD.lt v, b, 0", "LOAD .* has a condition, and does not look at it"},
         {"BITEXTRACT i, i, 24, 8", ""},
         {"BITEXTRACT i, i, 25, 8", "BITEXTRACT .* 8 bits from bit 25 on"},
+        {"BITEXTRACT i, i, 8, 0", "BITEXTRACT .* 0 bits from bit 8 on"},
         {"BITINSERT i, i, 3, 30, 8", "BITINSERT .* 8 bits from bit 30 on"},
+        {"INTRINSIC v, clamp, [v, 0.0, 1.0]", ""},
+        {"INTRINSIC v, clamp, [v, 1.0, 0.0]", "clamp .* between 1 and 0: the least comes first"},
+        {"MOV i, 1\n CONVERT i.rtp, v.x", ""},
+        {"MOV i, 1\n CONVERT i.gt, v.x", "CONVERT .* the rounding 6, which is none"},
+        {"MOV i, 1\n CONVERT i, v.x.rtp", "CONVERT .* a rounding for its source"},
         {"MOV pair, 0.5\n CONVERT whole, pair", "CONVERT .* more components than 'pair' has"},
         {"MOV pair, 0.5\n CONVERT whole.xy, pair", ""},
         {"MIN i, uint i, 2147483647", ""},
         {"MIN i, i, -1", ""},
         {"MIN i, uint i, -1", "MIN .* an int and a uint, .* -1 or 4294967295"},
         {"DIV i, i, 4000000000u", "DIV .* an int and a uint"},
+        {"SET.ne truth, uint i, -1", ""},
+        {"SET.lt truth, uint i, -1", "SET .* an int and a uint"},
+        {"SET.lt truth, v.x, 0.5\n CSELECT.nz i, truth, i, 3", ""},
+        {"SET.lt truth, v.x, 0.5\n CSELECT.eq i, truth, i, 3", "CSELECT .* a boolean with 'i'"},
         {"SET.lt truth, v.x, 0.5\n CONVERT v.x, truth", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CONVERT v.x, truth", "CONVERT .* COMPARE gives -1"},
         {"SET.lt truth, v.x, 0.5\n LOGICAL_NOT truth, truth\n CONVERT v.x, truth", ""},
@@ -2019,16 +2029,6 @@ TEST(Mistakes, WithImagesAreNamed) {
     }
 }
 
-TEST(Mistakes, WarnOfResultsThatNobodyGets) {
-    for (const auto& [parameter, code, isNoticed] :
-         {std::tuple{"inparm", "MOV result, 1.0", true},
-          {"inparm", "ADD result, result, 1.0", true},
-          {"inparm", "MUL result, result, 2.0\nMOV v, result", false},
-          {"ioparm", "ADD result, result, 1.0", false},
-          {"outparm", "MOV result, 1.0", false}}) {
-        const ShaderPtr shader = readShader(std::string(R"(VK:fragment
-            vec4 out layout(location=0) color;
-            vec4 global v;
 TEST(Mistakes, WarnOfAConstantVectorThatIsReadAsOneNumber) {
     for (const uint32_t typeId : {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X4}) {
         Request request;
@@ -2056,6 +2056,16 @@ TEST(Mistakes, TheFlagsOfMainMayBeReplaced) {
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 
+TEST(Mistakes, WarnOfResultsThatNobodyGets) {
+    for (const auto& [parameter, code, isNoticed] :
+         {std::tuple{"inparm", "MOV result, 1.0", true},
+          {"inparm", "ADD result, result, 1.0", true},
+          {"inparm", "MUL result, result, 2.0\nMOV v, result", false},
+          {"ioparm", "ADD result, result, 1.0", false},
+          {"outparm", "MOV result, 1.0", false}}) {
+        const ShaderPtr shader = readShader(std::string(R"(VK:fragment
+            vec4 out layout(location=0) color;
+            vec4 global v;
             function @f(void)(vec4 )") + parameter +
                                             " result) { " + code + R"(
                 RET }

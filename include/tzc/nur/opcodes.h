@@ -175,7 +175,7 @@ typedef enum NUR_Opcode {
     NUR_OP_STARR = 153,   /* writes b to the element at register a of the destination's array */
     NUR_OP_KILL = 154,    /* ends the fragment, or only if a condition of a, b holds in a channel */
     NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
-    NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b; a level in c is an int or a float */
+    NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b; a level in c is an int */
     NUR_OP_TEXLD_U_F_L = 157,
     NUR_OP_TEXLD_U_F_B = 158,
     NUR_OP_TEXLD_U_S_L = 159,

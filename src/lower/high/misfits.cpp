@@ -41,6 +41,20 @@ void warnOfUnreadSource(const NUR_Inst* inst) {
              nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
+// A choice by a boolean asks whether that is true. EQ compares it with what is to be chosen.
+void warnOfComparedChoice(const NUR_Inst* inst) {
+    const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_SELECT;
+    if (!isChoice || inst->src[1]->kind != NUR_OPND_SYMBOL ||
+        !(typeFlagsOf(inst->src[0]->typeId) & NUR_BUILTIN_BOOL) ||
+        typeFlagsOf(inst->src[1]->typeId) & NUR_BUILTIN_BOOL)
+        return;
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage compares a boolean with '%s', where NUR_COND_NZ asks whether it is "
+        "true",
+        nameOf(inst), stageName(functionOf(inst)->shader), nameOf(inst->src[1]->symbol));
+}
+
 TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
     warnOfUnreadSource(inst);
@@ -49,6 +63,7 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
         return TZC_OK;
     warnOfMask(inst);
     warnOfSign(inst);
+    warnOfComparedChoice(inst);
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     const bool makesMatrix = inst->dest && isMatrix(&typeInfo(inst->dest->typeId));

@@ -128,7 +128,8 @@ const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Symbol* variable, uint3
 void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // COMPARE gives all ones for true, and an instruction soon behind it may want a 1.
 void warnOfMask(const NUR_Inst* inst);
-// Only a mask is less than 0, and no other boolean.
+// Which of two numbers is less may depend on the sign of one. And only a mask is less than 0, and
+// no other boolean.
 void warnOfSign(const NUR_Inst* inst);
 // NOT_BITWISE turns only a mask round. Of what is not true or 1 it makes -1 or -2.
 void warnOfTurnedBits(const NUR_Inst* inst);

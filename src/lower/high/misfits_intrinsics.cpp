@@ -1,5 +1,6 @@
 // Calls of built-in functions, which INTRINSIC stands for.
 #include <array>
+#include <bit>
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
@@ -112,6 +113,20 @@ void warnOfOrder(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
                    : "the value, the least and the most");
 }
 
+// Between them there is nothing.
+void warnOfLimits(const NUR_Inst* clamp, std::span<NUR_Operand* const> args) {
+    const auto isNumber = [](const NUR_Operand* limit) {
+        return limit->kind == NUR_OPND_IMMEDIATE && limit->typeId == NUR_TYPE_FLOAT;
+    };
+    if (args.size() != 3 || !isNumber(args[1]) || !isNumber(args[2])) return;
+    const auto least = std::bit_cast<float>(args[1]->immediate),
+               most = std::bit_cast<float>(args[2]->immediate);
+    if (least <= most) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage keeps a number between %g and %g: the least comes first",
+             nameOf(clamp), stageName(functionOf(clamp)->shader), least, most);
+}
+
 bool accessesImage(uint32_t function) {
     return function == NUR_INTRIN_IMAGE_LOAD || function == NUR_INTRIN_IMAGE_LOAD_3D ||
            function == NUR_INTRIN_IMAGE_STORE || function == NUR_INTRIN_IMAGE_STORE_3D ||
@@ -153,6 +168,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     TZC_TRY(checkResult(inst, *result, known.numbers));
     if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));
     warnOfOrder(inst, args);
+    if (function == NUR_INTRIN_CLAMP) warnOfLimits(inst, args);
     for (const NUR_Operand* argument : args) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
         if (known.keepsLength) {

@@ -47,17 +47,30 @@ void warnOfTwoMeanings(const NUR_Inst* inst) {
              number->immediate);
 }
 
-// Where so many bits from the first one on reach behind the last one of a number.
-void warnOfBitsBehind(const NUR_Inst* inst, const NUR_Operand* first, const NUR_Operand* count,
-                      const NUR_BuiltinTypeInfo& result) {
+// Where so many bits from the first one on reach behind the last one of a number, or are none.
+void warnOfBits(const NUR_Inst* inst, const NUR_Operand* first, const NUR_Operand* count,
+                const NUR_BuiltinTypeInfo& result) {
     const uint32_t bits = std::max(8u * builtinType(result.componentTypeId).byteSize, 32u);
-    if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE ||
-        uint64_t{first->immediate} + count->immediate <= bits)
-        return;
+    if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE) return;
+    const bool areThere = uint64_t{first->immediate} + count->immediate <= bits;
+    if (areThere && (count->immediate || !first->immediate)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes %d bits from bit %d on, and a number has %u", nameOf(inst),
              stageName(functionOf(inst)->shader), static_cast<int>(count->immediate),
              static_cast<int>(first->immediate), bits);
+}
+
+// The result has the rounding.
+void warnOfRounding(const NUR_Inst* convert) {
+    const uint32_t rounding = convert->dest->rounding;
+    if (rounding > NUR_ROUND_RTN)
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage has the rounding %u, which is none", nameOf(convert),
+                        stageName(functionOf(convert)->shader), rounding);
+    if (rounding || !convert->src[0]->rounding) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has a rounding for its source, and looks at that of its result",
+             nameOf(convert), stageName(functionOf(convert)->shader));
 }
 
 const NUR_Inst* writerOfBoolean(const NUR_Inst* inst, const NUR_Operand* boolean) {
@@ -124,6 +137,7 @@ void misfits::warnOfMask(const NUR_Inst* inst) {
 }
 
 void misfits::warnOfSign(const NUR_Inst* inst) {
+    if (inst->condition != NUR_COND_EQ && inst->condition != NUR_COND_NE) warnOfTwoMeanings(inst);
     const NUR_Operand *a = inst->src[0], *b = inst->src[1];
     const bool isBelowZero = inst->condition == NUR_COND_LT && a->kind == NUR_OPND_SYMBOL &&
                              b->kind == NUR_OPND_IMMEDIATE && !b->immediate;
@@ -168,10 +182,11 @@ void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
         case NUR_OP_MAX:
             return warnOfTwoMeanings(inst);
         case NUR_OP_BITEXTRACT:
-            return warnOfBitsBehind(inst, inst->src[1], inst->src[2], result);
+            return warnOfBits(inst, inst->src[1], inst->src[2], result);
         case NUR_OP_BITINSERT:
-            return warnOfBitsBehind(inst, inst->src[2], inst->src[3], result);
+            return warnOfBits(inst, inst->src[2], inst->src[3], result);
         case NUR_OP_CONVERT:
+            warnOfRounding(inst);
             warnOfTurnedBits(inst);
             return warnOfMask(inst);
         default:
