@@ -178,14 +178,6 @@ Value Operands::inSampler(const sl::Source& source) {
     return &operand;
 }
 
-// Whether each sample has its own, so that the shader runs once for each. What the compiler itself
-// reads does not ask for that.
-static bool isOfSample(const NUR_Symbol* input) {
-    return !(input->flags & NUR_SYMFLAG_COMPILER_GEN) &&
-           (input->flags & NUR_IOFLAG_SAMPLE || input->nameId == NUR_NAME_GL_SAMPLE_ID ||
-            input->nameId == NUR_NAME_GL_SAMPLE_POSITION);
-}
-
 Value Operands::place(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
     switch (source.kind) {
         case ztSL_KIND_TEMP:

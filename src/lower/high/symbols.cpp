@@ -99,12 +99,6 @@ TZC_ERR flattenUniforms(NUR_Shader* shader) {
 
 // ---- inputs
 
-// What a sample has of its own lets the shader run once for each.
-bool isOfSample(const NUR_Symbol* input) {
-    return input->flags & NUR_IOFLAG_SAMPLE || input->nameId == NUR_NAME_GL_SAMPLE_ID ||
-           input->nameId == NUR_NAME_GL_SAMPLE_POSITION;
-}
-
 // What follows from the inputs of a fragment, whether or not the front end says it. Nothing lies
 // between two integers, so they are flat.
 void noteInputs(NUR_Shader* shader) {

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "nur/code/opcode_classes.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
@@ -163,6 +164,14 @@ inline bool isLive(const NUR_Symbol* io) {
 inline bool isPerPatch(const NUR_Symbol* io) {
     return io && (io->kind == NUR_SYM_VARIABLE || io->kind == NUR_SYM_FIELD) &&
            (io->storageClass == NUR_STORAGE_PATCH_IN || io->storageClass == NUR_STORAGE_PATCH_OUT);
+}
+
+// Whether each sample has its own of an input, so that the shader runs once for each. What the
+// compiler itself reads does not ask for that.
+inline bool isOfSample(const NUR_Symbol* input) {
+    return !(input->flags & NUR_SYMFLAG_COMPILER_GEN) &&
+           (input->flags & NUR_IOFLAG_SAMPLE || input->nameId == NUR_NAME_GL_SAMPLE_ID ||
+            input->nameId == NUR_NAME_GL_SAMPLE_POSITION);
 }
 
 inline bool isImage(const NUR_Symbol* symbol) {
