@@ -744,9 +744,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xy",
          "has 2 components of a coordinate for 'l', which takes 3"},
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xyz", ""},
-        {"uniform sampler2DArray l\n MOV t2, a\n ADD t3, t2, a\n TEXLD t1, l, t2.xy\n"
-         "ADD t1, t1, t3",
-         ""},
+        {"uniform sampler3D v\n TEXLD t1, v, a.xy", "has 2 components .* for 'v', which takes 3"},
+        {"uniform sampler3D v\n MOV t2.xyz, a\n TEXLD t1, v, t2", ""},
+        {"uniform sampler3D v\n TEXLD t1, v, a.xxyy\n TEXLD t1, v, a.x", ""},
+        {"uniform samplerCubeArray c\n TEXLD t1, c, a.xyz", "has 3 .* for 'c', which takes 4"},
         {"storageblock S size(16) { float4 m offset(0) }\n MOV t1, a\n ADD u2.x, S.x, 4u\n"
          "STORE u2.x, u2.x, 4u",
          "STORE .* stores its own address"},

@@ -24,46 +24,64 @@ bool hasLayers(uint32_t typeId) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_ARRAY && !isRectangle;
 }
 
-// The components of a coordinate for the sampler: with the layer, and for most reads with what they
-// compare with or divide by. 0 for a sampler whose shape is not known.
-uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
-    const uint32_t typeId = typeIdOf(sampler);
+// 0 for a sampler whose shape is not known.
+uint32_t dimensionsOf(uint32_t typeId) {
     const uint32_t flags = typeFlagsOf(typeId);
-    uint32_t count = flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
-                     : flags & NUR_BUILTIN_SAMPLER_2D                            ? 2
-                     : flags & NUR_BUILTIN_SAMPLER_1D                            ? 1
-                                                                                 : 0;
-    if (!count || inst.opcode == ztSL_TEXLODQ) return count;
-    count += hasLayers(typeId);
-    if (isModified) return count;  // some modifiers bring the rest
-    count += flags & NUR_BUILTIN_SAMPLER_SHADOW || inst.opcode == ztSL_TEXLDPCF ||
-             inst.opcode == ztSL_TEXLDPCFPROJ;
-    count += inst.opcode == ztSL_TEXLDP || inst.opcode == ztSL_TEXLDPCFPROJ;
-    return std::min(count, 4u);
+    return flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 3
+           : flags & NUR_BUILTIN_SAMPLER_2D                            ? 2
+           : flags & NUR_BUILTIN_SAMPLER_1D                            ? 1
+                                                                       : 0;
+}
+// The components of a place in the texture, with the layer.
+uint32_t placeLengthOf(uint32_t typeId) {
+    const uint32_t dimensions = dimensionsOf(typeId);
+    return dimensions + (dimensions && hasLayers(typeId));
 }
 
-// Whether the load reads a component that is not given, or a vector as it is, which only repeats
-// its last component in the rest. A single one may be meant for all.
+bool isProjected(const Inst& load) {
+    return load.opcode == ztSL_TEXLDP || load.opcode == ztSL_TEXLDPCFPROJ;
+}
+bool compares(const Inst& load, uint32_t typeId) {
+    return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_SHADOW || load.opcode == ztSL_TEXLDPCF ||
+           load.opcode == ztSL_TEXLDPCFPROJ;
+}
+
+// The components of a coordinate for the sampler: for most reads with what they compare with or
+// divide by.
+uint32_t coordinatesFor(const Inst& inst, const ztUNIFORM* sampler, bool isModified) {
+    const uint32_t typeId = typeIdOf(sampler), count = placeLengthOf(typeId);
+    if (inst.opcode == ztSL_TEXLODQ) return dimensionsOf(typeId);
+    if (!count || isModified) return count;  // some modifiers bring the rest
+    return std::min(count + compares(inst, typeId) + isProjected(inst), 4u);
+}
+
+// The components of the vector that the swizzle names; the rest repeats the last one.
+uint32_t lengthOf(uint32_t swizzle) {
+    uint32_t length = 4;
+    while (length > 1 &&
+           sl::componentAt(swizzle, length - 1) == sl::componentAt(swizzle, length - 2))
+        --length;
+    return length;
+}
+
+// Whether the load takes more than its vector has, or than is given. A single component may be
+// meant for all.
 bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
-    const uint32_t count = std::popcount(given);
-    if (count >= needed) return false;
+    const uint32_t length = lengthOf(swizzle), count = std::popcount(given);
     const bool readsMore = sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given;
-    const bool readsVectorAsItIs = count > 1 && swizzle == ztSL_ConvertEnable2Swizzle(given);
-    return readsMore || readsVectorAsItIs;
+    return (length > 1 && length < needed) || (count < needed && readsMore);
 }
 
 }  // namespace
 
 uint32_t positionsTaken(const ztSHADER* shader, const Inst& load) {
-    const bool isProjected = load.opcode == ztSL_TEXLDP || load.opcode == ztSL_TEXLDPCFPROJ;
     const Source source = sl::sourceOf(load, 0);
     const ztUNIFORM* sampler =
         source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
-    if (!sampler || isProjected) return ztSL_ENABLE_XYZW;
-    const uint32_t typeId = typeIdOf(sampler), flags = typeFlagsOf(typeId);
-    if (!(flags & NUR_BUILTIN_SAMPLER_2D) || hasLayers(typeId)) return ztSL_ENABLE_XYZW;
-    const bool compares = flags & NUR_BUILTIN_SAMPLER_SHADOW || load.opcode == ztSL_TEXLDPCF;
-    return compares ? ztSL_ENABLE_XY | ztSL_ENABLE_W : +ztSL_ENABLE_XY;
+    const uint32_t typeId = sampler ? typeIdOf(sampler) : +NUR_TYPE_UNKNOWN;
+    const uint32_t count = placeLengthOf(typeId);
+    if (!count || isProjected(load)) return ztSL_ENABLE_XYZW;
+    return sl::firstComponents(count) | (compares(load, typeId) ? +ztSL_ENABLE_W : 0u);
 }
 
 // Some textures are read in one way alone.
@@ -172,11 +190,8 @@ void Textures::warnOfDeclared(const Coordinate& coordinate, uint32_t declared) c
 void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {
     for (const Coordinate& coordinate : inTemps_) {
         const uint32_t temp = sl::sourceOf(*coordinate.inst, 1).number();
-        if (temp >= temps.size() || !temps[temp].written) continue;
-        // The swizzle of two components repeats the second one, and nobody reads the third.
-        const bool leavesThird = coordinate.inst->source[1].swizzle == ztSL_SWIZZLE_XYYY &&
-                                 temps[temp].written & ~temps[temp].read & ztSL_ENABLE_Z;
-        warnOfCoordinate(coordinate, leavesThird ? +ztSL_ENABLE_XY : temps[temp].written);
+        if (temp < temps.size() && temps[temp].written)
+            warnOfCoordinate(coordinate, temps[temp].written);
     }
 }
 
@@ -188,11 +203,13 @@ ztSTATUS Textures::refuseSecond(const Inst& modifier, const Inst& second) const 
 
 void Textures::warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const {
     const auto& [inst, sampler, needed] = coordinate;
-    if (isTooShort(inst->source[1].swizzle, given, needed))
+    const uint32_t swizzle = inst->source[1].swizzle, count = std::popcount(given);
+    if (isTooShort(swizzle, given, needed))
         TZC_WARN_ONCE(
             handed_, Doubt::kCoordinate,
-            "%s in the %s shader has %d components of a coordinate for '%s', which takes %u",
-            nameOf(*inst), sl::stageName(shader_), std::popcount(given), sampler->name, needed);
+            "%s in the %s shader has %u components of a coordinate for '%s', which takes %u",
+            nameOf(*inst), sl::stageName(shader_), std::min(lengthOf(swizzle), count),
+            sampler->name, needed);
 }
 
 }  // namespace tzc::tree
