@@ -117,12 +117,19 @@ Value Writer::source(uint32_t which) {
     //                   ztSL                NUR
     //     a condition   the first source    the first, or either narrow one, if it has a sign
     //     MIN and MAX   the target          the first source
+    //
+    // A source of integer arithmetic may have the format of floats, which a builder function gives
+    // it that takes none.
+    const sl::Source source = sl::sourceOf(inst_, which);
     const uint32_t condition = inst_.target.condition;
     const bool isCompared = which && condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
     const bool isChosen = !which && (inst_.opcode == ztSL_MIN || inst_.opcode == ztSL_MAX);
-    const uint32_t format = isChosen ? inst_.target.format : inst_.source[0].format;
-    if (!(isCompared || isChosen) || !sl::differInSign(format, inst_.source[which].format))
-        return value;
+    const bool isUntold = sl::isArithmetic(inst_) && source.format == ztSL_FLOAT &&
+                          !source.hasModifier() &&
+                          (inst_.target.format == ztSL_INT || inst_.target.format == ztSL_UINT);
+    const uint32_t format = isChosen || isUntold ? inst_.target.format : inst_.source[0].format;
+    const bool hasOtherSign = (isCompared || isChosen) && sl::differInSign(format, source.format);
+    if (!isUntold && !hasOtherSign) return value;
     // An absolute value is that of the source's own format.
     if (value.operand().modifier & NUR_SRCMOD_ABS) value = code_.mov(value.typeId(), value);
     const NUR_BuiltinTypeInfo& type = typeInfo(value.typeId());

@@ -82,6 +82,21 @@ inline bool namesVertex(const ztSL_INSTRUCTION& inst) {
 inline bool isDotProduct(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
 }
+// Whether it computes with its sources in the format of the target.
+inline bool isArithmetic(const ztSL_INSTRUCTION& inst) {
+    switch (inst.opcode) {
+        case ztSL_ADD:
+        case ztSL_SUB:
+        case ztSL_MUL:
+        case ztSL_DIV:
+        case ztSL_MOD:
+        case ztSL_MIN:
+        case ztSL_MAX:
+            return true;
+        default:
+            return false;
+    }
+}
 
 inline bool isZeroTest(uint32_t condition) {
     return condition >= ztSL_COND_NZ && condition <= ztSL_COND_LZ;

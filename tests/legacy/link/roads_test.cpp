@@ -348,6 +348,7 @@ TEST(Roads, IntegersKeepTheirTypeAndSign) {
         "ABS u2, int(-7)",     "ABS i2, 4000000000u",
         "SIGN u2, int(-7)",    "SIGN i2, 4000000000u",
         "FINDMSB u2, int(-7)", "RSHIFT u2, int(-7), 3",
+        "MIN i2, n.float, i",  "MAX u2, u, i.float",
     };
     for (const std::string chip : {"full", "full-4", "full-4-2", "es3", "unified"}) {
         for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
@@ -372,6 +373,16 @@ TEST(Roads, IntegersKeepTheirTypeAndSign) {
 
 // Where the legacy optimiser is off, the sum with 0 writes `b` once more. One of the two goes, and
 // the other one must still begin in x, where the next stage looks for it.
+// As where a builder function takes none.
+TEST(Roads, AnIndexIsComputedWithIntegersWhateverTheFormatOfItsSources) {
+    const Texts texts = {
+        "vertex\nattribute float4 a\nuniform int n\nuniform float4 all[9]\n"
+        "output float4 gl_Position = t1\nADD i2.x, n.x.float, 3\nADD t1, a, all[i2.x]"};
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(linksRight(texts, {.level = level, .input = {.values = {{"n", {4}}}}}), "")
+            << level;
+}
+
 TEST(Roads, AnOutputThatIsWrittenTwiceAlikeIsFound) {
     const Texts texts = {R"(vertex
         attribute float4 v

@@ -8,22 +8,6 @@ namespace {
 using Inst = ztSL_INSTRUCTION;
 using sl::Source;
 
-// Whether it computes with its sources in the format of the target.
-bool isArithmetic(const Inst& inst) {
-    switch (inst.opcode) {
-        case ztSL_ADD:
-        case ztSL_SUB:
-        case ztSL_MUL:
-        case ztSL_DIV:
-        case ztSL_MOD:
-        case ztSL_MIN:
-        case ztSL_MAX:
-            return true;
-        default:
-            return false;
-    }
-}
-
 // The atomic operations that depend on the kind of their numbers.
 bool computesInMemory(const Inst& inst) {
     switch (inst.opcode) {
@@ -132,7 +116,8 @@ Numbers numbersWanted(const Inst& inst, uint32_t which) {
         inst.target.condition <= ztSL_COND_GE)
         return numbersOfFormat(inst.source[0].format);
     const bool isConstant = inst.opcode == ztSL_MOV && inst.source[0].kind == ztSL_KIND_CONSTANT;
-    return isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format) : Numbers::kAny;
+    return sl::isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format)
+                                                : Numbers::kAny;
 }
 
 // A format of floats may only mean that the builder was told none, and an address is read as an
@@ -161,7 +146,7 @@ Numbers numbersComputed(const ztSHADER* shader, const Inst& inst) {
     // One that tests against zero may be the half of a select.
     const bool isTest = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
                         inst.target.condition && inst.target.condition < ztSL_COND_NZ;
-    if (isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
+    if (sl::isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
     const Source source = sl::sourceOf(inst, 0);
     if (!sl::hasFlag(inst, sl::kTextureLoad) || !source.isUniform()) return Numbers::kAny;
     return numbersOfTexel(inst, sl::uniformByNumber(shader, source.number()));
