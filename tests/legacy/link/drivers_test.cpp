@@ -744,6 +744,13 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xy",
          "has 2 components of a coordinate for 'l', which takes 3"},
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xyz", ""},
+        {"uniform float4 all[9]\n uniform int n\n MOV t2.x, n.x.float\n ADD t1, a, all[t2.x]",
+         "an integer for an index in temp 2, which is written in the format of floats"},
+        {"uniform float4 all[9]\n uniform int n\n MOV i2.x, n.x.float\n ADD t1, a, all[t2.x]", ""},
+        {"uniform float4 all[9]\n MOV t2.x, a.x\n ADD t1, a, all[t2.x]", ""},
+        {"MOV t1, a\n MOV i2.x, 0\n JMP.GE end, i2.x, 4\n again:\n ADD t1, t1, a\n"
+         "ADD i2.x, i2.x, 1\n JMP again\n end:",
+         "closes a loop that nothing leaves"},
         {"uniform sampler3D v\n TEXLD t1, v, a.xy", "has 2 components .* for 'v', which takes 3"},
         {"uniform sampler3D v\n MOV t2.xyz, a\n TEXLD t1, v, t2", ""},
         {"uniform sampler3D v\n TEXLD t1, v, a.xxyy\n TEXLD t1, v, a.x", ""},

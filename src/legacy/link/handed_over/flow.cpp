@@ -387,8 +387,8 @@ void Reach::noteJump(const Inst& jump, uint32_t index) {
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader goes to itself, and never ends", nameOf(jump),
                       sl::stageName(shader_));
-    else if (!jump.target.condition && target < index && farthestTarget_ <= index &&
-             exitEnd_ <= target && std::ranges::none_of(loop, isExit))
+    else if (!jump.target.condition && target < index && exitEnd_ <= target &&
+             std::ranges::none_of(loop, isExit))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that nothing leaves", nameOf(jump),
                       sl::stageName(shader_));

@@ -74,8 +74,18 @@ void NumberWalk::begin(const Inst& inst) {
 
 void NumberWalk::noteWrite(const sl::TempUse& use, NumberNotes& notes) const {
     notes.writtenAs |= kindWritten_;
+    notes.isWhole |= !sl::isFloat(inst_->target.format);
     const uint8_t sureKind = use.isIndexed ? 0 : kindWritten_;  // an index may lead to another temp
     notes.lastWrite = {use.components, sureKind, indexOf(shader_, *inst_) + 1};
+}
+
+// An index that was written as a float is cut off to an integer.
+void NumberWalk::noteIndex(const Inst& maker, NumberNotes& notes) const {
+    const bool isInteger =
+        notes.lastWrite.writtenAs == bitOf(Numbers::kIntegers) ||
+        (maker.opcode == ztSL_MOV && !sl::sourceOf(maker, 0).isTemp() &&
+         numbersHeld(shader_, sl::sourceOf(maker, 0), false) == Numbers::kIntegers);
+    notes.isCutOff |= isInteger && sl::isFloat(maker.target.format);
 }
 
 // A read mistakes the temp if it wants the other kind than the last write left there. That is sure

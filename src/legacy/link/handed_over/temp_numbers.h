@@ -16,6 +16,9 @@ namespace tzc::tree {
 struct NumberNotes {
     uint8_t writtenAs, readAs;
     uint8_t mistakenAs;  // what it was sure to hold when a read took it for the other kind
+    // Whether an index was sure to find an integer that was written as a float, and whether an
+    // instruction has the format of integers, so that no index is cut off.
+    bool isCutOff, isWhole;
     struct {
         uint8_t components;
         uint8_t writtenAs;
@@ -32,6 +35,8 @@ class NumberWalk {
     void begin(const ztSL_INSTRUCTION& inst);
     void noteRead(sl::Place place, uint32_t components, NumberNotes& notes) const;
     void noteWrite(const sl::TempUse& use, NumberNotes& notes) const;
+    // For an index that the maker has surely given.
+    void noteIndex(const ztSL_INSTRUCTION& maker, NumberNotes& notes) const;
     // The instruction that surely gave the temp all that this one reads of it; null for none.
     const ztSL_INSTRUCTION* makerOf(uint32_t components, const NumberNotes& notes) const;
 

@@ -132,7 +132,9 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
     if (maker && isVertex) warnOfMissingVertex(handed_, inst, *maker);
-    if (maker && isIndex) warnOfIndex(handed_, inst, use.place == sl::Place::Source1Index, *maker);
+    if (!maker || !isIndex) return;
+    warnOfIndex(handed_, inst, use.place == sl::Place::Source1Index, *maker);
+    numbers_.noteIndex(*maker, notes.numbers);
 }
 
 void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,

@@ -200,6 +200,12 @@ void warnOfWholeCoordinate(HandedOver& handed, const Inst& load, const Inst* mod
 void warnOfMistakenTemp(HandedOver& handed, std::span<const TempNotes> temps) {
     if (!chipHas(TZC_HW_INTEGER) || handed.shader->type == ztSHADER_TYPE_CL) return;
     for (const TempNotes& notes : temps) {
+        if (notes.numbers.isCutOff && !notes.numbers.isWhole)
+            TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                          "the %s shader has an integer for an index in temp %u, which is written "
+                          "in the format of floats, and so cut off",
+                          sl::stageName(handed.shader),
+                          static_cast<uint32_t>(&notes - temps.data()));
         const Numbers held = mistakenIn(notes.numbers);
         if (held == Numbers::kAny) continue;
         const bool isFloat = held == Numbers::kFloats;
