@@ -227,8 +227,28 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     nurInstSetSourceLocation(nullptr, 1, 1, 1);
     nurLabelSetDefinition(nullptr, jump);
     nurTypeSetUnsized(nullptr);
+    nurShaderSetLevel(nullptr, NUR_LEVEL_HIGH);
+    NUR_Operand_Copy(none, move->dest);
+    NUR_Operand_Copy(move->dest, none);
+    NUR_Operand_Change2Src(none);
+    NUR_Inst_SetSource(nullptr, 0, move->dest);
+    NUR_Inst_SetDest(nullptr, move->dest);
+    EXPECT_EQ(NUR_Inst_CopySource(move, 1, move->dest, 0), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Inst_CopySource(move, NUR_MAX_SOURCES, move->dest, 0), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Function_DupOperand(function, nullptr, &none), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Function_NewOperand(nullptr, &none), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Function_AddPhiOperandArrayForInst(function, nullptr, 2),
+              TZC_ERR_INVALID_ARGUMENT);
+    NUR_Inst* beside;
+    EXPECT_EQ(NUR_Function_AddInstructionAfter(function, NUR_OP_RET, 0, nullptr, 0, &beside),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Function_MoveInstructionBefore(function, nullptr, move),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddSymbol(nullptr, NUR_SYM_VARIABLE, 1, nullptr, 0, nullptr),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddInput(nullptr, NUR_TYPE_FLOAT, 0, 1), nullptr);
     const std::string warnings = hepTestTakeConsole();
-    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 21) << warnings;
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 36) << warnings;
 
     const uint32_t count = shader->globals.count;
     ASSERT_GT(count, 0u);

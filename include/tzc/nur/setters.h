@@ -19,31 +19,37 @@ static inline uint32_t nurIsThere(const void* object, const char* what) {
 
 /* A front end's is NUR_LEVEL_HIGH. A new shader has none, and is refused without one. */
 static inline void nurShaderSetLevel(NUR_Shader* shader, uint32_t level) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->level = level;
 }
 
 /* A NUR_ClientKind, such as NUR_CLIENT_VK. */
 static inline void nurShaderSetClient(NUR_Shader* shader, uint32_t clientKind) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->clientKind = clientKind;
 }
 
 /* NUR_API_ES, NUR_API_CL or NUR_API_VG, and no NUR_CLIENT_*; the version 3.1 is 0x03010000. */
 static inline void nurShaderSetApi(NUR_Shader* shader, uint16_t api, uint32_t version) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->clientApi = api;
     shader->apiVersion = version;
 }
 
 /* Adds the flags to those that are set. */
 static inline void nurShaderSetFlag(NUR_Shader* shader, uint32_t bits) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->flags |= bits;
 }
 
 static inline void nurShaderSetEarlyFragTest(NUR_Shader* shader) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->isEarlyFragTest = 1;
 }
 
 static inline void nurShaderSetWorkGroupSize(NUR_Shader* shader, uint32_t x, uint32_t y,
                                              uint32_t z) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->layout.compute.groupSize[0] = x;
     shader->layout.compute.groupSize[1] = y;
     shader->layout.compute.groupSize[2] = z;
@@ -53,11 +59,13 @@ static inline void nurShaderSetWorkGroupSize(NUR_Shader* shader, uint32_t x, uin
 /* Of tessellation control: how many vertices the patches of the pipeline have, for which its code
  * is made. Of an evaluation stage without its control stage: how many the patches that it gets. */
 static inline void nurShaderSetInputVertexCount(NUR_Shader* shader, uint32_t count) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->layout.tess.inputVertexCount = count;
 }
 
 /* Of tessellation control: how many vertices it makes of them. */
 static inline void nurShaderSetOutputVertexCount(NUR_Shader* shader, uint32_t count) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->layout.tess.outputVertexCount = count;
 }
 
@@ -82,6 +90,7 @@ typedef enum NUR_TessOrder {
  * NUR_TessSpacing and `order` a NUR_TessOrder. */
 static inline void nurShaderSetTessellation(NUR_Shader* shader, uint32_t domain, uint32_t spacing,
                                             uint32_t order, uint32_t isPointMode) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->layout.tess.code =
         (uint16_t)(domain | spacing << 4 | order << 7 | (isPointMode ? 1u : 0u) << 10);
 }
@@ -99,6 +108,7 @@ typedef enum NUR_GeometryPrimitive {
 static inline void nurShaderSetGeometry(NUR_Shader* shader, uint32_t invocations,
                                         uint32_t maxVertices, uint32_t inputPrimitive,
                                         uint32_t outputPrimitive) {
+    if (!nurIsThere(shader, "a shader")) return;
     shader->layout.geometry.invocations = invocations;
     shader->layout.geometry.maxVertices = maxVertices;
     shader->layout.geometry.inputPrimitive = inputPrimitive;

@@ -113,6 +113,7 @@ TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
 }
 
 NUR_Symbol* NUR_Function_GetSymFromId(const NUR_Function* function, uint32_t id) {
+    if (!function) return nullptr;
     const TZC_BLOCK_TABLE& table =
         id & NUR_ID_LOCAL ? function->localSymbolTable : function->shader->symbalTable;
     return static_cast<NUR_Symbol*>(findEntry(table, id & NUR_ID_INDEX_MASK));
@@ -138,6 +139,7 @@ static void freeRegisters(const NUR_Symbol* parameter) {
 }
 
 TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
+    if (!function) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a function to take out is null");
     if (auto* node = nodeOf(shader->functions, function)) {
         tzcBILST_Remove(&shader->functions, &node->links);
         // Copies that were inlined may still name its parameters, now variables like any other.
@@ -164,6 +166,7 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
 
 TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand) {
     if (!outOperand) return TZC_ERR_INVALID_ARGUMENT;
+    if (!function) return refuseOwner(function, "an operand", "function");
     uint32_t id;
     auto* operand = static_cast<NUR_Operand*>(placeEntry(function->operandTable, &id));
     *outOperand = operand;
@@ -195,6 +198,7 @@ TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
 TZC_ERR NUR_Function_NewParameters(NUR_Function* function, uint32_t count,
                                    NUR_Parameters** outList) {
     if (!outList) return TZC_ERR_INVALID_ARGUMENT;
+    if (!function) return refuseOwner(function, "a list of arguments", "function");
     TZC_MM* mm = &function->shader->pool.mm;
     *outList = nullptr;
     const uint64_t words = 1 + (count ? uint64_t{count} : 1);  // the count, then the pointers
@@ -250,6 +254,7 @@ TZC_ERR NUR_Function_FreePhiOperandArray(NUR_Function* function, NUR_PhiOperandA
 
 TZC_ERR NUR_Function_AddPhiOperandArrayForInst(NUR_Function* function, NUR_Inst* phi,
                                                uint32_t count) {
+    if (!function || !phi) return refuseOwner(nullptr, "room for values", "phi");
     NUR_PhiOperandArray* array;
     TZC_TRY(NUR_Function_NewPhiOperandArray(function, count, &array));
     if (!phi->src[0]) {

@@ -16,6 +16,7 @@
 #include "tzc/debuginfo.h"
 #include "tzc/mcode.h"
 #include "tzc/nur/function.h"
+#include "tzc/nur/setters.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -95,6 +96,7 @@ void insertAfter(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32
 TZC_ERR addBeside(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                   NUR_Inst* reference, uint32_t keepBlock, NUR_Inst** outInst,
                   decltype(insertAfter) insert) {
+    if (!reference) return refuseOwner(reference, "an instruction", "place beside another");
     NUR_Inst* inst;
     const TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
     if (outInst) *outInst = inst;
@@ -232,6 +234,9 @@ TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst) {
 TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* before,
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
+    if (!before || !inst)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "an instruction to move, or its place, is null");
     unlink(function, inst);
     insertBefore(function, before, inst, /*keepBlock=*/true);
     return TZC_OK;
@@ -256,6 +261,7 @@ TZC_ERR NUR_Function_MoveInstructionBeforeCheckBB(NUR_Function* function, NUR_In
 }
 
 TZC_ERR NUR_Function_ChangeInstToNop(NUR_Function* function, NUR_Inst* inst) {
+    if (!inst) return refuseOwner(inst, "a NOP", "instruction");
     dropReferences(function, inst);
     NUR_Inst_SetSrcNum(inst, 0);
     NUR_Inst_FreeDest(inst);
@@ -278,18 +284,21 @@ void NUR_Inst_FreeDest(NUR_Inst* inst) {
 }
 
 void NUR_Inst_SetSource(NUR_Inst* inst, uint32_t index, NUR_Operand* operand) {
+    if (!nurIsThere(inst, "a source of an instruction")) return;
     if (index >= NUR_MAX_SOURCES || inst->src[index] == operand) return;
     if (index < inst->srcCount) NUR_Inst_FreeSource(inst, index);
     inst->src[index] = operand;
 }
 
 void NUR_Inst_SetDest(NUR_Inst* inst, NUR_Operand* operand) {
+    if (!nurIsThere(inst, "the destination of an instruction")) return;
     if (inst->dest == operand) return;
     NUR_Inst_FreeDest(inst);
     inst->dest = operand;
 }
 
 void NUR_Inst_SetSrcNum(NUR_Inst* inst, uint32_t count) {
+    if (!nurIsThere(inst, "the number of sources of an instruction")) return;
     count = std::min<uint32_t>(count, NUR_MAX_SOURCES);
     for (uint32_t i = count; i < inst->srcCount; ++i) NUR_Inst_FreeSource(inst, i);
     inst->srcCount = count;

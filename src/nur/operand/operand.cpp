@@ -23,6 +23,13 @@ bool isThere(const NUR_Operand* operand) {
     return false;
 }
 
+bool canCopy(const NUR_Operand* to, const NUR_Operand* from) {
+    if (!isThere(to)) return false;
+    if (from) return true;
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "an operand is copied that its instruction does not have");
+    return false;
+}
+
 // Front ends append instructions, so it is most likely the last one that lacks the operand.
 bool isThere(const NUR_Operand* operand, const NUR_Function* function, const NUR_Symbol* symbol) {
     if (operand) return true;
@@ -297,6 +304,7 @@ void NUR_Operand_SetPrecision(NUR_Operand* operand, uint32_t precision) {
 // ---- copies
 
 void NUR_Operand_Copy(NUR_Operand* to, const NUR_Operand* from) {
+    if (!canCopy(to, from)) return;
     const uint32_t id = to->id;
     *to = *from;
     to->id = id;
@@ -313,50 +321,54 @@ void NUR_Operand_CopyWithSwizzle(NUR_Operand* to, const NUR_Operand* from, uint3
 }
 
 void NUR_Operand_ReplaceUseOperandWithDef(const NUR_Operand* def, NUR_Operand* use) {
+    if (!canCopy(use, def)) return;
     NUR_Operand_Copy(use, def);
     setSide(use, /*isDest=*/false);
     use->swizzle = NUR_Enable_2_Swizzle(def->swizzle);
 }
 
 void NUR_Operand_Change2Src(NUR_Operand* operand) {
-    if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
+    if (!isThere(operand) || operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
     setSide(operand, /*isDest=*/false);
     operand->swizzle = NUR_Enable_2_Swizzle(operand->swizzle);
 }
 
 void NUR_Operand_Change2Src_WShift(NUR_Operand* operand) {
-    if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
+    if (!isThere(operand) || operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
     setSide(operand, /*isDest=*/false);
     operand->swizzle = NUR_Enable_2_Swizzle_WShift(operand->swizzle);
 }
 
 void NUR_Operand_Change2Dest(NUR_Operand* operand) {
-    if (operand->kind == NUR_OPND_TEXLD || operand->isDest) return;
+    if (!isThere(operand) || operand->kind == NUR_OPND_TEXLD || operand->isDest) return;
     setSide(operand, /*isDest=*/true);
     operand->swizzle = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
 }
 
-static void copyIntoSlot(NUR_Operand* slot, const NUR_Operand* from, bool isDest, bool keepType) {
+static TZC_ERR copyIntoSlot(NUR_Operand* slot, const NUR_Operand* from, bool isDest,
+                            bool keepType) {
+    if (!canCopy(slot, from)) return TZC_ERR_INVALID_ARGUMENT;
     const uint32_t typeId = slot->typeId;
     NUR_Operand_Copy(slot, from);
     setSide(slot, isDest);
     if (keepType) slot->typeId = typeId;
+    return TZC_OK;
 }
 
 TZC_ERR NUR_Inst_CopyDest(NUR_Inst* inst, const NUR_Operand* from, uint32_t keepType) {
-    copyIntoSlot(inst->dest, from, /*isDest=*/true, keepType);
-    return TZC_OK;
+    return copyIntoSlot(inst->dest, from, /*isDest=*/true, keepType);
 }
 
 TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* from,
                             uint32_t keepType) {
-    copyIntoSlot(inst->src[index], from, /*isDest=*/false, keepType);
-    return TZC_OK;
+    NUR_Operand* slot = index < NUR_MAX_SOURCES ? inst->src[index] : nullptr;
+    return copyIntoSlot(slot, from, /*isDest=*/false, keepType);
 }
 
 TZC_ERR NUR_Function_DupOperand(NUR_Function* function, const NUR_Operand* from,
                                 NUR_Operand** outOperand) {
     TZC_TRY(NUR_Function_NewOperand(function, outOperand));
+    if (!canCopy(*outOperand, from)) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Operand_Copy(*outOperand, from);
     return TZC_OK;
 }

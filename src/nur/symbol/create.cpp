@@ -18,6 +18,7 @@ namespace {
 
 NUR_Symbol* addStageVariable(NUR_Shader* shader, uint32_t typeId, uint32_t storageClass,
                              uint32_t nameId) {
+    if (!shader) return (void)refuseOwner(shader, "an input or output", "shader"), nullptr;
     const NUR_Type* type = typeAt(shader, typeId);
     if (!type) return nullptr;
     uint32_t id;
@@ -35,6 +36,7 @@ NUR_Symbol* addStageVariable(NUR_Shader* shader, uint32_t typeId, uint32_t stora
 
 TZC_ERR NUR_Shader_AddSymbol(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
                              const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
+    if (!shader) return refuseOwner(shader, "a symbol", "shader");
     uint32_t id;
     TZC_ERR err =
         NUR_Symbol_Create(shader, &shader->symbalTable, kind, nameId, type, storageClass, &id);
@@ -132,7 +134,7 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
 
 TZC_ERR NUR_Shader_DuplicateVariable(NUR_Shader* shader, const NUR_Symbol* symbol,
                                      uint32_t* outId) {
-    if (!hasName(symbol)) return TZC_ERR_INVALID_ARGUMENT;
+    if (!symbol || !hasName(symbol)) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Symbol copy = *symbol;
     do {  // a shader that was loaded may hold copies from before
         TZC_TRY(addFormattedString(shader, &copy.nameId, "%s_#dup%u",

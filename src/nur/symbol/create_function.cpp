@@ -101,6 +101,7 @@ TZC_ERR NUR_Shader_AddFunctionLike(NUR_Shader* shader, const NUR_Shader* otherSh
 
 TZC_ERR NUR_Function_AddSymbol(NUR_Function* function, uint32_t kind, uint32_t nameId,
                                const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
+    if (!function) return refuseOwner(function, "a symbol", "function");
     uint32_t id;
     const TZC_ERR err = NUR_Symbol_Create(function, &function->localSymbolTable, kind, nameId, type,
                                           storageClass, &id);

@@ -139,7 +139,7 @@ NUR_Symbol* NUR_Shader_FindVirRegSymbol(NUR_Shader* shader, uint32_t registerNum
 }
 
 const char* NUR_Symbol_GetNameString(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    if (!hasName(symbol)) return "";
+    if (!symbol || !hasName(symbol)) return "";
     // Members of gl_in go by the names of the outputs that they come from.
     switch (symbol->nameId) {
         case NUR_NAME_GL_IN_GL_POSITION:
