@@ -114,11 +114,13 @@ TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, 
     const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
     const bool hasCount = isVector ? type->componentCount >= count
                                    : type->componentCount == 1 || readsOneChannel(modifier);
-    // Where texels are counted, the level may be so, too.
-    const bool isEither =
-        slot == NUR_TEXLD_LOD && (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
-    if (hasCount && (isEither || holdsFloats(type) != isInteger)) return TZC_OK;
-    const uint32_t wanted = vectorType(isInteger ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
+    // Samples are counted. Where texels are so, the level may be, too.
+    const bool isCounted =
+        isInteger || (slot == NUR_TEXLD_LOD && sampler.flags & NUR_BUILTIN_SAMPLER_MS);
+    const bool isEither = !isCounted && slot == NUR_TEXLD_LOD &&
+                          (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
+    if (hasCount && (isEither || holdsFloats(type) != isCounted)) return TZC_OK;
+    const uint32_t wanted = vectorType(isCounted ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "the %s of %s in the %s stage has the type %s, and must be %s for a %s", name,
                       nameOf(inst), stageName(functionOf(inst)->shader), type->name,
@@ -143,6 +145,20 @@ TZC_ERR checkGather(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), component->immediate);
 }
 
+// Only the neighbours of a fragment tell the level to which it is added. Of an array of cubes, the
+// value to compare with may come as one.
+void warnOfBias(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
+                const NUR_Operand* modifiers) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    if (!modifiers->texld[NUR_TEXLD_BIAS] || shader->kind == NUR_SHADER_FRAGMENT ||
+        shader->kind == NUR_SHADER_COMPUTE || shader->kind == NUR_SHADER_LIBRARY ||
+        sampler.typeId == NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has a bias, and only a fragment has a level to add it to",
+             NUR_OpcodeNames[inst->opcode], stageName(shader));
+}
+
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                        const NUR_Operand* modifiers) {
     if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
@@ -159,6 +175,7 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     }
     if (modifiers->texld[NUR_TEXLD_OFFSET] && sampler.flags & NUR_BUILTIN_SAMPLER_CUBE)
         return refuseUse(inst, "has an offset for", sampler);
+    warnOfBias(inst, sampler, modifiers);
     const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
     return gathered ? checkGather(inst, sampler, gathered) : TZC_OK;
 }
@@ -252,6 +269,10 @@ TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler
     if (inst->opcode == NUR_OP_TEXLD_U && holdsFloats(coordinate))
         return refuseTypes(inst, *coordinate, builtinType(NUR_TYPE_INT));
     TZC_TRY(checkIsChosen(inst, sampler, *coordinate, modifiers));
+    if (projects(inst->opcode) && (isLayered(sampler) || sampler.flags & NUR_BUILTIN_SAMPLER_CUBE))
+        return refuseUse(inst, "projects onto", sampler);
+    if (inst->opcode == NUR_OP_TEXLD_U && sampler.flags & NUR_BUILTIN_SAMPLER_CUBE)
+        return refuseUse(inst, "counts the texels of", sampler);
     if (!samples(inst->opcode)) return TZC_OK;
     const bool takesFloats = !hasCountedTexels(sampler);
     if (const NUR_Symbol* alone = takesFloats ? imageAloneIn(inst->src[0]) : nullptr)
