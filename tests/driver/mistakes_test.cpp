@@ -2036,6 +2036,10 @@ TEST(Mistakes, WithImagesAreNamed) {
 TEST(Mistakes, WarnOfAConstantVectorThatIsReadAsOneNumber) {
     for (const uint32_t typeId : {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X4}) {
         Request request;
+        {"subpassInput uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
+         ztSTATUS_OK, "IMG_LOAD .* one texel of the attachment 'img' for all fragments"},
+        {"subpassInputMS uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
+         ztSTATUS_INVALID_DATA, "IMG_LOAD .* names no sample of an attachment, .* 'img'"},
         const float numbers[32] = {1, 2, 3, 4};
         uint32_t id;
         ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X4, numbers, &id),

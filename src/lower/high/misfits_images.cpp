@@ -10,6 +10,13 @@ using namespace tzc::misfits;
 
 namespace {
 
+bool hasSamples(const NUR_Operand* attachment) {
+    const uint32_t typeId = attachment->typeId;
+    return attachment->kind == NUR_OPND_SYMBOL &&
+           (typeId == NUR_TYPE_SUBPASS_INPUT_MS || typeId == NUR_TYPE_ISUBPASS_INPUT_MS ||
+            typeId == NUR_TYPE_USUBPASS_INPUT_MS);
+}
+
 enum class Access : uint8_t {
     kRead,
     kWrite,
@@ -106,6 +113,21 @@ TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
                       nameOf(access.image->symbol), image.name);
 }
 
+// Each fragment reads what lies under itself. Front ends have an offset from there, which is 0.
+void warnOfFixedPlace(const NUR_Inst* inst, const NUR_Operand* attachment,
+                      const NUR_Operand* place) {
+    if (!(typeInfo(attachment->typeId).flags & NUR_BUILTIN_SUBPASS_INPUT)) return;
+    const NUR_Inst* writer = place->kind == NUR_OPND_SYMBOL
+                                 ? writerOf(inst, place->symbol, NUR_CHANNEL_X)
+                                 : nullptr;
+    if (writer && writer->opcode == NUR_OP_MOV) place = writer->src[0];
+    if (place->kind != NUR_OPND_IMMEDIATE && place->kind != NUR_OPND_CONST) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage reads one texel of the attachment '%s' for all fragments, whose "
+             "own place is in gl_Position",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(attachment->symbol));
+}
+
 // Behind the place, a read has a sampler or an offset. A texel there is meant to be written.
 TZC_ERR checkReadsNoTexel(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[2]);
@@ -124,6 +146,7 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     const NUR_BuiltinTypeInfo& image = typeInfo(access.image->typeId);
     TZC_TRY(checkFormat(symbol, image));
     TZC_TRY(checkPlace(inst, access, image));
+    warnOfFixedPlace(inst, access.image, access.place);
 
     const bool reads = access.kind == Access::kRead, writes = access.kind == Access::kWrite;
     const NUR_BuiltinTypeInfo* value = access.texel ? valueTypeOf(access.texel) : nullptr;
@@ -160,6 +183,11 @@ ImageAccess accessOf(const NUR_Inst* inst) {
 TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
     if (isOpenClKernel(functionOf(inst)->shader)) return TZC_OK;
     const ImageAccess access = accessOf(inst);
+    if (hasSamples(access.image))
+        return refuseSymbol(inst,
+                            "names no sample of an attachment, which is a texture with "
+                            "NUR_UNIFLAG_READ_AS_TEXTURE then,",
+                            access.image->symbol);
     TZC_TRY(checkAccessTo(inst, access));
     if (access.kind == Access::kRead) TZC_TRY(checkReadsNoTexel(inst));
     const NUR_BuiltinTypeInfo& image = typeInfo(inst->src[0]->typeId);
