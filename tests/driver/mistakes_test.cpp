@@ -1683,6 +1683,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
         const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
@@ -1690,6 +1691,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
     }
 }
 
+            struct S push_constant known;
 // Some of these loops are unrolled before anybody asks what they read.
 TEST(Mistakes, WarnOfLoopsThatLackSomething) {
     const std::string load = "LOAD v, b, i\n", next = "ADD i, i, 16\n";
@@ -2187,7 +2189,8 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         SCOPED_TRACE(access);
         const std::string text = std::string(R"(VK:fragment
             struct I { int n; vec2 v; }
-            struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end; }
+            struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end;
+                       half h; half g; }
             struct S uniform layout(std140 set=0 binding=3) b;
             struct R { uvec4[4] words; }
             struct R uniform layout(std140 set=0 binding=3) raw;
@@ -2199,6 +2202,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         Request request;
         request.param.shader = shader.get();
         TZC_SHADER_EXECUTABLE_PROFILE sep;
+        {"LOAD f, b, 176u", "'h' of 'b' for float, and its type is half"},
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
         const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::HasSubstr(warning));

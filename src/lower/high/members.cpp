@@ -131,8 +131,13 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
                isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
     if (isBehind || isAcross)
         return warnOfPlace(inst, block, isBehind ? "behind" : "and goes on behind", place.member);
+    const auto bytesOf = [](const NUR_BuiltinTypeInfo& each) {
+        return std::min<uint32_t>(builtinType(each.componentTypeId).byteSize, 4);
+    };
+    const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
+                         bytesOf(type) == bytesOf(*place.type);
     // An array may stand for bytes of any kind, as that of a raw buffer does.
-    if (place.isInArray || !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT)) return;
+    if (place.isInArray || isAlike) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),

@@ -223,9 +223,13 @@ void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symb
 void misfits::warnOfSize(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Symbol* block = source->symbol;
     const NUR_Shader* shader = shaderOf(block);
-    const bool isSize = block->kind == NUR_SYM_BUFFER && source->typeId == NUR_TYPE_UINT_X2 &&
-                        source->swizzle == NUR_SWIZZLE_YYYY;
-    if (!isSize || !holdsStructs(shader, block->typeId) || goesOnBehindMembers(block)) return;
+    if (source->typeId != NUR_TYPE_UINT_X2 || source->swizzle != NUR_SWIZZLE_YYYY) return;
+    if (block->kind == NUR_SYM_UBO || block->storageBlock->flags & NUR_BLOCK_SHARED)
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage asks how many bytes '%s' has, which only a storage "
+                        "block tells",
+                        nameOf(inst), stageName(shader), nameOf(block));
+    if (!holdsStructs(shader, block->typeId) || goesOnBehindMembers(block)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage asks how many bytes are bound to '%s', which has no "
              "array without a length: nurTypeSetUnsized marks one",
@@ -268,6 +272,9 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         warnOfAccessBehind(inst);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
     if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
+    const NUR_Symbol* copied =
+        isBuiltinType(inst->src[2]->typeId) ? nullptr : blockIn(inst->src[2]);
+    if (copied) return refuseSymbol(inst, "takes one value from all of", copied);
     if (inst->dest->kind == NUR_OPND_SYMBOL && inst->dest->swizzle >> componentsOf(inst->dest))
         return refuseSymbol(inst, "writes a component behind the last one of", inst->dest->symbol);
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
