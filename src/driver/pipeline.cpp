@@ -181,11 +181,25 @@ TZC_ERR checkLevel(const NUR_Shader* shader) {
     return TZC_OK;
 }
 
+// They may have been meant for the fragment stage that is built beside this one.
+static void warnOfFragmentSettings(const NUR_Shader* shader) {
+    const bool hasAny = shader->isEarlyFragTest || shader->flags & NUR_SHADERFLAG_SAMPLE_RATE;
+    if (!hasAny || shader->kind == NUR_SHADER_FRAGMENT || shader->kind == NUR_SHADER_LIBRARY)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "the %s stage has %s, as only a fragment stage may",
+             stageName(shader),
+             shader->isEarlyFragTest ? "an early test of fragments" : "NUR_SHADERFLAG_SAMPLE_RATE");
+}
+
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
-    // A front end may have written others over the flag by which passes know it.
-    if (shader_->mainFunction) shader_->mainFunction->flags |= NUR_FUNCFLAG_MAIN;
+    // By this flag passes know it, and a front end may have written others over it.
+    for (NUR_Function* function : functionsOf(shader_)) {
+        function->flags &= ~NUR_FUNCFLAG_MAIN;
+        if (function == shader_->mainFunction) function->flags |= NUR_FUNCFLAG_MAIN;
+    }
+    warnOfFragmentSettings(shader_);
     markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));

@@ -886,6 +886,33 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
     }
 }
 
+// What only fragments have may have been meant for the stage that is built beside this one.
+TEST(Mistakes, WarnOfWhatOnlyFragmentsHave) {
+    const struct {
+        void (*change)(NUR_Shader* vertex);
+        const char* code;
+        const char* words;
+    } rows[] = {
+        {[](NUR_Shader*) {}, "TEXLD gl_Position, tex, a", "^$"},
+        {[](NUR_Shader*) {}, "TEXLD gl_Position, tex, a, [bias, 1.0]", "TEXLD .* has a bias"},
+        {nurShaderSetEarlyFragTest, "MOV gl_Position, a.xyxy", "vertex stage has an early test"},
+        {[](NUR_Shader* vertex) { nurShaderSetFlag(vertex, NUR_SHADERFLAG_SAMPLE_RATE); },
+         "MOV gl_Position, a.xyxy", "vertex stage has NUR_SHADERFLAG_SAMPLE_RATE"},
+    };
+    for (const auto& [change, code, words] : rows) {
+        const ShaderPtr vertex = readShader(
+            "VK:vertex\nsampler2D uniform layout(set=0 binding=3) tex; vec2 in layout(location=0) "
+            "a;"
+            "vec4 out gl_Position; function @main(void)() {\n" +
+            std::string(code) + "\nRET\n}");
+        change(vertex.get());
+        Request request;
+        request.param.shader = vertex.get();
+        request.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+        EXPECT_THAT(request.compile(), testing::ContainsRegex(words)) << code;
+    }
+}
+
 TEST(Mistakes, AFieldNeedsItsStructFirst) {
     const ShaderPtr shader = readShader("VK:vertex\nstruct S { vec4 a; }");
     uint32_t nameId, id, structId = NUR_TYPE_FLOAT;
@@ -1656,6 +1683,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.eq v, truth, true, 1.0", "CMOV .* COMPARE gives -1"},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
+        {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };
     for (const auto& [code, warning] : cases) {
         SCOPED_TRACE(code);
@@ -1663,6 +1691,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         const ShaderPtr shader = readShader(std::string(R"(VK:fragment
             struct S { vec4 a; }
             struct S buffer layout(std430 set=0 binding=3) b;
+            struct S push_constant known;
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
@@ -1683,7 +1712,6 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
         const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
@@ -1691,7 +1719,6 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
     }
 }
 
-            struct S push_constant known;
 // Some of these loops are unrolled before anybody asks what they read.
 TEST(Mistakes, WarnOfLoopsThatLackSomething) {
     const std::string load = "LOAD v, b, i\n", next = "ADD i, i, 16\n";
@@ -2009,6 +2036,10 @@ TEST(Mistakes, WithImagesAreNamed) {
          "an input attachment at set 0, binding 3"},
         {"image_2d uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT, ztSTATUS_OK,
          ""},
+        {"subpassInput uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
+         ztSTATUS_OK, "IMG_LOAD .* one texel of the attachment 'img' for all fragments"},
+        {"subpassInputMS uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
+         ztSTATUS_INVALID_DATA, "IMG_LOAD .* names no sample of an attachment, .* 'img'"},
         {"image_2d uniform layout(image_format=3)", store, kStored, ztSTATUS_OK, ""},
         {"image_2d uniform layout(image_format=3)", "IMG_STORE v, img, p, v.x", kStored,
          ztSTATUS_OK, ""},
@@ -2038,10 +2069,6 @@ TEST(Mistakes, WithImagesAreNamed) {
 TEST(Mistakes, WarnOfAConstantVectorThatIsReadAsOneNumber) {
     for (const uint32_t typeId : {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X4}) {
         Request request;
-        {"subpassInput uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
-         ztSTATUS_OK, "IMG_LOAD .* one texel of the attachment 'img' for all fragments"},
-        {"subpassInputMS uniform", "IMG_LOAD v, img, p, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
-         ztSTATUS_INVALID_DATA, "IMG_LOAD .* names no sample of an attachment, .* 'img'"},
         const float numbers[32] = {1, 2, 3, 4};
         uint32_t id;
         ASSERT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X4, numbers, &id),
@@ -2174,6 +2201,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD f, b, 36u", "byte 36 of 'b', behind 'list'"},
         {"LOAD f, b, 96u", "'n' of 'b' for float"},
         {"LOAD f, b, 104u", ""},
+        {"LOAD f, b, 176u", "'h' of 'b' for float, and its type is half"},
         {"LOAD v, b, 128u", ""},
         {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
         {"LOAD n, b{matrix 16}, 112u", ""},
@@ -2202,7 +2230,6 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         Request request;
         request.param.shader = shader.get();
         TZC_SHADER_EXECUTABLE_PROFILE sep;
-        {"LOAD f, b, 176u", "'h' of 'b' for float, and its type is half"},
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
         const std::string console = request.compile(ztSTATUS_OK, &sep);
         EXPECT_THAT(console, testing::HasSubstr(warning));
