@@ -103,6 +103,10 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     };
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot)
         if (isMissing(slot)) return refuse(inst, kNames[slot]);
+    for (const uint32_t slot : {NUR_TEXLD_DX, NUR_TEXLD_DY, NUR_TEXLD_OFFSET}) {  // the vectors
+        const NUR_Operand* modifier = modifiers->texld[slot];
+        if (modifier && hasOpenSwizzle(modifier)) warnOfNoSwizzle(inst, modifier);
+    }
     return TZC_OK;
 }
 
@@ -131,7 +135,7 @@ bool readsSeveral(const NUR_Inst* inst, const NUR_Operand* source) {
         case NUR_OP_STORE:
             return writesSeveral && source == inst->src[2];
         default:
-            if (nurOpcodeIsTextureSample(inst->opcode)) return source == inst->src[1];
+            if (nurOpcodeIsTextureSample(inst->opcode)) return source != inst->src[0];
             if (isImageAccess(inst->opcode)) return source != inst->src[0];
             return writesSeveral && opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE;
     }
@@ -452,11 +456,14 @@ const char* frontEndFormOf(uint32_t opcode) {
 }  // namespace
 
 void tzc::warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
-    const bool isVector = (source->kind == NUR_OPND_SYMBOL || source->kind == NUR_OPND_CONST) &&
-                          typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR;
-    const bool hasEnable = source->swizzle == NUR_ENABLE_XY || source->swizzle == NUR_ENABLE_XYZ ||
-                           source->swizzle == NUR_ENABLE_XYZW;
-    if (!isVector || (source->swizzle && !hasEnable) || !readsSeveral(inst, source)) return;
+    if (source->kind != NUR_OPND_SYMBOL && source->kind != NUR_OPND_CONST) return;
+    const uint32_t kind = typeInfo(source->typeId).kind;
+    const bool isVector = kind == NUR_TYPEKIND_VECTOR,
+               hasEnable = (isVector && (source->swizzle == NUR_ENABLE_XY ||
+                                         source->swizzle == NUR_ENABLE_XYZ ||
+                                         source->swizzle == NUR_ENABLE_XYZW)) ||
+                           (kind == NUR_TYPEKIND_SCALAR && source->swizzle == NUR_ENABLE_X);
+    if (!hasEnable && (!isVector || source->swizzle || !readsSeveral(inst, source))) return;
     const NUR_Shader* shader = functionOf(inst)->shader;
     const bool isConstant = source->kind == NUR_OPND_CONST;
     const char *name = isConstant ? "a constant" : nameOf(source->symbol),

@@ -106,7 +106,12 @@ void misfits::warnOfShortConstant(const NUR_Inst* inst, const NUR_Operand* sourc
 
 void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                                 const NUR_BuiltinTypeInfo& type) {
-    if (!isReadWhole(source, type) || !repeatsLast(type, channelsReadFor(inst, source))) return;
+    // Each register of a longer vector would get the whole of this one.
+    const uint32_t made = typeInfo(inst->dest).componentCount;
+    const bool isHalf = made > NUR_CHANNEL_COUNT && type.componentCount < made;
+    if (!isReadWhole(source, type) ||
+        (!isHalf && !repeatsLast(type, channelsReadFor(inst, source))))
+        return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than '%s' has, a %s",
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol), type.name);
 }

@@ -994,6 +994,8 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
         {"MUL w, a, vec4(1.0, 2.0, 3.0, 4.0)"},
         {"DOT x, a, a"},
         {"TEXLD w, tex, place"},
+        {"TEXLD w, tex, place, [dpdx, place] [dpdy, place]"},
+        {"TEXLD w, tex, place, [offset, ivec2(1, 2)]"},
         {"IMG_READ w, image, texel"},
         {"STORE w, data, 0u, a"},
         {"INTRINSIC w, normalize, [a]"},
@@ -1027,11 +1029,15 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
                 NUR_Operand_SetSymbol(operand, main, old->symbol->id);
         };
         NUR_Inst* inst = firstInst(main);
+        const bool hasModifiers = inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD;
         for (NUR_Operand*& source : sourcesOf(inst)) {
             if (source->kind == NUR_OPND_PARAMETERS)
                 std::ranges::for_each(argsOf(source->parameters), renew);
-            renew(source);
+            if (!hasModifiers) renew(source);
         }
+        if (hasModifiers)
+            for (NUR_Operand*& modifier : inst->src[2]->texld)
+                if (modifier) renew(modifier);
         const DriverShader kept = loadShader(saveShader(shader.get()));
         for (NUR_Shader* each : {shader.get(), kept.get()}) {
             hepTestCaptureConsole();
@@ -1056,7 +1062,8 @@ TEST(Expand, WarnsOfAWriteEnableInASource) {
         {"MOV w, a", NUR_Operand_SetEnable, NUR_ENABLE_XYZW, true},
         {"MOV w.xyz, vec3 a.xyz", NUR_Operand_SetEnable, NUR_ENABLE_XYZ, true},
         {"MOV w, a", NUR_Operand_SetSwizzle, NUR_ENABLE_XYZW, false},
-        {"MOV w.x, a", NUR_Operand_SetEnable, NUR_ENABLE_XYZW, false},
+        {"MOV w.x, a", NUR_Operand_SetEnable, NUR_ENABLE_XYZW, true},
+        {"MOV w.x, float a", NUR_Operand_SetEnable, NUR_ENABLE_X, true},
     };
     for (const auto& [code, set, value, isNoticed] : cases) {
         const ShaderPtr shader = readShader(inMain("vec4 in layout(location=0) a; vec4 global w;",
