@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <span>
 
+#include "driver/primitive_checks.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "support/chunk_store.h"
@@ -255,6 +256,7 @@ ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROF
     CompileSession session(request);
     TZC_ERR err = session.begin();
     if (!err) err = checkFeedback(request->shader);
+    if (!err) err = checkLoneStage(request->shader);
     if (!err) err = compileLibraries(request, libraryLevelOf(request));
     if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, /*standalone=*/0);
     return tzcERR_ErrToStatus(err);

@@ -1,6 +1,6 @@
 #include "link/vertex_checks.h"
 
-#include "link/primitive_checks.h"
+#include "driver/primitive_checks.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"

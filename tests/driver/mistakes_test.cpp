@@ -913,6 +913,53 @@ TEST(Mistakes, WarnOfWhatOnlyFragmentsHave) {
     }
 }
 
+// A link says so too, and of tessellation more: it knows both stages.
+TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
+    const std::string control =
+        "int in gl_InvocationID; vec4 out per_vertex layout(location=0) corner;"
+        "float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;"
+        "function @main(void)() {\nATTR_ST corner, gl_InvocationID, 0, vec4(1.0, 1.0, 1.0, 1.0)\n"
+        "MOV gl_TessLevelOuter[0], 1.0\n";
+    const std::string evaluation =
+        "vec4 out gl_Position; function @main(void)() {\n"
+        "MOV gl_Position, 1.0\nRET\n}";
+    const std::string geometry =
+        "vec4 out gl_Position; function @main(void)() {\n"
+        "MOV gl_Position, 1.0\nEMIT0\n";
+    const struct {
+        std::string text;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {"TC\ninput_vertices 3\noutput_vertices 3\n" + control +
+             "MOV gl_TessLevelOuter[1], 1.0\nRET\n}",
+         ztSTATUS_OK, "^$"},
+        {"TC\ninput_vertices 3\noutput_vertices 3\n" + control + "RET\n}", ztSTATUS_OK,
+         "never writes gl_TessLevelOuter.1., which"},
+        {"TC\ninput_vertices 3\n" + control + "RET\n}", ztSTATUS_INVALID_DATA,
+         "says no number of vertices"},
+        {"TE\ninput_vertices 3\ntess quads\n" + evaluation, ztSTATUS_OK, "^$"},
+        {"geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0\n" + geometry + "RET\n}",
+         ztSTATUS_OK, "^$"},
+        {"geometry\ngeometry invocations 0 max_vertices 1 in 0 out 0\n" + geometry + "RET\n}",
+         ztSTATUS_INVALID_DATA, "never runs"},
+        {"geometry\ngeometry invocations 1 max_vertices 0 in 0 out 0\n" + geometry + "RET\n}",
+         ztSTATUS_OK, "may emit no vertex"},
+        {"geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0\n" + geometry +
+             "MOV gl_Position, 2.0\nRET\n}",
+         ztSTATUS_OK, "writes 'gl_Position' behind its last EMIT0"},
+    };
+    for (const auto& [text, status, words] : rows) {
+        const ShaderPtr shader = readShader("VK:" + text);
+        Request request;
+        request.param.shader = shader.get();
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        EXPECT_THAT(request.compile(status, &sep), testing::ContainsRegex(words)) << text;
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
 TEST(Mistakes, AFieldNeedsItsStructFirst) {
     const ShaderPtr shader = readShader("VK:vertex\nstruct S { vec4 a; }");
     uint32_t nameId, id, structId = NUR_TYPE_FLOAT;

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "nur/shader/stage_layout.h"
+
 namespace tzc {
 
 inline constexpr uint32_t kLoadStateCommand = 0x08000000;
@@ -72,8 +74,7 @@ constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
 }
 
 // STATE_GS_INVOCATIONS: how often a geometry stage runs for each primitive, and how many vertices
-// it may emit each time. These are the most that it has room for.
-inline constexpr uint32_t kMostInvocations = 127, kMostEmittedVertices = 511;
+// it may emit each time.
 constexpr uint32_t invocationsState(uint32_t invocations, uint32_t maxVertices) {
     return (invocations & kMostInvocations) | (maxVertices & kMostEmittedVertices) << 16;
 }

@@ -38,4 +38,8 @@ struct TessLevels {
 };
 inline constexpr TessLevels kTessLevels[] = {{3, 1}, {4, 2}, {2, 0}};
 
+// How often a geometry stage may run for each primitive, and how many vertices it may emit each
+// time.
+inline constexpr uint32_t kMostInvocations = 127, kMostEmittedVertices = 511;
+
 }  // namespace tzc

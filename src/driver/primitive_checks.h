@@ -1,7 +1,7 @@
 // What a front end may forget of tessellation and geometry stages, or get wrong.
 #pragma once
 
-#include "link/io/interface.h"
+#include "tzc/link.h"
 
 namespace tzc {
 
@@ -15,6 +15,8 @@ bool asksForVertexCount(const NUR_Shader* shader);
 // Checks the two tessellation stages, once they know each other's layout. A patch may have `most`
 // vertices; 0 when that is not known.
 TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
+// Checks what a stage that is compiled by itself can know: when its front end has just made it.
+TZC_ERR checkLoneStage(const NUR_Shader* shader);
 // Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.

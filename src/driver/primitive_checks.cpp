@@ -1,7 +1,10 @@
-#include "link/primitive_checks.h"
+#include "driver/primitive_checks.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
 
 #include "config/chip.h"
-#include "link/states/values.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
@@ -65,6 +68,24 @@ void warnOfPartialVertex(const NUR_Shader* geometry) {
              "the geometry stage writes '%s' for one vertex and not for another, where "
              "it is undefined",
              nameOf(symbolAt(geometry, id)));
+}
+
+// The last vertex may lack its EMIT0. Where jumps or calls lead elsewhere, one may follow.
+void warnOfLostVertex(const NUR_Shader* geometry) {
+    uint64_t lost = 0;
+    bool hasEmitted = false;
+    for (const NUR_Inst* inst : instsOf(geometry->mainFunction)) {
+        if (isJump(inst) || inst->opcode == NUR_OP_CALL) return;
+        if (inst->opcode == NUR_OP_RET) break;
+        lost |= outputWrittenBy(inst);
+        if (inst->opcode != NUR_OP_EMIT0) continue;
+        hasEmitted = true;
+        lost = 0;
+    }
+    if (!hasEmitted || !lost) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the geometry stage writes '%s' behind its last EMIT0, for no vertex",
+             nameOf(symbolAt(geometry, idsOf(geometry->outputs)[std::countr_zero(lost)])));
 }
 
 // Now that loops are unrolled, a legacy stage may name a vertex that its primitives do not have.
@@ -216,6 +237,7 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
                           kMostEmittedVertices);
     }
     warnOfPartialVertex(geometry);
+    if (geometry->mainFunction) warnOfLostVertex(geometry);
     return TZC_OK;
 }
 
@@ -252,9 +274,8 @@ bool tzc::asksForVertexCount(const NUR_Shader* shader) {
                                          NUR_NAME_GL_PATCH_VERTICES_IN);
 }
 
-TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
-                               uint32_t most) {
-    if (wasLegacy(evaluation)) return TZC_OK;
+// How many vertices it takes and gives.
+static TZC_ERR checkControl(const NUR_Shader* control, uint32_t most) {
     const uint32_t given = control->layout.tess.outputVertexCount;
     const uint32_t taken = control->layout.tess.inputVertexCount;
     if (!taken && asksForVertexCount(control)) {
@@ -273,18 +294,32 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
                           "the tessellation control stage %s patches of %u vertices, of at most %u",
                           given > most ? "gives" : "takes", std::max(given, taken), most);
     }
+    return TZC_OK;
+}
+
+// How it cuts up patches. By itself it may leave that to the control stage.
+static TZC_ERR checkEvaluation(const NUR_Shader* evaluation) {
     const uint32_t code = evaluation->layout.tess.code, domain = tessField(code, kTessDomain);
-    if (domain == kTessDomain.unset) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "the tessellation evaluation stage says not what it tessellates, which "
-                          "nurShaderSetTessellation does");
-    }
-    if (domain > NUR_TESS_ISOLINES || tessField(code, kTessSpacing) > kTessSpacing.unset ||
+    if (domain > kTessDomain.unset || tessField(code, kTessSpacing) > kTessSpacing.unset ||
         tessField(code, kTessOrder) > NUR_TESS_COUNTER_CLOCKWISE) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the tessellation evaluation stage has the domain %u, the spacing %u and "
                           "the order %u, and not all of them are known",
                           domain, tessField(code, kTessSpacing), tessField(code, kTessOrder));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation,
+                               uint32_t most) {
+    if (wasLegacy(evaluation)) return TZC_OK;
+    TZC_TRY(checkControl(control, most));
+    TZC_TRY(checkEvaluation(evaluation));
+    const uint32_t domain = tessField(evaluation->layout.tess.code, kTessDomain);
+    if (domain == kTessDomain.unset) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the tessellation evaluation stage says not what it tessellates, which "
+                          "nurShaderSetTessellation does");
     }
     if (control->level == NUR_LEVEL_HIGH) {
         warnOfMissingLevels(control, domain);
@@ -292,6 +327,30 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
         warnOfOwnVertex(control);
     }
     return TZC_OK;
+}
+
+TZC_ERR tzc::checkLoneStage(const NUR_Shader* shader) {
+    if (wasLegacy(shader) || shader->level > NUR_LEVEL_HIGH_EXPANDED) return TZC_OK;
+    switch (shader->kind) {
+        case NUR_SHADER_TC: {
+            TZC_TRY(checkControl(shader, /*most=*/0));
+            if (shader->level != NUR_LEVEL_HIGH) return TZC_OK;
+            // Isolines take the fewest levels.
+            const uint32_t domain = tessField(shader->layout.tess.code, kTessDomain);
+            warnOfMissingLevels(shader, std::min<uint32_t>(domain, NUR_TESS_ISOLINES));
+            warnOfEarlyRead(shader);
+            warnOfOwnVertex(shader);
+            return TZC_OK;
+        }
+        case NUR_SHADER_TE:
+            return checkEvaluation(shader);
+        case NUR_SHADER_GEOMETRY:
+            TZC_TRY(checkGeometry(shader));
+            warnOfVertexCount(shader);
+            return TZC_OK;
+        default:
+            return TZC_OK;
+    }
 }
 
 TZC_ERR tzc::checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry) {
