@@ -9,6 +9,7 @@
 #include "config/chip.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
+#include "lower/high/expand.h"
 #include "lower/passes.h"
 #include "nur/code/group_place.h"
 #include "nur/refusal.h"
@@ -194,6 +195,8 @@ static void warnOfFragmentSettings(const NUR_Shader* shader) {
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
+    if (isAt(NUR_LEVEL_HIGH_EXPANDED) && shader_->clientKind != NUR_CLIENT_VK)
+        err_ = checkExpandedSymbols(shader_);
     // By this flag passes know it, and a front end may have written others over it.
     for (NUR_Function* function : functionsOf(shader_)) {
         function->flags &= ~NUR_FUNCFLAG_MAIN;

@@ -1182,6 +1182,103 @@ TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
     }
 }
 
+TEST(Mistakes, OfExpandedShadersAreNamed) {
+    const struct {
+        void (*make)(Request&);
+        ztSTATUS status;
+        const char* words;
+    } mistakes[] = {
+        {[](Request&) {}, ztSTATUS_OK, "^$"},
+        // variables
+        {[](Request& r) { r.symbol("table")->endVirReg = r.symbol("table")->firstVirReg + 1; },
+         ztSTATUS_OK, "'table' .* has 1 registers by its endVirReg, and its type takes 3"},
+        {[](Request& r) { r.symbol("table")->endVirReg = 0; }, ztSTATUS_OK, "^$"},
+        {[](Request& r) { r.inst(NUR_OP_MUL)->dest->symbol->variableId = r.symbol("table")->id; },
+         ztSTATUS_OK, "output 'glow' .* has a register whose variableId is not that of"},
+        {[](Request& r) { r.symbol("glow")->location = -1; }, ztSTATUS_OK,
+         "'glow' .* has no location, .* and 'color' has one"},
+        {[](Request& r) { r.symbol("table")->storageClass = NUR_STORAGE_SHARED; },
+         ztSTATUS_INVALID_DATA, "'table' .* NUR_STORAGE_SHARED, and .* is a storage block"},
+        // uniforms and blocks
+        {[](Request& r) {
+             const uint32_t value[32] = {std::bit_cast<uint32_t>(3.0f)};
+             ASSERT_EQ(NUR_Shader_AddConstant(r.shader.get(), NUR_TYPE_FLOAT, value,
+                                              &r.symbol("gain")->uniform->constId),
+                       TZC_OK);
+         },
+         ztSTATUS_OK, "'gain' .* a constId, which counts only with NUR_UNIFLAG_INITIALIZED"},
+        {[](Request& r) { r.symbol("gain")->typeId = NUR_TYPE_DOUBLE; }, ztSTATUS_OK,
+         "'gain' .* the type double, and holds floats of 32 bits"},
+        {[](Request& r) { r.symbol("data")->storageBlock->flags |= NUR_BLOCK_SHARED; }, ztSTATUS_OK,
+         "'data' .* is marked as shared memory"},
+        {[](Request& r) {
+             r.symbol("data_BaseAddr")->storageClass = NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
+         },
+         ztSTATUS_OK,
+         "block 'data' .* has an address with the class NUR_UNIFORM_UNIFORM_BLOCK_ADDR"},
+        {[](Request& r) { r.symbol("data_BaseAddr")->typeId = NUR_TYPE_UINT; }, ztSTATUS_OK,
+         "block 'data' .* has an address of one number"},
+        // operands
+        {[](Request& r) { r.inst(NUR_OP_LOAD)->src[0]->symbol = r.symbol("data"); },
+         ztSTATUS_INVALID_DATA, "LOAD .* names the block 'data' itself"},
+        {[](Request& r) { r.inst(NUR_OP_MUL)->src[0] = r.inst(NUR_OP_ADD)->src[0]; },
+         ztSTATUS_INVALID_DATA, "MUL .* has an operand that stands elsewhere too"},
+    };
+    for (const auto& [make, status, words] : mistakes) {
+        Request request;
+        request.shader = readShader(R"(ES32:fragment
+            level 2
+            struct Data { vec4 a; }
+            struct Data buffer layout(std430) data;
+            uvec2 storage block_addr data_BaseAddr;
+            float uniform gain;
+            int uniform i;
+            vec4[3] global table;
+            vec4 out layout(location=0) color;
+            vec4 out layout(location=1) glow;
+            function @main(void)() {
+                LOAD    table[0], data_BaseAddr, 0u
+                ADD     table[1], table[0], gain.xxxx
+                MOV     table[2], 1.0
+                LDARR   color, table, i
+                MUL     glow, table[1], 0.5
+                RET
+            })");
+        request.param.shader = request.shader.get();
+        request.param.clientApi = NUR_CLIENT_ES32;
+        request.param.resourceLayout = nullptr;
+        make(request);
+        const std::string console = request.compile(status);
+        EXPECT_THAT(console, testing::ContainsRegex(words));
+    }
+}
+
+// An operand has one index, that of the later call.
+TEST(Mistakes, AnIndexThatWasOneBeforeIsForgotten) {
+    const auto codeWith = [](void (*change)(NUR_Operand * gain)) {
+        Request request;
+        request.shader = readShader(R"(ES32:fragment
+            level 2
+            vec4[4] uniform gains;
+            vec4 out layout(location=0) color;
+            function @main(void)() { MOV color, gains[2]
+                RET })");
+        request.param.shader = request.shader.get();
+        request.param.clientApi = NUR_CLIENT_ES32;
+        request.param.resourceLayout = nullptr;
+        change(request.inst(NUR_OP_MOV)->src[0]);
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        EXPECT_EQ(request.compile(ztSTATUS_OK, &sep), "");
+        const std::string code(reinterpret_cast<const char*>(sep.machineCode),
+                               sep.instCount * sizeof *sep.machineCode);
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+        return code;
+    };
+    EXPECT_EQ(codeWith([](NUR_Operand*) {}),
+              codeWith([](NUR_Operand* gain) { nurOperandSetIndexMode(gain, NUR_INDEX_X); }));
+}
+
 TEST(Mistakes, AnIntegerThatIsGivenForAFloatIsNoticed) {
     for (const uint32_t bits : {3u, 0u, std::bit_cast<uint32_t>(3.0f)}) {
         const ShaderPtr shader = readShader(R"(VK:fragment

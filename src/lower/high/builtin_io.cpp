@@ -32,8 +32,8 @@ constexpr BuiltinIo kBuiltins[] = {
     {NUR_NAME_GL_VERTEX_INDEX, kVertex, kNone, 1},
     {NUR_NAME_GL_INSTANCE_INDEX, kVertex, kNone, 1},
     // computed_inputs.cpp adds these two, from which it computes the two above.
-    {NUR_NAME_GL_VERTEX_ID, kVertex, kNone, 0},
-    {NUR_NAME_GL_INSTANCE_ID, kVertex, kNone, 0},
+    {NUR_NAME_GL_VERTEX_ID, kVertex, kNone, 1},
+    {NUR_NAME_GL_INSTANCE_ID, kVertex, kNone, 1},
 
     {NUR_NAME_GL_POSITION, kOfVertices | kFragment, kPlacing, 0},
     {NUR_NAME_GL_POINT_SIZE, kOfVertices, kPlacing, 0},

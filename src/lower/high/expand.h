@@ -5,6 +5,7 @@
 //
 //     interface_checks.cpp    inputs and outputs
 //     handed_over.cpp         operands: whether they are there, and each in one place
+//     came_expanded.cpp       what a shader that comes expanded has to say itself
 //     misfits*.cpp            whether the operands of an instruction go together
 //     indices.cpp             indices into arrays
 //     members.cpp             accesses to the members of blocks
@@ -57,10 +58,17 @@ struct FlatMember {
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 // Warns of a variable that may be meant for an input or output, and is none.
 void warnOfLocation(const NUR_Symbol* global);
+// No chip has 64 bits for one.
+void warnOfDouble(const NUR_Symbol* variable);
 // The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);
-// Whether the stage of an expanded shader has the built-in one, and of that type.
-TZC_ERR checkBuiltin(const NUR_Symbol* io);
+// The same of a shader that comes expanded, where only the types and names of built-in ones are
+// sure: others may have no location, or one that nobody needs.
+TZC_ERR checkExpandedIo(const NUR_Symbol* io);
+// Whether an input or output of a stage that sees several vertices says what it belongs to.
+TZC_ERR checkVertexOrPatch(const NUR_Symbol* io);
+// Of one that has nearly the name of a built-in one.
+void warnOfName(const NUR_Symbol* io);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
@@ -95,10 +103,12 @@ void warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether an argument fits the parameter of the function that PARM names.
 TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                       const NUR_Operand* argument);
-// For a shader that comes expanded, in place of the checks above: whether its operands and values
-// are there, and its variables have registers. Only shaders of Vulkan are given theirs. Adds what
-// any front end may leave out.
-TZC_ERR checkExpanded(NUR_Shader* shader);
+// For a shader that comes expanded, in place of the checks above. Both add what any front end may
+// leave out. Of its variables, uniforms and blocks, before those of two stages are compared:
+TZC_ERR checkExpandedSymbols(NUR_Shader* shader);
+// Of its code: whether its operands and values are there, and its variables have registers. Only
+// shaders of Vulkan are given theirs.
+TZC_ERR checkExpanded(NUR_Shader* shader, TZC_MM* mm);
 
 // ---- symbols, types and operands
 

@@ -202,10 +202,9 @@ TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
                                             : _tzcHLEXPAND_FlattenStruct(leaves, member);
 }
 
-// No chip has 64 bits for one.
-static void warnOfDouble(const NUR_Shader* shader, const NUR_Symbol* variable,
-                         const NUR_Type* type) {
-    const uint32_t id = typeInsideArrays(shader, type)->typeId;
+void warnOfDouble(const NUR_Symbol* variable) {
+    const NUR_Shader* shader = shaderOf(variable);
+    const uint32_t id = typeInsideArrays(shader, variable->typeId)->typeId;
     const bool isDouble = id == NUR_TYPE_DOUBLE ||
                           (id >= NUR_TYPE_DOUBLE_X2 && id <= NUR_TYPE_DOUBLE_X32) ||
                           (id >= NUR_TYPE_DMAT2 && id <= NUR_TYPE_DMAT4X3);
@@ -236,7 +235,7 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
 
     const bool isLocal = variable->flags & NUR_SYMFLAG_LOCAL;
     const NUR_Type* regType = NUR_Type_GetVirRegType(shader, type, 0);
-    if (regType != type) warnOfDouble(shader, variable, type);
+    if (regType != type) warnOfDouble(variable);
     for (uint32_t i = 0; i < count; ++i) {
         uint32_t id;
         TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,

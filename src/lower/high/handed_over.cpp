@@ -4,14 +4,11 @@
 
 #include "lower/high/expand.h"
 #include "lower/high/misfits.h"
-#include "nur/binary/check.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/open_swizzle.h"
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
-#include "nur/symbol/builtin_names.h"
-#include "nur/symbol/reg_symbol.h"
 #include "support/block_table.h"
 #include "support/numeric.h"
 #include "support/vector.h"
@@ -187,95 +184,6 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
                           nameOf(inst), stageName(functionOf(inst)->shader), i);
     }
     return TZC_OK;
-}
-
-bool hasRegisters(const NUR_Symbol* variable) {
-    if (variable->kind != NUR_SYM_VARIABLE || !NUR_Symbol_IsVirRegBacked(variable)) return true;
-    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) &&
-           NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
-}
-
-TZC_ERR checkRegisters(const NUR_Operand* operand) {
-    if (!operand || operand->kind != NUR_OPND_SYMBOL || hasRegisters(operand->symbol))
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s' of the %s stage has no registers, which only shaders of NUR_CLIENT_VK "
-                      "are given",
-                      nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
-}
-
-// The inputs that the chip does not deliver: expand.cpp computes them for shaders of Vulkan alone.
-bool isComputedInput(uint32_t nameId) {
-    switch (nameId) {
-        case NUR_NAME_GL_VERTEX_INDEX:
-        case NUR_NAME_GL_INSTANCE_INDEX:
-        case NUR_NAME_GL_VIEW_INDEX:
-        case NUR_NAME_GL_DEVICE_INDEX:
-        case NUR_NAME_GL_LAST_FRAG_DATA:
-        case NUR_NAME_GL_NUM_WORK_GROUPS:
-        case NUR_NAME_GL_WORK_GROUP_SIZE:
-        case NUR_NAME_GL_WORK_GROUP_INDEX:
-        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
-        case NUR_NAME_GL_NUM_SUBGROUPS:
-        case NUR_NAME_GL_SUBGROUP_ID:
-        case NUR_NAME_GL_SUBGROUP_SIZE:
-        case NUR_NAME_GL_SUBGROUP_INVOCATION_ID:
-            return true;
-        default:
-            return false;
-    }
-}
-
-// One that has been computed is marked as unused: it is no input any more.
-TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
-    const NUR_Symbol* input = underlyingSymbol(source);
-    if (!input || input->storageClass != NUR_STORAGE_IN || input->flags & NUR_SYMFLAG_UNUSED)
-        return TZC_OK;
-    if (!isComputedInput(input->nameId)) return checkBuiltin(input);
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage reads '%s', which expanded shaders do not have",
-                      nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
-}
-
-// Whether the passes find what a variable or uniform names: its type, and the block to which only
-// the library moves uniforms.
-TZC_ERR checkReferences(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const bool isInRecord = symbol->kind == NUR_SYM_UNIFORM && symbol->typeId == NUR_NONE;
-    const uint32_t typeId = isInRecord ? symbol->uniform->typeId : symbol->typeId;
-    if (!typeAt(shader, typeId))
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "'%s' of the %s stage has the type %u, which is none", nameOf(symbol),
-                          stageName(shader), typeId);
-    if (!hasLostItsBlock(symbol)) return TZC_OK;
-    return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA,
-        "'%s' of the %s stage has the flag of a uniform that the library has moved to a block",
-        nameOf(symbol), stageName(shader));
-}
-
-// What a storage block says of its memory holds for the address by which code reads that.
-void markVolatileAddresses(NUR_Shader* shader) {
-    for (const uint32_t id : idsOf(shader->storageBlocks)) {
-        const NUR_Symbol* block = symbolAt(shader, id);
-        NUR_Symbol* address = symbolAt(shader, block->storageBlock->uniformId);
-        if (address) address->qualifier |= block->qualifier & NUR_QUALIFIER_VOLATILE;
-    }
-}
-
-// In code that nobody takes apart any more, it would only be the first column. The functions of the
-// library take whole ones, and an LDARR or STARR chooses a column.
-TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
-    const bool isValue =
-        operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_CONST);
-    if (!isValue || typeInfo(operand).kind != NUR_TYPEKIND_MATRIX ||
-        inst->opcode == NUR_OP_INTRINSIC ||
-        (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]) ||
-        (inst->opcode == NUR_OP_STARR && operand == inst->dest))
-        return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage names a whole matrix, and the code of an expanded shader "
-                      "one column at a time, by its type and its register",
-                      nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
 // Whether a texture read names a uniform or block that holds values: that has no sampler slot.
@@ -574,39 +482,6 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
                           "%s in the %s stage has an operand that stands elsewhere too: "
                           "NUR_Operand_Copy gives each place its own",
                           nameOf(inst), stageName(function->shader));
-    }
-    return TZC_OK;
-}
-
-TZC_ERR tzc::checkExpanded(NUR_Shader* shader) {
-    for (const NUR_IdList* list :
-         {&shader->attributes, &shader->outputs, &shader->uniforms, &shader->globals})
-        for (const uint32_t id : idsOf(*list))
-            TZC_TRY(checkReferences(shader, symbolAt(shader, id)));
-    for (const uint32_t id : idsOf(shader->uniforms)) TZC_TRY(checkValueOf(symbolAt(shader, id)));
-    markVolatileAddresses(shader);
-    for (NUR_Inst* inst : AllInsts(shader)) {
-        if (!inst->dest) TZC_TRY(fillDest(inst));
-        TZC_TRY(fillSources(inst));
-        TZC_TRY(checkOperands(inst));
-        if (isAtomic(inst->opcode) && isEmpty(inst->dest))
-            TZC_TRY(giveAtomicDestination(shader, inst));
-        if (inst->opcode == NUR_OP_PARM)
-            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                              "PARM in the %s stage is not for expanded shaders, which have a MOV "
-                              "to or from the registers of each parameter",
-                              stageName(shader));
-        TZC_TRY(checkRegisters(inst->dest));
-        TZC_TRY(checkIsNoMatrix(inst, inst->dest));
-        const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
-        if (written && written->storageClass == NUR_STORAGE_OUT) TZC_TRY(checkBuiltin(written));
-        for (const NUR_Operand* source : AllSources(inst)) {
-            TZC_TRY(checkRegisters(source));
-            TZC_TRY(checkIsDelivered(inst, source));
-            TZC_TRY(checkIsNoMatrix(inst, source));
-        }
-        TZC_TRY(checkIndices(inst));
-        TZC_TRY(checkTypes(inst, nullptr));
     }
     return TZC_OK;
 }

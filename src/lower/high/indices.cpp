@@ -79,7 +79,7 @@ void warnOfIndexBehind(const NUR_Inst* inst, const NUR_Symbol* symbol, int32_t i
 // From a register, in a shader that comes expanded, the index leads to others of its variable.
 void keepInVariable(const NUR_Inst* inst, const NUR_Symbol* reg, int32_t* index) {
     const NUR_Symbol* variable = variableOf(reg);
-    if (!variable) return;
+    if (!variable || variable->endVirReg <= reg->regNumber) return;  // 0 is an unknown end
     const int32_t first = static_cast<int32_t>(variable->firstVirReg - reg->regNumber),
                   last = static_cast<int32_t>(variable->endVirReg - reg->regNumber) - 1;
     if (*index >= first && *index <= last) return;
@@ -163,6 +163,7 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
                            ", which stands for one texture: nurSymbolSetSampledImage takes "
                            "NUR_ELEMENT_BY_REGISTER for several");
     if (operand->isImmediateIndex) {
+        operand->indexMode = NUR_INDEX_NONE;  // of a register that was to be the index before
         // Arrays of vertices may be declared without their length.
         if (symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol)) return TZC_OK;
         int32_t index = constantOffsetOf(operand);
@@ -189,9 +190,14 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
 
 // What each vertex has is no value before it is said whose.
 TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
-    const NUR_Symbol* symbol = operand->symbol;
-    if (!(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || symbol->kind != NUR_SYM_VARIABLE ||
-        inst->opcode == NUR_OP_ATTR_LD || inst->opcode == NUR_OP_ATTR_ST)
+    // The code of an expanded shader names a register of an output. That of a geometry stage may be
+    // marked too.
+    const NUR_Symbol* symbol = shaderOf(operand->symbol)->kind == NUR_SHADER_TC
+                                   ? underlyingSymbol(operand)
+                                   : operand->symbol;
+    if (!symbol || !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) ||
+        symbol->kind != NUR_SYM_VARIABLE || inst->opcode == NUR_OP_ATTR_LD ||
+        inst->opcode == NUR_OP_ATTR_ST)
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage names no vertex of '%s', which ATTR_LD and ATTR_ST do",

@@ -1,5 +1,7 @@
 // Inputs and outputs as a front end declares them: whether their stage has them, whether somebody
 // knows them by a name or a location, and whether the built-in ones have the right types.
+#include <strings.h>
+
 #include <cstring>
 
 #include "lower/high/builtin_io.h"
@@ -74,33 +76,6 @@ TZC_ERR checkPatch(const NUR_Symbol* io) {
                       isOutput ? "control" : "evaluation");
 }
 
-// A stage that sees several vertices must know of each input whether it is that of a vertex or of
-// the patch. So must a tessellation control stage of its outputs.
-TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
-    if (isPerPatch(io)) return checkPatch(io);
-    const NUR_Shader* shader = shaderOf(io);
-    const bool isInput = io->storageClass == NUR_STORAGE_IN,
-               seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
-    const uint32_t spared = NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_COMPILER_GEN;
-    if (!seesVertices || io->flags & spared || (!isInput && io->storageClass != NUR_STORAGE_OUT))
-        return TZC_OK;
-    const char* patch = isInput ? "NUR_STORAGE_PATCH_IN" : "NUR_STORAGE_PATCH_OUT";
-    if (isTessLevelName(io->nameId)) {
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "'%s' of the %s stage has not the storage class %s, as what a patch has",
-                          nameOf(io), stageName(shader), patch);
-    }
-    const bool isOfVertex = isPositionOrPointSize(io->nameId) || isDistance(io->nameId);
-    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex) return TZC_OK;
-    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s%s' of the %s stage is not marked as what each vertex has, by "
-                      "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
-                      isInput && isOfVertex ? "gl_in." : "", nameOf(io), stageName(shader),
-                      hasPatches ? ", nor as what the patch has, by " : "",
-                      hasPatches ? patch : "");
-}
-
 // Whether the rasterizer or what comes behind the fragment stage knows it by its name.
 bool isKnownByName(uint32_t nameId) {
     return nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE ||
@@ -160,6 +135,10 @@ bool isFloats(uint32_t typeId, uint32_t most) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT && builtinType(typeId).componentCount <= most;
 }
 
+bool holdsFloats(const NUR_Symbol* io) {
+    return typeFlagsOf(typeInsideArrays(shaderOf(io), io->typeId)->typeId) & NUR_BUILTIN_FLOAT;
+}
+
 // What a built-in input or output must be, or null when its type is right or any will do. An array
 // has one element for each vertex.
 const char* wantedTypeOf(const NUR_Symbol* io) {
@@ -172,10 +151,8 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
             return isPart ? nullptr : "vec4";
         }
         case NUR_NAME_GL_TESS_LEVEL_OUTER:
-        case NUR_NAME_GL_TESS_LEVEL_INNER: {
-            const uint32_t elementId = typeInsideArrays(shaderOf(io), io->typeId)->typeId;
-            return typeFlagsOf(elementId) & NUR_BUILTIN_FLOAT ? nullptr : "of floats";
-        }
+        case NUR_NAME_GL_TESS_LEVEL_INNER:
+            return holdsFloats(io) ? nullptr : "of floats";
         case NUR_NAME_GL_FRONT_FACING:
         case NUR_NAME_GL_HELPER_INVOCATION:
             return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "bool" : nullptr;
@@ -189,9 +166,7 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_FRAG_DEPTH:
             return isFloats(io->typeId, 1) ? nullptr : "float";
         default:
-            return builtinIo(io->nameId).integers && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT
-                       ? "of integers"
-                       : nullptr;
+            return builtinIo(io->nameId).integers && holdsFloats(io) ? "of integers" : nullptr;
     }
 }
 
@@ -271,6 +246,33 @@ void warnOfTwoPlaces(const NUR_Symbol* io) {
 
 }  // namespace
 
+// A stage that sees several vertices must know of each input whether it is that of a vertex or of
+// the patch. So must a tessellation control stage of its outputs.
+TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
+    if (isPerPatch(io)) return checkPatch(io);
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isInput = io->storageClass == NUR_STORAGE_IN,
+               seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
+    const uint32_t spared = NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_COMPILER_GEN;
+    if (!seesVertices || io->flags & spared || (!isInput && io->storageClass != NUR_STORAGE_OUT))
+        return TZC_OK;
+    const char* patch = isInput ? "NUR_STORAGE_PATCH_IN" : "NUR_STORAGE_PATCH_OUT";
+    if (isTessLevelName(io->nameId)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has not the storage class %s, as what a patch has",
+                          nameOf(io), stageName(shader), patch);
+    }
+    const bool isOfVertex = isPositionOrPointSize(io->nameId) || isDistance(io->nameId);
+    if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex) return TZC_OK;
+    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s%s' of the %s stage is not marked as what each vertex has, by "
+                      "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
+                      isInput && isOfVertex ? "gl_in." : "", nameOf(io), stageName(shader),
+                      hasPatches ? ", nor as what the patch has, by " : "",
+                      hasPatches ? patch : "");
+}
+
 void warnOfLocation(const NUR_Symbol* global) {
     if (!(global->layoutFlags & NUR_LAYOUT_HAS_LOCATION) || global->location == -1) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -290,11 +292,33 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     return checkKnownByName(io);
 }
 
-TZC_ERR checkBuiltin(const NUR_Symbol* io) {
-    // In the older languages gl_Color is an input, a varying and a target.
-    if (io->nameId >= NUR_NAME_UPPER_BOUND || io->nameId == NUR_NAME_GL_COLOR) return TZC_OK;
-    TZC_TRY(checkOwner(io));
-    return checkBuiltinType(io);
+TZC_ERR checkExpandedIo(const NUR_Symbol* io) {
+    const bool isFragmentInput =
+        io->storageClass == NUR_STORAGE_IN && shaderOf(io)->kind == NUR_SHADER_FRAGMENT;
+    if (io->nameId == NUR_NAME_GL_COLOR && isFragmentInput)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the fragment stage has no input 'gl_Color': the varying has the name "
+                          "that the stage before gives it, gl_FrontColor");
+    // In the older languages gl_Color is an attribute and a target too.
+    if (io->nameId < NUR_NAME_UPPER_BOUND && io->nameId != NUR_NAME_GL_COLOR) {
+        TZC_TRY(checkOwner(io));
+        TZC_TRY(checkBuiltinType(io));
+        TZC_TRY(checkElements(io));
+    }
+    return TZC_OK;
+}
+
+void warnOfName(const NUR_Symbol* io) {
+    const char* name = textAt(shaderOf(io), io->nameId);
+    if (io->nameId < NUR_NAME_UPPER_BOUND || std::strncmp(name, "gl_", 3) != 0) return;
+    const char* meant = nullptr;
+    for (const char* builtin : kBuiltinNames)
+        if (!strcasecmp(name, builtin)) meant = builtin;
+    if (!std::strcmp(name, "gl_Depth")) meant = "gl_FragDepth";
+    if (!std::strcmp(name, "gl_FragCoord")) meant = "gl_Position";
+    if (!meant) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA, "'%s' of the %s stage is not built in: that is called '%s'",
+             name, stageName(shaderOf(io)), meant);
 }
 
 TZC_ERR checkBuiltinType(const NUR_Symbol* io) {

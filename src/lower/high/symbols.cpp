@@ -81,6 +81,7 @@ TZC_ERR flattenUniforms(NUR_Shader* shader) {
     for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
         NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
         TZC_TRY(checkValueOf(uniform));
+        warnOfDouble(uniform);
         if (uniform->nameId < NUR_NAME_UPPER_BOUND) TZC_TRY(checkBuiltinType(uniform));
         if (!holdsStructs(shader, uniform->typeId)) continue;
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;

@@ -110,7 +110,7 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before HighLevel to MiddleLevel.");
     // One of NUR_CLIENT_VK was checked when it was expanded. Those of other clients come expanded.
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
-        TZC_TRY(checkExpanded(shader));
+        TZC_TRY(checkExpanded(shader, worker->mm));
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED) {
         for (NUR_Inst* inst : AllInsts(shader)) {
             TZC_TRY(compareForBool(inst));  // in a converted legacy shader it only truncates
