@@ -6,6 +6,7 @@
 
 #include "driver/primitive_checks.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/type/table.h"
 #include "support/chunk_store.h"
 #include "support/destroyed.h"
@@ -155,8 +156,14 @@ static bool mayCapture(const NUR_Symbol* symbol) {
 // legacy shader have been counted by its link.
 static TZC_ERR checkPart(const NUR_Symbol* output, const NUR_FeedbackRegInfo* part) {
     const NUR_Shader* shader = shaderOf(output);
-    if (!part || output->kind != NUR_SYM_VARIABLE || shader->clientKind != NUR_CLIENT_VK)
-        return TZC_OK;
+    if (output->kind != NUR_SYM_VARIABLE || wasLegacy(shader)) return TZC_OK;
+    if (shader->clientKind != NUR_CLIENT_VK && output->flags & NUR_SYMFLAG_NEEDS_EXPANSION)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "transform feedback captures '%s' of the %s stage, whose flags have "
+                          "NUR_SYMFLAG_NEEDS_EXPANSION: NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER "
+                          "belongs into flags2",
+                          nameOf(output), stageName(shader));
+    if (!part) return TZC_OK;
     const uint32_t count = NUR_Symbol_GetVirRegCount(shader, output),
                    wanted = static_cast<uint32_t>(part->itemCount);
     if (wanted - 1 < count) return TZC_OK;
@@ -177,6 +184,11 @@ TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
                           "regInfos",
                           stageName(shader));
     }
+    if (captured && parts && parts->count && parts->count < captured->count)
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "transform feedback of the %s stage has regInfos for %u of %u outputs, and "
+                 "captures the others whole",
+                 stageName(shader), parts->count, captured->count);
     for (uint32_t i = 0; captured && i < captured->count; ++i) {
         const NUR_Symbol* output = symbolAt(shader, captured->ids[i]);
         if (!output || !mayCapture(output))

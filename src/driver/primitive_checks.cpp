@@ -10,6 +10,7 @@
 #include "nur/shader/stage_layout.h"
 #include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
@@ -17,6 +18,12 @@
 using namespace tzc;
 
 namespace {
+
+// The variable that the operand names. The code of an expanded shader names a register of it.
+const NUR_Symbol* variableIn(const NUR_Operand* operand) {
+    const bool isSymbol = operand && operand->kind == NUR_OPND_SYMBOL && operand->symbol;
+    return isSymbol ? underlyingSymbol(operand) : nullptr;
+}
 
 // ---- geometry
 
@@ -44,9 +51,10 @@ void forEachFirst(const NUR_Shader* shader, Visit visit) {
 
 // The bit of the output that an operand of the instruction names, by its place among the first 64.
 uint64_t outputIn(const NUR_Inst* inst, const NUR_Operand* operand) {
-    if (!operand || operand->kind != NUR_OPND_SYMBOL || !operand->symbol) return 0;
+    const NUR_Symbol* variable = variableIn(operand);
+    if (!variable) return 0;
     const std::span<const uint32_t> ids = idsOf(functionOf(inst)->shader->outputs);
-    const auto place = std::ranges::find(ids, operand->symbol->id) - ids.begin();
+    const auto place = std::ranges::find(ids, variable->id) - ids.begin();
     return place < std::min<int64_t>(std::ssize(ids), 64) ? uint64_t{1} << place : 0;
 }
 uint64_t outputWrittenBy(const NUR_Inst* inst) {
@@ -129,8 +137,8 @@ uint32_t verticesOfShortStrip(const NUR_Shader* geometry) {
 uint32_t levelsWrittenBy(const NUR_Inst* inst, uint32_t nameId) {
     constexpr uint32_t kAll = ~0u;
     const auto isLevel = [nameId](const NUR_Operand* operand) {
-        return operand && operand->kind == NUR_OPND_SYMBOL && operand->symbol &&
-               isNamed(operand->symbol, nameId);
+        const NUR_Symbol* variable = variableIn(operand);
+        return variable && isNamed(variable, nameId);
     };
     for (const NUR_Operand* source : sourcesOf(inst)) {
         // A function may give its results there.
@@ -144,7 +152,10 @@ uint32_t levelsWrittenBy(const NUR_Inst* inst, uint32_t nameId) {
     const bool isOne = isBuiltinType(dest->typeId) && !hasIndex &&
                        typeInfo(dest->typeId).componentCount == 1 &&
                        (dest->isImmediateIndex || !dest->indexWord);
-    return isOne ? 1u << (constantOffsetOf(dest) & 31) : kAll;
+    const uint32_t first = dest->symbol->kind == NUR_SYM_VIRREG
+                               ? dest->symbol->regNumber - variableIn(dest)->firstVirReg
+                               : 0;
+    return isOne ? 1u << ((first + constantOffsetOf(dest)) & 31) : kAll;
 }
 
 void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
@@ -190,14 +201,11 @@ void warnOfOwnVertex(const NUR_Shader* control) {
     if (!taken || given <= taken) return;
     const NUR_Symbol* input = nullptr;
     forEachFirst(control, [&](const NUR_Inst* inst) {
-        const auto isSymbol = [inst](uint32_t source) {
-            return inst->src[source] && inst->src[source]->kind == NUR_OPND_SYMBOL &&
-                   inst->src[source]->symbol;
-        };
-        if (inst->opcode == NUR_OP_ATTR_LD && isSymbol(0) && isSymbol(1) &&
-            inst->src[0]->symbol->storageClass == NUR_STORAGE_IN &&
-            isNamed(inst->src[1]->symbol, NUR_NAME_GL_INVOCATION_ID))
-            input = inst->src[0]->symbol;
+        if (inst->opcode != NUR_OP_ATTR_LD) return;
+        const NUR_Symbol *read = variableIn(inst->src[0]), *vertex = variableIn(inst->src[1]);
+        if (read && read->storageClass == NUR_STORAGE_IN && vertex &&
+            isNamed(vertex, NUR_NAME_GL_INVOCATION_ID))
+            input = read;
     });
     if (!input) return;
     TZC_WARN(TZC_ERR_INVALID_INDEX,
@@ -321,7 +329,7 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
                           "the tessellation evaluation stage says not what it tessellates, which "
                           "nurShaderSetTessellation does");
     }
-    if (control->level == NUR_LEVEL_HIGH) {
+    if (control->level <= NUR_LEVEL_HIGH_EXPANDED) {
         warnOfMissingLevels(control, domain);
         warnOfEarlyRead(control);
         warnOfOwnVertex(control);

@@ -668,13 +668,16 @@ TEST(Misfits, FeedbackListsThatAreNone) {
 }
 
 TEST(Misfits, PartsOfOutputsToCapture) {
-    for (const auto& [count, status] : {std::pair{1, ztSTATUS_OK},
-                                        {2, ztSTATUS_OK},
-                                        {0, ztSTATUS_INVALID_DATA},
-                                        {3, ztSTATUS_INVALID_DATA}}) {
-        LinkRequest request(useChip("full"), {vertexText("vec4[2] out layout(location=1) v;",
-                                                         "MOV v[0], place\nMOV v[1], place"),
-                                              fragmentText()});
+    for (const auto& [client, count, status] : {std::tuple{"VK", 1, ztSTATUS_OK},
+                                                {"VK", 2, ztSTATUS_OK},
+                                                {"VK", 0, ztSTATUS_INVALID_DATA},
+                                                {"VK", 3, ztSTATUS_INVALID_DATA},
+                                                {"ES32", 2, ztSTATUS_OK},
+                                                {"ES32", 3, ztSTATUS_INVALID_DATA}}) {
+        LinkRequest request(useChip("full"),
+                            {vertexText("vec4[2] out layout(location=1) v;",
+                                        "MOV v[0], place\nMOV v[1], place", client),
+                             fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", client)});
         NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
         NUR_TransformFeedbackInfo& feedback = vertex->transformFeedback;
         ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 1, &feedback.varyings), TZC_OK);
@@ -687,6 +690,32 @@ TEST(Misfits, PartsOfOutputsToCapture) {
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
                                 "registers of the output 'v' .*, which has 2"),
                   "");
+    }
+}
+
+TEST(Misfits, WhatIsHardlyMeantToBeCaptured) {
+    for (const auto& [partCount, hasFlag, status, words] :
+         {std::tuple{2, false, ztSTATUS_OK, "^$"},
+          {1, false, ztSTATUS_OK, "regInfos for 1 of 2 outputs, and captures the others whole"},
+          {0, true, ztSTATUS_INVALID_DATA, "NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER belongs into"}}) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText("vec4 out v; vec4 out w;", "MOV v, place\nMOV w, place", "ES32"),
+             fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", "ES32")});
+        NUR_Shader* vertex = request.param.shaders[TZC_PEP_STAGE_VERTEX];
+        NUR_TransformFeedbackInfo& feedback = vertex->transformFeedback;
+        ASSERT_EQ(NUR_IdList_Init(&vertex->pool.mm, 2, &feedback.varyings), TZC_OK);
+        for (const char* name : {"v", "w"})
+            ASSERT_EQ(NUR_IdList_Add(feedback.varyings, findSymbol(vertex, name)->id), TZC_OK);
+        const NUR_FeedbackRegInfo part = {.itemCount = 1};
+        ASSERT_EQ(NUR_ValueList_Init(&vertex->pool.mm, 2, sizeof part, &feedback.regInfos), TZC_OK);
+        for (int i = 0; i < partCount; ++i)
+            ASSERT_EQ(NUR_ValueList_Add(feedback.regInfos, &part), TZC_OK);
+        if (hasFlag)
+            NUR_Symbol_SetFlag(findSymbol(vertex, "v"), NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(words));
     }
 }
 
@@ -970,6 +999,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
                 "RESTART0"),
         fragmentText("vec4 in layout(location=0) tint;", "MOV color, tint"),
     };
+    constexpr bool kVulkanAlone = true;  // of types that differ, and of what no code names
     enum {
         kControl = 1,
         kEvaluation,
@@ -980,6 +1010,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         std::string was, is;
         ztSTATUS status;
         const char* words;
+        bool isForVulkanAlone = false;
     } rows[] = {
         {0, "", "", ztSTATUS_OK, ""},
         {kControl, "out per_vertex", "out", ztSTATUS_INVALID_DATA,
@@ -988,7 +1019,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "'gl_TessLevelOuter' .* NUR_STORAGE_PATCH_OUT"},
         {kControl, "float[4]", "int[4]", ztSTATUS_INVALID_DATA, "type int, and must be of floats"},
         {kControl, "vec4 global t;", "vec4 global t;\nint out gl_Layer;", ztSTATUS_INVALID_DATA,
-         "tessellation control stage has no built-in output 'gl_Layer'"},
+         "tessellation control stage has no built-in output 'gl_Layer'", kVulkanAlone},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 3", ztSTATUS_INVALID_DATA,
          "names vertex 3 of 'corner', which has 3"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,
@@ -1013,7 +1044,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "takes patches of 33 vertices, of at most 32"},
         {kControl, "vec4 in per_vertex layout(location=0) tone;",
          "vec2 in per_vertex layout(location=0) tone;", ztSTATUS_OK,
-         "ATTR_LD .* makes more components than 'tone' has, a vec2"},
+         "ATTR_LD .* makes more components than 'tone' has, a vec2", kVulkanAlone},
         {kControl, "gl_InvocationID, 0\nATTR_ST", "0, gl_InvocationID\nATTR_ST",
          ztSTATUS_INVALID_DATA, "ATTR_LD .* for the element of what is no array, 'tone'"},
         {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "ATTR_ST corner, 0, gl_InvocationID, t",
@@ -1027,7 +1058,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "ATTR_LD t, tone, gl_InvocationID, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
          ztSTATUS_OK, "control stage reads gl_PointSize, which the vertex stage never writes"},
         {kControl, "MOV gl_TessLevelOuter[0], 2.0", "MOV vec4 gl_TessLevelOuter, t",
-         ztSTATUS_INVALID_DATA, "behind the last one of 'gl_TessLevelOuter'"},
+         ztSTATUS_INVALID_DATA, "behind the last one of 'gl_TessLevelOuter'", kVulkanAlone},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, -1",
          ztSTATUS_INVALID_INDEX, "ATTR_LD .* names vertex -1"},
         {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "ATTR_ST corner, t, gl_InvocationID, 0",
@@ -1053,12 +1084,13 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kControl, "ATTR_LD t, tone, gl", "BARRIER\nATTR_LD t, corner, gl", ztSTATUS_OK, ""},
         {kEvaluation, "patch in", "in", ztSTATUS_INVALID_DATA, "'rough' .* NUR_STORAGE_PATCH_IN"},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec4 patch in gl_TessLevelOuter;",
-         ztSTATUS_INVALID_DATA, "'gl_TessLevelOuter' .* type vec4, and must be an array of floats"},
+         ztSTATUS_INVALID_DATA, "'gl_TessLevelOuter' .* type vec4, and must be an array of floats",
+         kVulkanAlone},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec4 in gl_TessCoord;",
-         ztSTATUS_INVALID_DATA, "'gl_TessCoord' .* type vec4, and must be vec3"},
+         ztSTATUS_INVALID_DATA, "'gl_TessCoord' .* type vec4, and must be vec3", kVulkanAlone},
         {kGeometry, "tint;\nfunction @main(void)() {",
          "tint; int in gl_Layer;\nfunction @main(void)() {\nMOV gl_Layer, 1", ztSTATUS_INVALID_DATA,
-         "MOV .* an output that has NUR_STORAGE_IN, 'gl_Layer'"},
+         "MOV .* an output that has NUR_STORAGE_IN, 'gl_Layer'", kVulkanAlone},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec3 patch in gl_TessCoord;",
          ztSTATUS_INVALID_DATA, "'gl_TessCoord' .*PATCH_IN, and must have NUR_STORAGE_IN"},
         {kEvaluation, "vec4 global t;", "vec4 global t; int patch in gl_PatchVerticesIn;",
@@ -1066,7 +1098,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
          "\nfloat in per_vertex gl_in.gl_PointSize;\nfunction @main(void)() {\n"
          "ATTR_LD t, corner, 1, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
-         ztSTATUS_OK, "control stage never writes its output 'gl_PointSize'"},
+         ztSTATUS_OK, "control stage never writes its output 'gl_PointSize'", kVulkanAlone},
         // It may have asked before whether there are so many.
         {kEvaluation, "\nfunction @main(void)() {\nATTR_LD t, corner, 1, 0",
          "\nint in gl_PatchVerticesIn;\nfunction @main(void)() {\nATTR_LD t, corner, 3, 0",
@@ -1074,7 +1106,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kEvaluation, "patch in", "patch out", ztSTATUS_INVALID_DATA,
          "'rough' .* NUR_STORAGE_PATCH_OUT, which only the tessellation control"},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec4[3] in per_vertex gl_in.gl_Position;",
-         ztSTATUS_INVALID_DATA, "'gl_Position' of the tessellation evaluation stage is an array"},
+         ztSTATUS_INVALID_DATA, "'gl_Position' of the tessellation evaluation stage is an array",
+         kVulkanAlone},
         {kEvaluation, "tess triangles", "tess isolines", ztSTATUS_INTERFACE_MISMATCH,
          "gives lines, and the geometry stage takes primitives of 3"},
         {kGeometry, "in 3", "in 2", ztSTATUS_INTERFACE_MISMATCH, "gives triangles"},
@@ -1094,7 +1127,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kGeometry, "in per_vertex", "in", ztSTATUS_INVALID_DATA,
          "'shade' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX\n"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; int in gl_PrimitiveID;",
-         ztSTATUS_INVALID_DATA, "the input 'gl_PrimitiveIDIn'"},
+         ztSTATUS_INVALID_DATA, "the input 'gl_PrimitiveIDIn'", kVulkanAlone},
         {kGeometry, "\nfunction @main(void)() {",
          "\nint in gl_PrimitiveIDIn; int global id;\nfunction @main(void)() {\n"
          "ATTR_LD id, gl_PrimitiveIDIn, 0, 0",
@@ -1103,23 +1136,30 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "\nvec3 in gl_TessCoord;\nfunction @main(void)() {\nATTR_LD t.xyz, gl_TessCoord, 0, 0",
          ztSTATUS_INVALID_DATA, "ATTR_LD .* what a MOV and its like read, 'gl_TessCoord'"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; vec4 in gl_in;",
-         ztSTATUS_INVALID_DATA, "'gl_in' .* is called as a block"},
+         ztSTATUS_INVALID_DATA, "'gl_in' .* is called as a block", kVulkanAlone},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; float out gl_Layer;",
-         ztSTATUS_INVALID_DATA, "'gl_Layer' .* type float, and must be of integers"},
+         ztSTATUS_INVALID_DATA, "'gl_Layer' .* type float, and must be of integers", kVulkanAlone},
         {kGeometry, "vec4 out gl_Position;", "vec4 out layout(location=2) gl_Position;",
-         ztSTATUS_INVALID_DATA, "'gl_Position' .* has a location, and is known by its name"},
+         ztSTATUS_INVALID_DATA, "'gl_Position' .* has a location, and is known by its name",
+         kVulkanAlone},
     };
-    for (const auto& [stage, was, is, status, words] : rows) {
+    for (const auto& [stage, was, is, status, words, isForVulkanAlone] : rows) {
         SCOPED_TRACE(was + " -> " + is);
         std::vector<std::string> texts = sound;
         ASSERT_NE(texts[stage].find(was), std::string::npos);
         texts[stage].replace(texts[stage].find(was), was.size(), is);
-        LinkRequest request(useChip("full"), texts);
-        hepTestCaptureConsole();
-        EXPECT_EQ(request.link(), status);
-        const std::string console = hepTestTakeConsole();
-        EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
-        EXPECT_TRUE(std::regex_search(console, std::regex(words))) << console;
+        for (const bool isExpanded : {false, true}) {
+            if (isExpanded && isForVulkanAlone) continue;
+            if (isExpanded)
+                for (std::string& text : texts)
+                    text.replace(0, 2, "ES32").insert(text.find('\n'), "\nlevel 2");
+            LinkRequest request(useChip("full"), texts);
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), status);
+            const std::string console = hepTestTakeConsole();
+            EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
+            EXPECT_TRUE(std::regex_search(console, std::regex(words))) << console;
+        }
     }
 }
 
@@ -1281,6 +1321,11 @@ TEST(Misfits, WhatExpandedShadersMayNotSay) {
          "TEXLD in the fragment stage mixes the types sampler2D and float"},
         {"a write to a uniform", fragment("MOV vec4 m, 1.0"), ztSTATUS_INVALID_DATA,
          "MOV in the fragment stage writes to 'm'"},
+        {"the colour as GLSL calls it",
+         {vertexText("vec4 out gl_FrontColor;", "MOV gl_FrontColor, place", "GL"),
+          fragmentText("vec4 in gl_Color;", "MOV color, gl_Color", "GL")},
+         ztSTATUS_INVALID_DATA,
+         "no input 'gl_Color': .* gl_FrontColor"},
     });
 }
 
@@ -1297,8 +1342,12 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},
           {pass, "MUL t[0], v, 2.0", "the fragment stage never writes its output 'color'"},
-          {"", "MOV color, v", "the vertex stage never writes its output 'v'"}}) {
-        LinkRequest request(useChip("full"), {vertexText("vec4 out v;", vertex, "GL"),
+          {"", "MOV color, v", "the vertex stage never writes its output 'v'"},
+          {"MOV v, place\nMOV gl_pointSize, 1.0", "MOV color, v",
+           "'gl_pointSize' of the vertex stage is not built in: that is called 'gl_PointSize'"}}) {
+        const std::string out =
+            vertex.find("gl_") == std::string::npos ? "" : "float out gl_pointSize;";
+        LinkRequest request(useChip("full"), {vertexText("vec4 out v;" + out, vertex, "GL"),
                                               fragmentText(take, fragment, "GL")});
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), ztSTATUS_OK);
@@ -1339,14 +1388,17 @@ TEST(Misfits, StagesThatTheDriverJoins) {
     EXPECT_EQ(joinedReport(pairWith(out, "vec2 in layout(location=1) v;"), kFragment, kFragment,
                            ztSTATUS_OK),
               "");
-    const std::vector<std::string> mixed = {
-        pairWith(out, "")[0],
-        fragmentText("ivec2 in flat layout(location=1) v;", "CONVERT color, v.xxxx")};
-    EXPECT_NE(joinedReport(mixed, kFragment, kFragment, ztSTATUS_OK)
-                  .find("one has integers at location 1 and the other floats"),
-              std::string::npos);
+    const auto mixed = [&out](const std::string& client) {
+        return std::vector{
+            pairWith(out, "", client)[0],
+            fragmentText("ivec2 in flat layout(location=1) v;", "CONVERT color, v.xxxx", client)};
+    };
+    for (const char* client : {"VK", "ES32", "GL"})
+        EXPECT_NE(joinedReport(mixed(client), kFragment, kFragment, ztSTATUS_OK)
+                      .find("one has integers at location 1 and the other floats"),
+                  std::string::npos);
 
-    EXPECT_NE(joinedReport(mixed, kFragment, 1, ztSTATUS_INVALID_ARGUMENT)
+    EXPECT_NE(joinedReport(mixed("VK"), kFragment, 1, ztSTATUS_INVALID_ARGUMENT)
                   .find("fragment stage in place 1, and its place is 4"),
               std::string::npos);
 

@@ -18,6 +18,7 @@
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
@@ -320,7 +321,7 @@ TZC_RA_IO_LOCATION tzcRA_GetIoLocation(const NUR_Symbol* variable, const NUR_Ope
 // made sure that it does not.
 static void warnOfVertexBehind(TZC_RA_CONTEXT* ctx, uint32_t vertex, uint32_t count) {
     NUR_Shader* shader = ctx->shader;
-    if (shader->clientKind != NUR_CLIENT_VK || std::exchange(ctx->hasMissedVertex, true) ||
+    if (wasLegacy(shader) || std::exchange(ctx->hasMissedVertex, true) ||
         NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN))
         return;
     TZC_WARN(TZC_ERR_INVALID_INDEX,
@@ -337,7 +338,7 @@ TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     const uint32_t reachable = vertices.count ? vertices.count : kVerticesPerMap;
     Emitter code = Emitter::before(inst);
     if (isConstantIndex(inst->src[1]) && constantOf(inst->src[1]) >= reachable) {
-        warnOfVertexBehind(ctx, constantOf(inst->src[1]), vertices.count);
+        warnOfVertexBehind(ctx, constantOf(inst->src[1]), reachable);
         code.into(inst->dest).mov(0.0f);
     } else {
         Place place = findVertex(ctx, code, vertices, inst->src[1]);

@@ -164,9 +164,9 @@ TZC_ERR checkComponents(const Passage& passage, uint32_t index) {
 // Stages that were compiled together have had their types compared, and may have integers packed
 // beside floats.
 void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
-    if (clientOf(passage.producer) != TZC_SEP_CLIENT_VK ||
-        !hintOf(passage.producer, TZC_HINT_isSeparateProgram))
-        return;
+    const bool isApart = hintOf(passage.producer, TZC_HINT_isSeparateProgram) &&
+                         clientOf(passage.producer) != TZC_SEP_CLIENT_DX;  // which always has it
+    if (!isApart) return;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         const TZC_IO_CHANNEL_MAPPING
             &read = passage.inputs.ioRegMappings[index].ioChannelMapping[channel],

@@ -1,6 +1,7 @@
 // Loads and stores of what other vertices or the patch have.
 #include "lower/high/misfits.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -23,16 +24,18 @@ TZC_ERR checkVertexValue(const NUR_Inst* inst, const NUR_Operand* vertex, const 
 // A register may choose an element, or have come to a wrong place.
 TZC_ERR checkElementChoice(const NUR_Inst* inst, const NUR_Operand* io,
                            const NUR_Operand* element) {
-    if (element->kind != NUR_OPND_SYMBOL || io->kind != NUR_OPND_SYMBOL ||
-        io->symbol->kind != NUR_SYM_VARIABLE || !fitsOneRegister(io->symbol->typeId))
+    const NUR_Symbol* variable = underlyingSymbol(io);
+    if (element->kind != NUR_OPND_SYMBOL || !variable || variable->kind != NUR_SYM_VARIABLE ||
+        !fitsOneRegister(variable->typeId))
         return TZC_OK;
-    return refuseSymbol(inst, "has a register for the element of what is no array,", io->symbol);
+    return refuseSymbol(inst, "has a register for the element of what is no array,", variable);
 }
 
 // The chip gives the invocation these in registers, and has no such attribute.
 bool isInRegister(const NUR_Symbol* input) {
-    return input->nameId == NUR_NAME_GL_TESS_COORD || input->nameId == NUR_NAME_GL_PRIMITIVE_IDIN ||
-           input->nameId == NUR_NAME_GL_INVOCATION_ID;
+    return input && (input->nameId == NUR_NAME_GL_TESS_COORD ||
+                     input->nameId == NUR_NAME_GL_PRIMITIVE_IDIN ||
+                     input->nameId == NUR_NAME_GL_INVOCATION_ID);
 }
 
 }  // namespace
@@ -48,8 +51,8 @@ TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
 TZC_ERR misfits::checkAttributeLoad(const NUR_Inst* inst) {
     TZC_TRY(checkAttributeAccess(inst));
     const NUR_Operand* input = inst->src[0];
-    if (input->kind == NUR_OPND_SYMBOL && isInRegister(input->symbol))
-        return refuseSymbol(inst, "loads what a MOV and its like read,", input->symbol);
+    if (const NUR_Symbol* variable = underlyingSymbol(input); isInRegister(variable))
+        return refuseSymbol(inst, "loads what a MOV and its like read,", variable);
     TZC_TRY(checkVertexValue(inst, inst->src[1], input, inst->dest));
     TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
@@ -70,7 +73,8 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
     TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
     TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
     const uint32_t count = shader->layout.tess.outputVertexCount;
-    if (isPerPatch(output->symbol) || vertex->kind != NUR_OPND_IMMEDIATE || !count) return TZC_OK;
+    if (isPerPatch(underlyingSymbol(output)) || vertex->kind != NUR_OPND_IMMEDIATE || !count)
+        return TZC_OK;
     if (vertex->immediate >= count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage names vertex %u of '%s', which has %u", nameOf(inst),
