@@ -845,13 +845,16 @@ TEST(LegacyLink, AnOutputWithoutATempSharesNone) {
     EXPECT_EQ(program.link(useLevel(kLevels[0])), ztSTATUS_OK);
     EXPECT_EQ(std::string(hepTestTakeConsole()), "");
 
-    LegacyProgram colors(
-        {kVertexHead + "MOV t1, a", "fragment\n output float4 color = t1\n MOV t1, 1.0"});
-    colors.shaders[ztHINTS_STAGE_FRAGMENT]->outputs[0]->tempIndex = ztNO_TEMP;
-    hepTestCaptureConsole();
-    EXPECT_EQ(colors.link(kFlags), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(),
-                testing::HasSubstr("'color' of the fragment shader has no t"));
+    for (const auto& [temp, reason] :
+         {std::pair(ztNO_TEMP, "'color' of the fragment shader has no t"),
+          {99u, "the fragment shader never writes its output 'color'"}}) {
+        LegacyProgram colors(
+            {kVertexHead + "MOV t1, a", "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+        colors.shaders[ztHINTS_STAGE_FRAGMENT]->outputs[0]->tempIndex = temp;
+        hepTestCaptureConsole();
+        EXPECT_EQ(colors.link(kFlags), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+    }
 }
 
 TEST(LegacyLink, WarnsOfABlockThatDoesNotListItsMembers) {
@@ -1212,6 +1215,9 @@ TEST(LegacyLink, WarnsOfAPipelineOfStagesThatWereNeverLinked) {
 TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
     const std::pair<const char*, const char*> rows[] = {
         {"output float4 color = t1\n MOV t2, 1.0", "never writes its output 'color'"},
+        {"output float4 color = t1\n function f() {\n MOV t1, 1.0\n RET\n }\n"
+         "function g() {\n CALL f\n }",
+         "never writes its output 'color'"},
         {"output float4 color = t1\n MOV t1.xyz, 1.0", ""},
         {"output float2 color = t1\n MOV t1.x, 1.0\n MOV t1.y, 0.5", ""},
         {"output float4 colors[2] = t1\n MOV t1, 1.0", ""},
@@ -1448,14 +1454,20 @@ TEST(LegacyLink, WarnsOfAMisspeltPosition) {
 
 TEST(LegacyLink, AProgramForTransformFeedbackNeedsNoPosition) {
     useChip("full");
-    LegacyProgram program({"vertex\n attribute float4 a\n output float4 speed = t1\n MUL t1, a, a",
-                           "fragment\n output float4 color = t1\n MOV t1, 1.0"});
-    const char* name = "speed";
-    EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), 1, &name, 0),
-              ztSTATUS_OK);
-    hepTestCaptureConsole();
-    EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
-    EXPECT_EQ(hepTestTakeConsole(), "");
+    for (const auto& [code, reason] :
+         {std::pair("MUL t1, a, a", ""), {"MUL t2, a, a", "never writes its output 'speed'"}}) {
+        LegacyProgram program(
+            {std::string("vertex\n attribute float4 a\n output float4 speed = t1\n") + code,
+             "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+        const char* name = "speed";
+        EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), 1, &name, 0),
+                  ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *reason ? 1 : 0) << console;
+        EXPECT_THAT(console, testing::HasSubstr(reason));
+    }
 }
 
 // A front end that numbers outputs one by one gives a matrix a location that reaches over the next.

@@ -86,6 +86,29 @@ bool alwaysLeaves(const Inst& inst) {
     return (inst.opcode == ztSL_RET || inst.opcode == ztSL_JMP) && !inst.target.condition;
 }
 
+ztSTATUS Reach::prepare() {
+    if (shader_->type == ztSHADER_TYPE_CL || !shader_->functionCount) return ztSTATUS_OK;
+    TZC_TRY(isUncalled_.grow(codeOf(shader_).size()));
+    const auto mark = [this](const ztFUNCTION* function, bool isUncalled) {
+        std::fill_n(isUncalled_.begin() + function->codeStart, codeOf(shader_, function).size(),
+                    isUncalled);
+    };
+    for (const ztFUNCTION* function : functionsOf(shader_)) mark(function, true);
+    for (bool isNew = true; isNew;) {
+        isNew = false;
+        for (const Inst& inst : codeOf(shader_)) {
+            if (inst.opcode != ztSL_CALL || isUncalled_[indexOf(shader_, inst)]) continue;
+            const uint32_t target = inst.target.index;
+            if (target < isUncalled_.size() && !isUncalled_[target]) continue;
+            const ztFUNCTION* callee = calleeOf(shader_, inst);
+            if (!callee || !callee->codeLength || !isUncalled_[callee->codeStart]) continue;
+            mark(callee, false);
+            isNew = true;
+        }
+    }
+    return ztSTATUS_OK;
+}
+
 ztSTATUS Reach::goOnTo(const Inst& inst) {
     const uint32_t index = indexOf(shader_, inst);
     if (sl::isJump(inst)) {
@@ -96,7 +119,7 @@ ztSTATUS Reach::goOnTo(const Inst& inst) {
         exitEnd_ = index + 1;
     if (inst.opcode == ztSL_KILL && !inst.target.condition && index >= farthestTarget_)
         discardsAll_ |= !findFunction(index);
-    isAlive_ = true;
+    isAlive_ = index >= isUncalled_.size() || !isUncalled_[index];
     const bool isEnd =
         inst.opcode == ztSL_RET && !inst.target.condition && index >= farthestTarget_;
     const bool mayBeLost = isMainOver_ || index < lostEnd_;

@@ -20,10 +20,12 @@ namespace tzc::tree {
 class Reach {
   public:
     explicit Reach(HandedOver& handed) : handed_(handed), shader_(handed.shader) {}
+    ztSTATUS prepare();
 
     // Must be shown all instructions but NOPs, in their order. Refuses a jump into a function.
     ztSTATUS goOnTo(const Inst& inst);
-    // Whether the last one shown may run. What is lost of a function counts as if it did.
+    // Whether the last one shown may run. What is lost of a function counts as if it did, unless
+    // nothing calls that function.
     bool isAlive() const { return isAlive_; }
     // Whether main has code behind its end.
     bool hasDeadEnd() const { return hasDeadEnd_; }
@@ -58,6 +60,9 @@ class Reach {
     // The code around the last jump in which no function begins or ends.
     uint32_t stretchStart_ = 0, stretchEnd_ = 0;
     const ztFUNCTION* lastFound_ = nullptr;  // most likely the next one too
+    // By instruction: whether it stands in a function that nothing calls. Of kernels the chosen one
+    // is called by the driver, and the array is empty.
+    sl::Scratch<bool> isUncalled_;
 };
 
 }  // namespace tzc::tree

@@ -78,6 +78,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     Offsets offsets(handed);
     Vertices vertices(shader);
     const bool isGeometry = shader->type == ztSHADER_TYPE_GEOMETRY;
+    TZC_TRY(reach.prepare());
     TZC_TRY(temps.prepare());
     TZC_TRY(earlyReads.prepare());
     TZC_TRY(pointers.prepare());

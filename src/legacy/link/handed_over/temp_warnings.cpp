@@ -15,6 +15,7 @@ namespace {
 //     its depth            x, whatever its type
 //     a point size         its component
 //     a position           all four, if it has some. Of one that has none the link tells
+//     what is captured     any component
 //
 // A fragment's output with a name of its own is a colour, too.
 bool isMissing(const ztSHADER* shader, const ztOUTPUT* output, uint32_t writtenToTemp) {
@@ -25,6 +26,8 @@ bool isMissing(const ztSHADER* shader, const ztOUTPUT* output, uint32_t writtenT
         return isTaken && !written;
     }
     if (shader->type != ztSHADER_TYPE_VERTEX) return false;
+    const auto isOutput = [&](const auto& captured) { return captured.output == output; };
+    if (!written && std::ranges::any_of(feedbackVaryingsOf(shader), isOutput)) return true;
     if (sl::isBuiltin(output, ztBUILTIN_POINT_SIZE)) return !(written & ztSL_ENABLE_X);
     return sl::isBuiltin(output, ztBUILTIN_POSITION) && written && ztSL_ENABLE_XYZW & ~written;
 }
@@ -50,10 +53,12 @@ void Temps::warnOfUnwrittenOutput() const {
                      sl::shownName(output), sl::stageName(shader_));
             return;
         }
-        if (output->tempIndex >= notes_.size() ||
+        if (output->tempIndex == ztNO_TEMP ||
+            (output->tempIndex >= notes_.size() && writtenBehind_) ||
             (output->flags & ztOUTPUT_FLAG_ARRAY && !isUnwrittenArray(output)))
             continue;
-        const uint32_t written = notes_[output->tempIndex].written;
+        const bool isTaken = output->tempIndex < notes_.size();
+        const uint32_t written = isTaken ? notes_[output->tempIndex].written : 0;
         if (!isMissing(shader_, output, written)) continue;
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader never writes %sits output '%s'",
                  sl::stageName(shader_),
