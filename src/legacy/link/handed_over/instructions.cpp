@@ -30,12 +30,24 @@ bool isHalfOfSelect(const Inst& inst) {
            inst.target.condition >= ztSL_COND_NZ && inst.source[1].kind != ztSL_KIND_NONE;
 }
 
+// Two that look like a select, and test against a value. So the second one undoes the first.
+bool isLostSelect(const Inst& first, const Inst& second) {
+    uint32_t inverse;
+    return (first.opcode == ztSL_SET || first.opcode == ztSL_CMP) &&
+           second.opcode == first.opcode && first.target.condition < ztSL_COND_NZ &&
+           ztSL_InvertCondition(first.target.condition, &inverse) &&
+           second.target.condition == inverse && second.target.index == first.target.index &&
+           second.target.enable == first.target.enable &&
+           !std::memcmp(&first.source[0], &second.source[0], sizeof first.source[0]);
+}
+
 }  // namespace
 
 // Some mean something only side by side.
 ztSTATUS checkGroups(const ztSHADER* shader) {
     sl::GroupScanner scanner;
-    const Inst *last = nullptr, *half = nullptr, *uneven = nullptr;
+    const Inst *last = nullptr, *half = nullptr, *uneven = nullptr, *bare = nullptr;
+    const Inst* lost = nullptr;
     bool isAlone = false;  // the last one, so far
     const auto endGroup = [&] {
         if (!last) return ztSTATUS_OK;
@@ -49,6 +61,9 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
             TZC_TRY(endGroup());
             if (inst.opcode == ztSL_BITEXTRACT || inst.opcode == ztSL_BITINSERT)
                 return refuseAlone(shader, inst, "BITRANGE before");
+            if (last && isLostSelect(*last, inst)) lost = &inst;
+        } else if (isHalfOfSelect(inst) != isHalfOfSelect(*last)) {
+            bare = &inst;
         } else if (isHalfOfSelect(inst) && inst.target.enable != last->target.enable) {
             uneven = &inst;
         }
@@ -66,6 +81,14 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
         TZC_WARN(ztSTATUS_INVALID_DATA,
                  "the two %s of a select in the %s shader enable different components",
                  nameOf(*uneven), sl::stageName(shader));
+    if (bare)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "one of the two %s of a select in the %s shader has no value", nameOf(*bare),
+                 sl::stageName(shader));
+    if (lost)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "%s in the %s shader undoes the one before it: a select tests against zero",
+                 nameOf(*lost), sl::stageName(shader));
     return ztSTATUS_OK;
 }
 
@@ -135,7 +158,7 @@ void warnOfLoneBarrier(HandedOver& handed) {
 // A texture load is no such thing: without neighbours it takes the first level.
 void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative) {
     if (handed.shader->type == ztSHADER_TYPE_FRAGMENT ||
-        !sl::hasFlag(derivative, sl::kPerComponent))
+        (!sl::hasFlag(derivative, sl::kPerComponent) && derivative.opcode != ztSL_TEXLODQ))
         return;
     TZC_WARN_ONCE(handed, Doubt::kWrongStage,
                   "%s in the %s shader compares neighbours, which only fragments have",

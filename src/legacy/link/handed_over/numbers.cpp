@@ -68,6 +68,12 @@ bool isOfFloatsAlone(const Inst& inst) {
         case ztSL_DSX:
         case ztSL_DSY:
         case ztSL_FWIDTH:
+        case ztSL_FLOOR:
+        case ztSL_CEIL:
+        case ztSL_CROSS:
+        case ztSL_STEP:
+        case ztSL_SAT:
+        case ztSL_MUL_Z:
             return true;
         default:
             return sl::isDotProduct(inst);
@@ -83,7 +89,17 @@ bool isOfIntegersAlone(const Inst& inst) {
         case ztSL_LEADZERO:
         case ztSL_POPCOUNT:
         case ztSL_BIT_REVERSAL:
+        case ztSL_BYTE_REVERSAL:
         case ztSL_FINDLSB:
+        case ztSL_FINDMSB:
+        case ztSL_BITEXTRACT:
+        case ztSL_BITINSERT:
+        case ztSL_ADDSAT:
+        case ztSL_SUBSAT:
+        case ztSL_MULSAT:
+        case ztSL_MULHI:
+        case ztSL_UCARRY:
+        case ztSL_GETEXP:
         case ztSL_GET_SAMPLER_LBS:
             return true;
         default:
@@ -107,14 +123,20 @@ Numbers numbersWanted(const Inst& inst, uint32_t which) {
         return computesInMemory(inst) || storesLowBits(inst) ? numbersOfFormat(inst.target.format)
                                                              : Numbers::kAny;
     }
-    if (inst.opcode == ztSL_I2F || (which && (isShift(inst) || sl::namesVertex(inst))))
-        return Numbers::kIntegers;
+    const bool takesNumber =
+        isShift(inst) || sl::namesVertex(inst) || inst.opcode == ztSL_TEXFETCH_MS;
+    if (inst.opcode == ztSL_I2F || (which && takesNumber)) return Numbers::kIntegers;
     if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
     // Integers fetch a texel, and floats sample the texture: the coordinate's format says which.
     if (which && sl::hasFlag(inst, sl::kTextureLoad)) return numbersOfFormat(inst.source[1].format);
     if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
         inst.target.condition <= ztSL_COND_GE)
         return numbersOfFormat(inst.source[0].format);
+    const Source told = sl::sourceOf(inst, 1);
+    if (inst.opcode == ztSL_CONV && !which && told.isConstant())
+        return numbersOfFormat(told.bits());
+    if (inst.opcode == ztSL_ABS || inst.opcode == ztSL_NEG || inst.opcode == ztSL_SIGN)
+        return numbersOfFormat(inst.target.format);
     const bool isConstant = inst.opcode == ztSL_MOV && inst.source[0].kind == ztSL_KIND_CONSTANT;
     return sl::isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format)
                                                 : Numbers::kAny;

@@ -38,6 +38,12 @@ void warnOfFormat(HandedOver& handed, const Inst& inst) {
                           "numbers: a ztTYPE is none",
                           nameOf(inst), sl::stageName(handed.shader), format);
     const bool isFloat = sl::isFloat(inst.target.format);
+    if (inst.saturate && !isFloat && inst.opcode != ztSL_CONV && chipHas(TZC_HW_INTEGER) &&
+        handed.shader->type != ztSHADER_TYPE_CL)
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader saturates integers in vain: ADDSAT and its like stay in "
+                      "their range",
+                      nameOf(inst), sl::stageName(handed.shader));
     if (!(isFloat ? isOfIntegersAlone(inst) : isOfFloatsAlone(inst)) || !chipHas(TZC_HW_INTEGER))
         return;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
@@ -68,7 +74,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     const bool isPlace =
         which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
     const Numbers taken = isPlace ? Numbers::kIntegers : numbersWanted(inst, which);
-    if (taken == Numbers::kAny) return;
+    if (taken == Numbers::kAny || inst.opcode == ztSL_CONV) return;  // see warnOfConversion()
     // The format of a vertex does not count: what a temp holds is asked at the end, and
     // checkVertex() knows inputs.
     const uint32_t kind = inst.source[which].kind;
