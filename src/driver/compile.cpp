@@ -139,7 +139,9 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
             ztSTATUS_INVALID_ARGUMENT,
             "the request has something else for a shader, which tzcCreateShader makes");
     }
-    if (shader->level > NUR_LEVEL_HIGH) return ztSTATUS_OK;  // the library has brought it there
+    const uint32_t given =
+        shader->clientKind == NUR_CLIENT_VK ? NUR_LEVEL_HIGH : NUR_LEVEL_HIGH_EXPANDED;
+    if (shader->level > given) return ztSTATUS_OK;  // the library has brought it there
     warnOfApi(shader);
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));

@@ -1160,13 +1160,15 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
 }
 
 TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
-    const std::tuple<const char*, std::function<void(NUR_Symbol*)>, const char*> faults[] = {
-        {"color", [](NUR_Symbol* color) { color->typeId = 300; }, "'color' .* type 300, which is"},
-        {"gains", [](NUR_Symbol* gains) { gains->typeId = 300; }, "'gains' .* type 300, which is"},
+    const std::tuple<const char*, void (*)(NUR_Symbol*), ztSTATUS, const char*> faults[] = {
+        {"color", [](NUR_Symbol* color) { color->typeId = 300; }, ztSTATUS_INVALID_ARGUMENT,
+         "'color' .* a type that the shader lacks"},
+        {"gains", [](NUR_Symbol* gains) { gains->typeId = 300; }, ztSTATUS_INVALID_ARGUMENT,
+         "'gains' .* a type that the shader lacks"},
         {"gains", [](NUR_Symbol* gains) { gains->flags |= NUR_UNIFLAG_MOVED_TO_CUBO; },
-         "'gains' .* the library has moved to a block"},
+         ztSTATUS_INVALID_DATA, "'gains' .* the library has moved to a block"},
     };
-    for (const auto& [name, spoil, reason] : faults) {
+    for (const auto& [name, spoil, status, reason] : faults) {
         const ShaderPtr shader = readShader(R"(ES32:fragment
             level 2
             vec4[8] uniform gains;
@@ -1176,9 +1178,7 @@ TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
         spoil(findSymbol(shader.get(), name));
         Request request;
         request.param.shader = shader.get();
-        EXPECT_EQ(
-            faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA, reason),
-            "");
+        EXPECT_EQ(faultOfReport(request.compile(status), status, reason), "");
     }
 }
 
@@ -1195,6 +1195,10 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
         {[](Request& r) { r.symbol("table")->endVirReg = 0; }, ztSTATUS_OK, "^$"},
         {[](Request& r) { r.inst(NUR_OP_MUL)->dest->symbol->variableId = r.symbol("table")->id; },
          ztSTATUS_OK, "output 'glow' .* has a register whose variableId is not that of"},
+        {[](Request& r) { r.symbol("table")->firstVirReg = r.symbol("table")->endVirReg = 0; },
+         ztSTATUS_OK, "^$"},  // the code names the registers
+        {[](Request& r) { r.symbol("glow")->typeId = NUR_TYPE_BOOL_X4; }, ztSTATUS_OK,
+         "'glow' .* type bvec4, and no target holds truth values"},
         {[](Request& r) { r.symbol("glow")->location = -1; }, ztSTATUS_OK,
          "'glow' .* has no location, .* and 'color' has one"},
         {[](Request& r) { r.symbol("table")->storageClass = NUR_STORAGE_SHARED; },
@@ -1207,6 +1211,8 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
                        TZC_OK);
          },
          ztSTATUS_OK, "'gain' .* a constId, which counts only with NUR_UNIFLAG_INITIALIZED"},
+        {[](Request& r) { r.symbol("gain")->typeId = NUR_TYPE_VOID; }, ztSTATUS_INVALID_DATA,
+         "'gain' .* has no type of numbers"},
         {[](Request& r) { r.symbol("gain")->typeId = NUR_TYPE_DOUBLE; }, ztSTATUS_OK,
          "'gain' .* the type double, and holds floats of 32 bits"},
         {[](Request& r) { r.symbol("data")->storageBlock->flags |= NUR_BLOCK_SHARED; }, ztSTATUS_OK,

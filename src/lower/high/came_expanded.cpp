@@ -18,8 +18,15 @@ namespace {
 
 bool hasRegisters(const NUR_Symbol* variable) {
     if (variable->kind != NUR_SYM_VARIABLE || !NUR_Symbol_IsVirRegBacked(variable)) return true;
-    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) &&
-           NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
+    const bool wasGiven = variable->endVirReg || (reg && variableOf(reg) == variable);
+    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) && reg && wasGiven;
+}
+
+// Whether it is a number, a vector, a matrix or an array of these.
+bool holdsNumbers(const NUR_Symbol* uniform) {
+    const uint32_t typeId = typeInsideArrays(shaderOf(uniform), uniform->typeId)->typeId;
+    return isBuiltinType(typeId) && builtinType(typeId).flags & NUR_BUILTIN_HAS_DATA;
 }
 
 TZC_ERR checkRegisters(const NUR_Operand* operand) {
@@ -31,6 +38,11 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                           "'%s' of the %s stage has NUR_STORAGE_SHARED, and what a work group "
                           "shares is a storage block in an expanded shader",
                           nameOf(variable), stageName(shaderOf(variable)));
+    if (operand->symbol->kind == NUR_SYM_UNIFORM && !holdsNumbers(operand->symbol))
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has no type of numbers: of a struct, each member "
+                          "is a uniform in an expanded shader",
+                          nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
     if (hasRegisters(operand->symbol)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage has no registers, which only shaders of NUR_CLIENT_VK "
@@ -72,20 +84,13 @@ TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
 }
 
-// Whether the passes find what a variable or uniform names: its type, and the block to which only
-// the library moves uniforms.
-TZC_ERR checkReferences(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const bool isInRecord = symbol->kind == NUR_SYM_UNIFORM && symbol->typeId == NUR_NONE;
-    const uint32_t typeId = isInRecord ? symbol->uniform->typeId : symbol->typeId;
-    if (!typeAt(shader, typeId))
-        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "'%s' of the %s stage has the type %u, which is none", nameOf(symbol),
-                          stageName(shader), typeId);
-    if (!hasLostItsBlock(symbol)) return TZC_OK;
+// Only the library moves uniforms to a block.
+TZC_ERR checkHasItsBlock(const NUR_Symbol* uniform) {
+    if (!hasLostItsBlock(uniform)) return TZC_OK;
     return TZC_REFUSE(
         TZC_ERR_INVALID_DATA,
         "'%s' of the %s stage has the flag of a uniform that the library has moved to a block",
-        nameOf(symbol), stageName(shader));
+        nameOf(uniform), stageName(shaderOf(uniform)));
 }
 
 // An index leads through the registers of its variable, and what is written to an output is found
@@ -198,7 +203,6 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
     for (const NUR_IdList* list :
          {&shader->attributes, &shader->outputs, &shader->uniforms, &shader->globals}) {
         for (const uint32_t id : idsOf(*list)) {
-            TZC_TRY(checkReferences(shader, symbolAt(shader, id)));
             warnOfRegisters(symbolAt(shader, id));
             warnOfDouble(symbolAt(shader, id));
         }
@@ -208,6 +212,7 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
         for (const uint32_t id : idsOf(*list)) {
             const NUR_Symbol* io = symbolAt(shader, id);
             warnOfName(io);
+            warnOfTruthColor(io);
             if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
             TZC_TRY(checkVertexOrPatch(io));
         }
@@ -219,6 +224,7 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
             givePrecisions(function->localSymbolTable);
     }
     for (const uint32_t id : idsOf(shader->uniforms)) {
+        TZC_TRY(checkHasItsBlock(symbolAt(shader, id)));
         TZC_TRY(checkValueOf(symbolAt(shader, id)));
         warnOfUnmarkedValue(symbolAt(shader, id));
     }

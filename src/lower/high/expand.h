@@ -58,6 +58,8 @@ struct FlatMember {
 TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 // Warns of a variable that may be meant for an input or output, and is none.
 void warnOfLocation(const NUR_Symbol* global);
+// Of a colour of truth values.
+void warnOfTruthColor(const NUR_Symbol* io);
 // No chip has 64 bits for one.
 void warnOfDouble(const NUR_Symbol* variable);
 // The type of a built-in one alone, also of one that has become a uniform.

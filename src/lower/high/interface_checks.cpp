@@ -273,6 +273,17 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
                       hasPatches ? patch : "");
 }
 
+void warnOfTruthColor(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    if (shader->kind != NUR_SHADER_FRAGMENT || io->storageClass != NUR_STORAGE_OUT ||
+        io->nameId < NUR_NAME_UPPER_BOUND || !(typeFlagsOf(io->typeId) & NUR_BUILTIN_BOOL) ||
+        shader->clientKind == NUR_CLIENT_D3D)  // whose integers are its truth values
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the fragment stage has the type %s, and no target holds truth values",
+             nameOf(io), builtinType(io->typeId).name);
+}
+
 void warnOfLocation(const NUR_Symbol* global) {
     if (!(global->layoutFlags & NUR_LAYOUT_HAS_LOCATION) || global->location == -1) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -285,6 +296,7 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkFlags(io));
     TZC_TRY(checkType(io));
     warnOfTwoPlaces(io);
+    warnOfTruthColor(io);
     if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
@@ -299,6 +311,12 @@ TZC_ERR checkExpandedIo(const NUR_Symbol* io) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the fragment stage has no input 'gl_Color': the varying has the name "
                           "that the stage before gives it, gl_FrontColor");
+    const bool isAdded =
+        io->flags & NUR_SYMFLAG_COMPILER_GEN || *textAt(shaderOf(io), io->nameId) == '#';
+    if (shaderOf(io)->kind == NUR_SHADER_COMPUTE && io->nameId >= NUR_NAME_UPPER_BOUND && !isAdded)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' is not built in, and the compute stage has no neighbour or target",
+                          nameOf(io));
     // In the older languages gl_Color is an attribute and a target too.
     if (io->nameId < NUR_NAME_UPPER_BOUND && io->nameId != NUR_NAME_GL_COLOR) {
         TZC_TRY(checkOwner(io));
