@@ -92,6 +92,13 @@ inline bool isArithmetic(const ztSL_INSTRUCTION& inst) {
         case ztSL_MOD:
         case ztSL_MIN:
         case ztSL_MAX:
+        case ztSL_ADDSAT:
+        case ztSL_SUBSAT:
+        case ztSL_MULSAT:
+        case ztSL_MULHI:
+        case ztSL_CLAMP0MAX:
+        case ztSL_FMA_MUL:
+        case ztSL_FMA_ADD:
             return true;
         default:
             return false;
