@@ -37,8 +37,7 @@ ztSTATUS ztBLOCKTABLE_Init(ztBLOCKTABLE* table, uint32_t blockSize, uint32_t slo
 
 ztSTATUS ztBLOCKTABLE_AddData(ztBLOCKTABLE* table, const void* bytes, uint32_t length,
                               uint32_t* offset) {
-    if (!table) return ztSTATUS_INVALID_ARGUMENT;
-    if (length > table->blockSize) return ztSTATUS_INVALID_ARGUMENT;
+    if (!table || !table->blocks || length > table->blockSize) return ztSTATUS_INVALID_ARGUMENT;
     const auto isTooFull = [&](const ztBLOCKTABLE_SLOT& slot) {
         return slot.data && slot.freeBytes < std::max(length, 1u);  // the offset lies in the block
     };
@@ -58,6 +57,7 @@ ztSTATUS ztBLOCKTABLE_AddData(ztBLOCKTABLE* table, const void* bytes, uint32_t l
 ztSTATUS ztBLOCKTABLE_GetAddress(const ztBLOCKTABLE* table, uint32_t offset, void** address) {
     if (!table) return ztSTATUS_INVALID_ARGUMENT;
     const uint32_t block = table->blockSize ? offset / table->blockSize : 0;
+    if (block >= table->blockCount || !table->blocks[block].data) return ztSTATUS_INVALID_ARGUMENT;
     return sl::give(address, table->blocks[block].data + (offset - block * table->blockSize));
 }
 

@@ -50,7 +50,10 @@ TEST(LegacyTypes, TheBlockTableGivesAlignedOffsetsAndGrows) {
     void* address;
     require(ztBLOCKTABLE_GetAddress(&table, 64 + 19, &address));
     EXPECT_EQ(*static_cast<char*>(address), 20);
+    EXPECT_EQ(ztBLOCKTABLE_GetAddress(&table, 64000, &address), ztSTATUS_INVALID_ARGUMENT);
     for (int twice = 0; twice < 2; ++twice) require(ztBLOCKTABLE_Destory(&table));
+    EXPECT_EQ(ztBLOCKTABLE_AddData(&table, "", 0, nullptr), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ztBLOCKTABLE_GetAddress(&table, 16, &address), ztSTATUS_INVALID_ARGUMENT);
 }
 
 TEST(LegacyShader, IdsAndKnownSources) {
@@ -201,6 +204,8 @@ TEST(LegacyIo, IdInputsLocationsAndElements) {
         EXPECT_EQ(found->nameLength, id);
     }
     ztATTRIBUTE* other;
+    require(ztSHADER_GetAttributeByName(shader.get(), "gl_VertexID", 1 << 30, &other));
+    EXPECT_EQ(other, nullptr);
     require(ztSHADER_GetAttributeByName(shader.get(), "gl_FragCoord", 13, &other));
     EXPECT_EQ(other, nullptr);
     EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "a", 3), ztSTATUS_LOCATION_CONFLICT);

@@ -82,10 +82,11 @@ void addBuiltinInputs(ztSHADER* shader) {
 
 // These two are asked for with the zero behind their names.
 int32_t idInputNamed(const char* name, int32_t length) {
-    if (!name || length <= 0 || name[length - 1]) return ztBUILTIN_NONE;
-    const std::string_view text(name, length - 1);
-    if (text == "gl_VertexID") return ztBUILTIN_VERTEX_ID;
-    return text == "gl_InstanceID" ? ztBUILTIN_INSTANCE_ID : ztBUILTIN_NONE;
+    const auto isCalled = [&]<size_t size>(const char(&text)[size]) {
+        return name && length == size && !std::memcmp(name, text, size);
+    };
+    if (isCalled("gl_VertexID")) return ztBUILTIN_VERTEX_ID;
+    return isCalled("gl_InstanceID") ? ztBUILTIN_INSTANCE_ID : ztBUILTIN_NONE;
 }
 
 // "instance.x" and "instance[2].x" give "x"; any other name stays whole.
