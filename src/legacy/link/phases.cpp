@@ -112,6 +112,19 @@ ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache, bool isLastTry) 
 
 }  // namespace
 
+// Nothing lies between two integers, whether or not the front end says it.
+template <class Record>
+static void flattenIntegers(Members<Record> varyings) {
+    for (Record* varying : varyings) {
+        const uint32_t category = sl::typeInfoOf(varying).category;
+        if (sl::isBuiltin(varying) || category < ztCATEGORY_INT || category > ztCATEGORY_BOOL)
+            continue;
+        varying->shaderMode = ztINTERPOLATE_FLAT;
+        if constexpr (requires { varying->componentModes; })
+            std::ranges::fill(varying->componentModes, ztINTERPOLATE_FLAT);
+    }
+}
+
 void Link::dump(Slot slot, std::string_view title) const {
     if (ztSHADER_DumpCodeGenVerbose(stages_[slot]))
         ztLINKTREE_Dump(Title(title, isKernel() ? "kernel" : kStageNames[slot]).text, trees_[slot],
@@ -126,6 +139,10 @@ ztSTATUS Link::prepare() {
         if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
     }
     TZC_TRY(checkHandedOver(stages_));
+    for (const ztSHADER* shader : present(stages_)) {
+        if (shader->type != ztSHADER_TYPE_VERTEX) flattenIntegers(attributesOf(shader));
+        if (shader->type != ztSHADER_TYPE_FRAGMENT) flattenIntegers(outputsOf(shader));
+    }
     if (stages_[kCompute] && !isKernel())
         TZC_TRY(_ztLinkSharedInGlobalMemory(stages_[kCompute], has(ztLINK_VALIDATED)));
     return ztPreLinkShaders(stages_.data(), flags_);

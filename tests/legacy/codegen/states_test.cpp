@@ -213,6 +213,21 @@ TEST(LegacyStates, SayHowEachVaryingIsInterpolated) {
     }
 }
 
+TEST(LegacyStates, AnIntegerIsFlatWhetherOrNotTheShadersSayIt) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        for (const std::string mode : {"", " flat"}) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program(
+                {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+                 "output int4 n" +
+                     mode + " = i2\n MOV t1, a\n F2I i2, a",
+                 "fragment\n attribute int4 n\n output float4 color = t1\n I2F t1, n"});
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
+            EXPECT_EQ(program.state.hints->psFlatMode, 2u) << level;
+        }
+}
+
 // The compiler's own question does not count.
 TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
     useChip("full");
