@@ -139,6 +139,7 @@ void freeRoutine(ztSHADER* shader, ztFUNCTION* routine) {
         if (!isAmong(local, shader->variables, shader->variableCount)) freeRecord(local);
     release(routine->localVariables);
     release(routine->arguments);
+    rememberDestroyed(routine);
     release(routine);
 }
 

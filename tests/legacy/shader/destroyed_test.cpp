@@ -176,6 +176,24 @@ TEST(Destroyed, ShadersAreRefusedInListsToo) {
     forgetDestroyed(gone);
 }
 
+// As each link does, whose shaders then have others.
+TEST(Destroyed, FunctionsAreRefusedBehindTheirEnd) {
+    useChip();
+    ztSHADER* shader;
+    ztFUNCTION* function;
+    ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_FRAGMENT, &shader), ztSTATUS_OK);
+    ASSERT_EQ(ztSHADER_AddFunction(shader, "f", &function), ztSTATUS_OK);
+    ASSERT_EQ(ztSHADER_DeleteFunction(shader, function), ztSTATUS_OK);
+    hepTestCaptureConsole();
+    uint32_t temp;
+    EXPECT_EQ(ztFUNCTION_GetArgument(function, 0, &temp, nullptr, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                            "the function has already been destroyed"),
+              "");
+    EXPECT_EQ(ztSHADER_Destroy(shader), ztSTATUS_OK);
+}
+
 // A function that reads its shader only behind other checks, or never, is passed over by name.
 // Those of tzc/options.h know nothing of shaders but a number, and the compiler is who asks them.
 TEST(Destroyed, NoFunctionIsForgotten) {

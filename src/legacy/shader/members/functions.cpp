@@ -13,6 +13,11 @@ using sl::give;
 
 namespace {
 
+// A link frees functions and kernels.
+ztSTATUS checkRoutine(const void* routine) {
+    return routine ? checkNotDestroyed(routine, "function") : ztSTATUS_INVALID_ARGUMENT;
+}
+
 // Labels of functions count down from 0xffffffff, away from those of jumps.
 uint32_t takeLabel(ztSHADER* shader) {
     const uint32_t count = shader->functionCount + shader->kernelFunctionCount;
@@ -86,6 +91,7 @@ ztSTATUS newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out) {
     const size_t size = magic == ztFUNCTION_MAGIC ? sizeof(ztFUNCTION) : sizeof(ztKERNEL_FUNCTION);
     TZC_TRY(allocateBytes(size + name.size() + 1, out));
     ztFUNCTION* routine = *out;
+    forgetDestroyed(routine);
     routine->magic = magic;
     routine->name = reinterpret_cast<char*>(routine) + size;
     routine->nameLength = static_cast<int32_t>(name.copy(routine->name, name.size()));
@@ -158,7 +164,7 @@ ztSTATUS ztSHADER_ReallocateFunctions(ztSHADER* shader, uint32_t size) {
 
 ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
     TZC_TRY(checkAlive(shader));
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     TZC_TRY(begin(shader, function));
     shader->currentFunction = function;
     return ztSTATUS_OK;
@@ -166,7 +172,7 @@ ztSTATUS ztSHADER_BeginFunction(ztSHADER* shader, ztFUNCTION* function) {
 
 ztSTATUS ztSHADER_EndFunction(ztSHADER* shader, ztFUNCTION* function) {
     TZC_TRY(checkAlive(shader));
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     TZC_TRY(end(shader, function, shader->currentFunction == function));
     shader->currentFunction = nullptr;
     return ztSTATUS_OK;
@@ -187,7 +193,7 @@ uint32_t ztSHADER_HasFunctionName(const ztSHADER* shader, const char* name) {
 ztSTATUS ztFUNCTION_AddArgument(ztFUNCTION* function, int16_t variableIndex, uint32_t temp,
                                 uint8_t enable, uint8_t qualifier, uint8_t precision,
                                 uint32_t isPrecise) {
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     TZC_TRY(
         sl::makeRoom(function->arguments, function->argumentArraySize, function->argumentCount));
     function->arguments[function->argumentCount++] = {
@@ -202,14 +208,14 @@ ztSTATUS ztFUNCTION_AddArgument(ztFUNCTION* function, int16_t variableIndex, uin
 }
 
 ztSTATUS ztFUNCTION_ReallocateArguments(ztFUNCTION* function, uint32_t size) {
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     return sl::resizeArray(function->arguments, function->argumentArraySize,
                            function->argumentCount, size);
 }
 
 ztSTATUS ztFUNCTION_GetArgument(const ztFUNCTION* function, uint32_t position, uint32_t* temp,
                                 uint8_t* enable, uint8_t* swizzle) {
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     if (position >= function->argumentCount) return ztSTATUS_FAILED;
     const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
     if (temp) *temp = argument.temp;
@@ -219,7 +225,7 @@ ztSTATUS ztFUNCTION_GetArgument(const ztFUNCTION* function, uint32_t position, u
 }
 
 ztSTATUS ztFUNCTION_GetLabel(const ztFUNCTION* function, uint32_t* label) {
-    if (!function) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(function));
     return give(label, function->label);
 }
 
@@ -243,14 +249,14 @@ ztSTATUS ztSHADER_ReallocateKernelFunctions(ztSHADER* shader, uint32_t size) {
 
 ztSTATUS ztSHADER_BeginKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
     TZC_TRY(checkAlive(shader));
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     TZC_TRY(begin(shader, &kernel->function));
     shader->currentKernelFunction = kernel;
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     sl::closeInstruction(kernel->shader);
     kernel->codeEnd = kernel->shader->lastInstruction;
     return ztSTATUS_OK;
@@ -259,7 +265,7 @@ ztSTATUS ztKERNEL_FUNCTION_SetCodeEnd(ztKERNEL_FUNCTION* kernel) {
 ztSTATUS ztSHADER_EndKernelFunction(ztSHADER* shader, ztKERNEL_FUNCTION* kernel,
                                     uint32_t localMemorySize) {
     TZC_TRY(checkAlive(shader));
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     TZC_TRY(end(shader, &kernel->function, shader->currentKernelFunction == kernel));
     kernel->localMemorySize = localMemorySize;
     shader->currentKernelFunction = nullptr;
@@ -286,33 +292,33 @@ ztSTATUS ztSHADER_GetKernelFunctionByName(const ztSHADER* shader, const char* na
 
 ztSTATUS ztKERNEL_FUNCTION_AddArgument(ztKERNEL_FUNCTION* kernel, int16_t variableIndex,
                                        uint32_t temp, uint8_t enable, uint8_t qualifier) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return ztFUNCTION_AddArgument(&kernel->function, variableIndex, temp, enable, qualifier,
                                   ztPRECISION_DEFAULT, /*isPrecise=*/false);
 }
 ztSTATUS ztKERNEL_FUNCTION_ReallocateArguments(ztKERNEL_FUNCTION* kernel, uint32_t size) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return ztFUNCTION_ReallocateArguments(&kernel->function, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetArgument(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                        uint32_t* temp, uint8_t* enable, uint8_t* swizzle) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return ztFUNCTION_GetArgument(&kernel->function, position, temp, enable, swizzle);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetLabel(const ztKERNEL_FUNCTION* kernel, uint32_t* label) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return ztFUNCTION_GetLabel(&kernel->function, label);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetName(const ztKERNEL_FUNCTION* kernel, uint32_t* length,
                                    const char** name) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return sl::giveName(&kernel->function, length, name);
 }
 
 ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const char* name,
                                               uint32_t type, uint32_t arrayLength,
                                               ztUNIFORM** out) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     if (!name)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "the name of an argument of the kernel '%s' is null",
@@ -332,24 +338,24 @@ ztSTATUS ztKERNEL_FUNCTION_AddUniformArgument(ztKERNEL_FUNCTION* kernel, const c
 }
 
 ztSTATUS ztKERNEL_FUNCTION_ReallocateUniformArguments(ztKERNEL_FUNCTION* kernel, uint32_t size) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return sl::resizeArray(kernel->uniformArguments, kernel->uniformArgumentArraySize,
                            kernel->uniformArgumentCount, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetUniformArgumentCount(const ztKERNEL_FUNCTION* kernel,
                                                    uint32_t* count) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return give(count, kernel->uniformArgumentCount);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetUniformArgument(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                               ztUNIFORM** uniform) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return give(uniform, uniformArgumentsOf(kernel).at(position));
 }
 
 ztSTATUS ztKERNEL_FUNCTION_AddImageSampler(ztKERNEL_FUNCTION* kernel, uint8_t image,
                                            uint32_t isConstantSampler, uint32_t sampler) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     TZC_TRY(sl::makeRoom(kernel->imageSamplers, kernel->imageSamplerArraySize,
                          kernel->imageSamplerCount));
     kernel->imageSamplers[kernel->imageSamplerCount++] = {image, isConstantSampler, sampler};
@@ -357,18 +363,18 @@ ztSTATUS ztKERNEL_FUNCTION_AddImageSampler(ztKERNEL_FUNCTION* kernel, uint8_t im
 }
 
 ztSTATUS ztKERNEL_FUNCTION_ReallocateImageSamplers(ztKERNEL_FUNCTION* kernel, uint32_t size) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return sl::resizeArray(kernel->imageSamplers, kernel->imageSamplerArraySize,
                            kernel->imageSamplerCount, size);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetImageSamplerCount(const ztKERNEL_FUNCTION* kernel, uint32_t* count) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return give(count, kernel->imageSamplerCount);
 }
 ztSTATUS ztKERNEL_FUNCTION_GetImageSampler(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                            uint8_t* image, uint32_t* isConstantSampler,
                                            uint32_t* sampler) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     if (position >= kernel->imageSamplerCount) return ztSTATUS_FAILED;
     const ztIMAGE_SAMPLER& pair = kernel->imageSamplers[position];
     if (image) *image = pair.image;
@@ -398,13 +404,13 @@ ztSTATUS ztKERNEL_FUNCTION_AddKernelFunctionProperties(ztKERNEL_FUNCTION* kernel
 }
 
 ztSTATUS ztKERNEL_FUNCTION_GetPropertyCount(const ztKERNEL_FUNCTION* kernel, uint32_t* count) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     return give(count, kernel->propertyCount);
 }
 
 ztSTATUS ztKERNEL_FUNCTION_GetProperty(const ztKERNEL_FUNCTION* kernel, uint32_t position,
                                        uint32_t* valueCount, uint32_t* type, uint32_t* values) {
-    if (!kernel) return ztSTATUS_INVALID_ARGUMENT;
+    TZC_TRY(checkRoutine(kernel));
     if (position >= kernel->propertyCount) return ztSTATUS_FAILED;
     const uint32_t* first = kernel->propertyValues;
     for (const ztKERNEL_PROPERTY& earlier : std::span(kernel->properties, position))
