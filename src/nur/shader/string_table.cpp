@@ -18,7 +18,9 @@ TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* out
     TZC_TRY(checkOwner(shader, "a name"));
     if (!text) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a name is null");
     const size_t length = std::strlen(text) + 1;
-    if (length > shader->stringTable.blockSize) return TZC_ERR_OUT_OF_MEMORY;
+    if (length > shader->stringTable.blockSize)
+        return TZC_REFUSE(TZC_ERR_OUT_OF_MEMORY, "a name has %zu bytes, and room for %u", length,
+                          shader->stringTable.blockSize);
     const uint32_t id =
         NUR_StringTable_FindOrAdd(&shader->stringTable, text, static_cast<uint32_t>(length));
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;

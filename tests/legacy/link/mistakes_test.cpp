@@ -485,6 +485,7 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"MUL t1, g, gl_PointCoord.xyyy", ztSTATUS_OK, ""},
         {"MUL t1, g, gl_PointCoord.xyzz", ztSTATUS_OK, "component z of 'gl_PointCoord', .* has 2"},
         {"BITRANGE i4.x, 2, 4\n MOV t1, g", kInvalid, "BITRANGE .* no BITEXTRACT or BITINSERT"},
+        {"MOV t1, g\n CMAD t1.xy, g, g.yxwz", kInvalid, "CMAD .* no second one behind it"},
         {"BITRANGE i4.x, 2, 31\n BITEXTRACT i4.x, i3.x\n I2F t1, i4.x", ztSTATUS_OK, "up to 33"},
         {"CMP.Z t1, g, 0.5\n MOV t2.x, 0.0\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, "only in a pair"},
         {"CMP.Z t1, g, 0.5\n CMP.NZ t1, g, 1.0", ztSTATUS_OK, ""},

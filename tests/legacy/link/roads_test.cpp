@@ -371,8 +371,6 @@ TEST(Roads, IntegersKeepTheirTypeAndSign) {
     }
 }
 
-// Where the legacy optimiser is off, the sum with 0 writes `b` once more. One of the two goes, and
-// the other one must still begin in x, where the next stage looks for it.
 // As where a builder function takes none.
 TEST(Roads, AnIndexIsComputedWithIntegersWhateverTheFormatOfItsSources) {
     const Texts texts = {
@@ -383,6 +381,8 @@ TEST(Roads, AnIndexIsComputedWithIntegersWhateverTheFormatOfItsSources) {
             << level;
 }
 
+// Where the legacy optimiser is off, the sum with 0 writes `b` once more. One of the two goes, and
+// the other one must still begin in x, where the next stage looks for it.
 TEST(Roads, AnOutputThatIsWrittenTwiceAlikeIsFound) {
     const Texts texts = {R"(vertex
         attribute float4 v

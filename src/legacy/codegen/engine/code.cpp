@@ -152,10 +152,14 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
         const ztSL_INSTRUCTION& given = tree_->shader->code[index];
         dbg_dumpIR(&given, index);
         const bool isLong = sl::isLong(given.target.format) || sl::isLong(given.source[0].format);
+        const bool countsTexels =
+            sl::hasFlag(given, sl::kTextureModifier) && (&given)[1].opcode == ztSL_TEXLD_U;
         return TZC_REFUSE(ztSTATUS_FAILED,
                           "the %s stage needs %s%s, and the chip has no instructions for that%s",
                           sl::stageName(tree_->shader), sourceNameOf(given.opcode),
-                          isLong ? " of 64-bit integers" : "",
+                          isLong         ? " of 64-bit integers"
+                          : countsTexels ? " with TEXLD_U"
+                                         : "",
                           isLong ? ": see ztCreateCLLongULongDirective" : "");
     }
     *count = match.count;

@@ -45,10 +45,13 @@ Colors sortColors(StageStates& stage) {
             if (sl::nameOf(output).starts_with('#')) limit = stage.tree->hwCaps.renderTargetCount;
             if (sl::isBuiltin(output, ztBUILTIN_COLOR))
                 limit = stage.codegen->isTorve ? 0 : kOldTargets;
-            if (location < std::min(limit, kMostTargets))
+            if (location < std::min(limit, kMostTargets)) {
                 colors[location] = output;
-            else
-                stage.fail(ztSTATUS_TOO_MANY_OUTPUTS);
+                continue;
+            }
+            if (sl::isBuiltin(output))
+                stage.codegen->tree->shortage = "colours by the name gl_Color";
+            stage.fail(ztSTATUS_TOO_MANY_OUTPUTS);
         }
     }
     return colors;

@@ -21,6 +21,8 @@ ztSTATUS checkEndOfGroup(const ztSHADER* shader, const Inst& last, bool isAlone)
         return refuseAlone(shader, last, "texture load behind");
     if (isAlone && last.opcode == ztSL_BITRANGE)
         return refuseAlone(shader, last, "BITEXTRACT or BITINSERT behind");
+    if (isAlone && (last.opcode == ztSL_CMAD || last.opcode == ztSL_CMADCJ))
+        return refuseAlone(shader, last, "second one behind");
     return ztSTATUS_OK;
 }
 
