@@ -26,6 +26,13 @@ inline bool usesFullLinker(const TZC_HW_CONFIG* hw) {
     return ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER));
 }
 
+// The invocations that a work group may have; some chips do not say.
+inline uint32_t mostInvocations(const ztHW_CAPS& caps) {
+    return caps.maxWorkGroupSize ? std::max(caps.maxWorkGroupSize,
+                                            ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS])
+                                 : UINT32_MAX;
+}
+
 // The constant registers that the uniforms of a legacy shader may fill. All stages but the vertex
 // stage count as the fragment stage.
 inline uint32_t uniformVectorLimit(const ztHW_CAPS& caps, uint32_t patchId, bool isVertex) {

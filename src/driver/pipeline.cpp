@@ -379,15 +379,12 @@ void Pipeline::allocateRegisters() {
     }
 }
 
-// A kernel may leave its size open, and some chips do not say how large one may be.
+// A kernel may leave its size open.
 TZC_ERR checkWorkGroup(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     const auto& [x, y, z] = shader->layout.compute.groupSize;
     if (!(x | y | z) && isOpenClKernel(shader)) return TZC_OK;
     const uint64_t size = uint64_t{x} * y * z;
-    const uint32_t most =
-        caps.maxWorkGroupSize
-            ? std::max(caps.maxWorkGroupSize, ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS])
-            : UINT32_MAX;
+    const uint32_t most = mostInvocations(caps);
     if (size && size <= most) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "a work group of %u x %u x %u has no invocations, or more than %u", x, y, z,

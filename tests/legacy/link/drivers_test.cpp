@@ -1125,6 +1125,14 @@ TEST(LegacyLink, AKernelIsLoadedWhenItWasBuiltToItsEnd) {
              kernel->codeEnd = kernel->function.codeStart + kernel->function.codeLength;
          },
          ztSTATUS_OK, "the kernel 'k' does nothing"},
+        {[](ztSHADER* program) {
+             for (const uint32_t x : {8, 4}) {
+                 const uint32_t size[] = {x, 1, 1};
+                 (void)ztKERNEL_FUNCTION_AddKernelFunctionProperties(
+                     program->kernelFunctions[0], ztKERNEL_REQUIRED_GROUP_SIZE, 3, size);
+             }
+         },
+         ztSTATUS_OK, "the kernel 'k' requires work groups of two sizes, and gets the last"},
         {[](ztSHADER* program) { program->kernelFunctions[1]->function.name[0] = 'k'; },
          ztSTATUS_INVALID_DATA, "two kernels 'k'"},
     };
@@ -1166,6 +1174,10 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
                     testing::HasSubstr(opcode == ztSL_MOV ? "nothing writes its argument in temp 8"
                                                           : "nothing calls the body"));
     }
+    const LegacyShaderPtr wide = parseLegacy(text);
+    ASSERT_EQ(ztSHADER_LoadKernel(wide.get(), "k"), ztSTATUS_OK);
+    wide->layout.compute.localSize[0] = 1 << 16;
+    EXPECT_THAT(say(wide.get()), testing::HasSubstr("has work groups of 65536 x 1 x 1"));
     const LegacyShaderPtr mistyped = parseLegacy(text);
     ASSERT_EQ(ztSHADER_LoadKernel(mistyped.get(), "k"), ztSTATUS_OK);
     mistyped->uniforms[0]->type = ztTYPE_FLOAT;

@@ -723,7 +723,7 @@ TEST(LegacyMistakes, AKernelRunsInGroupsOfSomeSize) {
                                    ", 1) {\n MOV t10, 1.0\n STORE t10, u8.x, 0u\n RET\n }"});
             const bool isRight = y == "1";
             EXPECT_EQ(faultOf(program, flags, isRight ? ztSTATUS_OK : ztSTATUS_INVALID_DATA,
-                              isRight ? "" : "work groups of 4 x 0 x 1, and so no invocations"),
+                              isRight ? "" : "work groups of 4 x 0 x 1"),
                       "")
                 << level;
         }

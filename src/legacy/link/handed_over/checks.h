@@ -167,6 +167,8 @@ void warnOfUncalledKernel(const ztSHADER* shader);
 void warnOfLocalSize(HandedOver& handed);
 // For a MOV, which may hand an argument to the body of the chosen kernel.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move);
+// For a MUL, which may find the part of a work group in the local memory.
+void warnOfLocalPart(HandedOver& handed, const Inst& product);
 
 // ---- instructions.cpp
 

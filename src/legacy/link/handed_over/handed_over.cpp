@@ -98,8 +98,10 @@ ztSTATUS checkCode(HandedOver& handed) {
         warnOfCondition(handed, inst);
         warnOfFormat(handed, inst);
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
-        if (sl::hasFlag(inst, sl::kDerivative)) warnOfNoNeighbours(handed, inst);
+        if (sl::hasFlag(inst, sl::kDerivative) || inst.opcode == ztSL_TEXBIAS)
+            warnOfNoNeighbours(handed, inst);
         if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
+        if (inst.opcode == ztSL_MUL) warnOfLocalPart(handed, inst);
         if (inst.opcode == ztSL_CONV) warnOfConversion(handed, inst);
         if (inst.source[0].kind == ztSL_KIND_CONSTANT) warnOfConstantAddress(handed, inst);
         if (inst.opcode == ztSL_NOT_BITWISE) warnOfNegatedBool(handed, inst);

@@ -15,10 +15,13 @@ ztSTATUS checkKernel(const ztSHADER* shader) {
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "no kernel of the program is chosen, which ztSHADER_LoadKernel does");
     const auto& [size, isSizeDeclared] = shader->layout.compute;
-    if (isSizeDeclared && std::ranges::count(size, 0u))
+    const uint64_t invocations = uint64_t{size[0]} * size[1] * size[2];
+    const uint32_t most = mostInvocations(*ztGetHWCaps());
+    if (isSizeDeclared && (!invocations || invocations > most))
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "the kernel has work groups of %u x %u x %u, and so no invocations",
-                          size[0], size[1], size[2]);
+                          "the kernel has work groups of %u x %u x %u: no invocations, or more "
+                          "than %u",
+                          size[0], size[1], size[2], most);
     if (sl::languageOf(shader) == ztLANGUAGE_CL || size[0]) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the program of kernels is not in ztLANGUAGE_CL, as "
@@ -57,6 +60,23 @@ void warnOfLocalSize(HandedOver& handed) {
              (pointer ? pointer : size)->name,
              pointer ? "ztUNIFORM_KIND_KERNEL_ARG_LOCAL" : "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE",
              pointer ? "ztUNIFORM_KIND_LOCAL_MEMORY_SIZE" : "ztUNIFORM_KIND_KERNEL_ARG_LOCAL");
+}
+
+void warnOfLocalPart(HandedOver& handed, const Inst& product) {
+    const ztSHADER* shader = handed.shader;
+    if (shader->type != ztSHADER_TYPE_CL) return;
+    for (const uint32_t which : {0, 1}) {
+        const Source size = sl::sourceOf(product, which), id = sl::sourceOf(product, 1 - which);
+        if (!size.isUniform() || id.kind != ztSL_KIND_ATTRIBUTE) continue;
+        const ztUNIFORM* uniform = sl::uniformByNumber(shader, size.number());
+        const ztATTRIBUTE* input = attributesOf(shader).at(id.number());
+        if (uniform && sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_MEMORY_SIZE && input &&
+            !sl::isBuiltin(input, ztBUILTIN_GROUP_ID))
+            TZC_WARN_ONCE(handed, Doubt::kAccess,
+                          "the kernel multiplies '%s' by '%s', so the items of a work group share "
+                          "no local memory: #group_id is the number of the group",
+                          uniform->name, sl::shownName(input));
+    }
 }
 
 // Whether the argument goes to components of its temp that the body does not declare.

@@ -2,6 +2,8 @@
 // entry part, which moves the arguments into place and calls the body (tzc/legacy/function.h).
 #include "legacy/shader/merge/load_kernel.h"
 
+#include <utility>
+
 #include "config/gates.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
@@ -89,6 +91,7 @@ void cutKernels(ztSHADER* shader, const ztKERNEL_FUNCTION* loaded) {
 void takeGroupSize(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
     auto& [size, isDeclared] = shader->layout.compute;
     const uint32_t* values = kernel->propertyValues;
+    bool hasSize = false;
     for (const ztKERNEL_PROPERTY& property : std::span(kernel->properties, kernel->propertyCount)) {
         uint32_t given[3] = {};
         std::copy_n(values, std::min(property.valueCount, 3u), given);
@@ -97,6 +100,10 @@ void takeGroupSize(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
             property.type == ztKERNEL_REQUIRED_GROUP_SIZE && (given[0] | given[1] | given[2]);
         const bool isFirstHint =
             property.type == ztKERNEL_GROUP_SIZE_HINT && !(size[0] | size[1] | size[2]);
+        if (isRequired && std::exchange(hasSize, true) && !std::ranges::equal(given, size))
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the kernel '%s' requires work groups of two sizes, and gets the last",
+                     kernel->function.name);
         if (isRequired || isFirstHint) std::ranges::copy(given, size);
         if (isRequired) isDeclared = true;
     }
