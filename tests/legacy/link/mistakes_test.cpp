@@ -638,6 +638,30 @@ TEST(LegacyMistakes, AnArrayOfStructuresHasARecordWithDimensions) {
     }
 }
 
+TEST(LegacyMistakes, ABlockHasAnAddressOfItsOwn) {
+    useChip("full");
+    const std::string text = kVertex +
+                             "\n uniformblock B size(16) { float4 m offset(0) }\n"
+                             "uniformblock C size(16) { float4 n offset(0) }\n"
+                             "storageblock S size(16) { float4 o offset(0) }";
+    for (const bool isElement : {false, true}) {
+        LegacyProgram program({text});
+        ztUNIFORM_BLOCK* block = program.shaders[0]->uniformBlocks[1];
+        block->description.prevBlock = 0;
+        block->auxHalf = isElement ? 1 : -1;
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isElement ? "" : "'C' .* names a prevBlock, whose address it shares"),
+                  "");
+    }
+    LegacyProgram program({text});
+    const uint32_t address = program.shaders[0]->storageBlocks[0]->uniformIndex;
+    EXPECT_EQ(
+        ztUNIFORM_SetFlags(program.shaders[0]->uniforms[address], ztUNIFORM_FLAG_USED_IN_SHADER),
+        ztSTATUS_OK);
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, "'S' .* has no ztUNIFORM_KIND_STORAGE_BLOCK"),
+              "");
+}
+
 TEST(LegacyMistakes, ADirectiveSaysWhatItLacks) {
     ztPATCH_DIRECTIVE* list = nullptr;
     hepTestCaptureConsole();
@@ -950,16 +974,18 @@ TEST(LegacyMistakes, AnAtomicCounterHasAPlaceInABuffer) {
          ztSTATUS_OK, "'hits' .* has no ztUNIFORM_FLAG_ATOMIC_COUNTER"},
         {[](ztUNIFORM* counter) { counter->type = ztTYPE_UINT; }, ztSTATUS_OK,
          "'hits' .* of type uint, and not ztTYPE_ATOMIC_UINT"},
+        {[](ztUNIFORM* counter) { counter->offset = 8; }, ztSTATUS_OK,
+         "'hits' and 'misses' .* have the same offset, 8"},
     };
     useChip("full");
     for (const auto& [change, status, reason] : rows) {
         LegacyProgram program(
             {"compute layout(4, 1, 1, 1)\n uniform uint buffer\n uniform atomic_uint hits "
-             "offset(4)\n uniform image2D flat\n"
+             "offset(4)\n uniform image2D flat\n uniform atomic_uint misses offset(8)\n"
              "ATOMADD u2.x, hits, 1u"});
         ztUNIFORM* counter = program.shaders[0]->uniforms[1];
         counter->flags |= ztUNIFORM_FLAG_ATOMIC_COUNTER;
-        counter->counterBuffer = 0;
+        counter->counterBuffer = program.shaders[0]->uniforms[3]->counterBuffer = 0;
         change(counter);
         EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << reason;
     }
@@ -1359,6 +1385,7 @@ TEST(LegacyMistakes, TheBlocksOfAnArrayAreAlikeAndHaveAnAddressEach) {
         shader->uniformBlocks[0]->description.nextBlock = 1;
         shader->uniformBlocks[1]->description.prevBlock = 0;
         shader->uniformBlocks[1]->uniformIndex = shader->uniformBlocks[0]->uniformIndex;
+        shader->uniformBlocks[1]->auxHalf = 1;
         shader->uniforms[0]->arrayLength = 2;
         spoil(shader);
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "");

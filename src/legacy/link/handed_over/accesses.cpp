@@ -254,6 +254,26 @@ void warnOfNoStore(const HandedOver& handed) {
                  sl::stageName(shader));
 }
 
+// Of two that have the same word of a buffer.
+void warnOfTwinCounter(const ztSHADER* shader) {
+    const auto isCounter = [](const ztUNIFORM* uniform) {
+        return sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC && uniform->counterBuffer >= 0;
+    };
+    for (const ztUNIFORM* counter : uniformsOf(shader)) {
+        if (!isCounter(counter)) continue;
+        const ztUNIFORM* twin = uniformsOf(shader).find([&](const ztUNIFORM* other) {
+            return other->index > counter->index && isCounter(other) &&
+                   other->counterBuffer == counter->counterBuffer &&
+                   other->offset == counter->offset;
+        });
+        if (!twin) continue;
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the atomic counters '%s' and '%s' of the %s shader have the same offset, %d",
+                 counter->name, twin->name, sl::stageName(shader), counter->offset);
+        return;
+    }
+}
+
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
     const ztSHADER* shader = handed.shader;
     if (sl::typeInfoOf(counter).category != ztCATEGORY_ATOMIC) {

@@ -126,11 +126,24 @@ bool isLostElement(const ztSTORAGE_BLOCK*) {
     return false;
 }
 
+// The uniform of the first block has the addresses of all. One that has no more than its own shows
+// that no array is meant.
+bool sharesAddress(const ztSHADER* shader, const ztUNIFORM_BLOCK* block) {
+    const ztUNIFORM* address = sl::uniformByNumber(shader, block->uniformIndex);
+    return block->auxHalf < 0 && block->description.prevBlock != -1 && address &&
+           sl::registerCountOf(address) == 1;
+}
+bool sharesAddress(const ztSHADER*, const ztSTORAGE_BLOCK*) {
+    return false;
+}
+
 // In an array of blocks the first one stands for all, if they are alike.
 template <class Block>
-const char* faultOfChain(Members<Block> blocks, const Block* block) {
+const char* faultOfChain(const ztSHADER* shader, Members<Block> blocks, const Block* block) {
     if (isLostElement(block))
         return "is an element of an array, not the first, and names no prevBlock";
+    if (sharesAddress(shader, block))
+        return "names a prevBlock, whose address it shares, and no element of an array";
     const Block* previous = blocks.at(block->description.prevBlock);
     if (previous && block->byteSize && previous->byteSize != block->byteSize)
         return "has another byteSize than the block before it in its array";
@@ -152,7 +165,7 @@ template <class Block, class Member>
 void warnOfBlocksOfKind(HandedOver& handed, const char* kind, Members<Block> blocks,
                         Members<Member> members) {
     for (const Block* block : blocks) {
-        const char* fault = faultOfChain(blocks, block);
+        const char* fault = faultOfChain(handed.shader, blocks, block);
         if (!fault && block->description.prevBlock == -1)
             fault = hasTwin(blocks, block) ? "has the name of another one"
                                            : faultOfMembers(handed.shader, blocks, block, members);
@@ -176,6 +189,19 @@ void warnOfUnmarkedVariables(const ztSHADER* shader) {
                  block->name);
 }
 
+// Whoever sets its flags may have left out the kind, by which the link and the driver find it.
+void warnOfLostKind(const ztSHADER* shader) {
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).find([&](const ztSTORAGE_BLOCK* block) {
+        const ztUNIFORM* address = sl::uniformByNumber(shader, block->uniformIndex);
+        return address && !sl::standsForStorageBlock(address);
+    });
+    if (block)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the uniform with the address of the storage block '%s' in the %s shader has no "
+                 "ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS in its flags",
+                 block->name, sl::stageName(shader));
+}
+
 void warnOfSharedVariables(const ztSHADER* shader) {
     const ztSTORAGE_BLOCK* shared =
         isOfWorkGroup(shader) ? nullptr : storageBlocksOf(shader).find(isShared);
@@ -194,6 +220,7 @@ void warnOfBlocks(HandedOver& handed) {
     warnOfBlocksOfKind(handed, "storage", storageBlocksOf(shader), variablesOf(shader));
     warnOfUnmarkedVariables(shader);
     warnOfSharedVariables(shader);
+    warnOfLostKind(shader);
 }
 
 }  // namespace tzc::tree

@@ -222,6 +222,7 @@ bool mayStore(const ztSHADER* shader, const Inst& inst);
 // At the end, when it is known who stores there.
 void warnOfUnwrittenShared(const HandedOver& handed);
 void warnOfNoStore(const HandedOver& handed);
+void warnOfTwinCounter(const ztSHADER* shader);
 // Of an atomic counter that an instruction names.
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 

@@ -62,6 +62,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkUniformNames(shader));
     TZC_TRY(checkUniformLocations(shader));
     warnOfBlocks(handed);
+    warnOfTwinCounter(shader);
     warnOfUncalledKernel(shader);
     warnOfLocalSize(handed);
     warnOfComputedOutput(shader);
