@@ -12,6 +12,7 @@
 // load no longer projects.
 #include "builtins/patch/directives.h"
 #include "builtins/patch/loads.h"
+#include "legacy/shader/refusal.h"
 
 namespace tzc::patch {
 
@@ -75,6 +76,17 @@ uint32_t componentsWith(const ztNP2_TEXTURE_ENTRY& entry, uint32_t wrap) {
 
 ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
     const std::span entries(textures->entries, textures->count);
+    for (const ztNP2_TEXTURE_ENTRY& entry : entries) {
+        const auto hasNumber = [&](const ztUNIFORM* uniform) {
+            const int64_t element = int64_t{entry.sampler} - uniform->physical;
+            return sl::isSampler(uniform) && element >= 0 &&
+                   element < std::max(uniform->arrayLength, 1);
+        };
+        if (!uniformsOf(shader).find(hasNumber))
+            TZC_WARN(ztSTATUS_NOT_A_SAMPLER,
+                     "the %s shader has no sampler with the number %u, which a directive names",
+                     sl::stageName(shader), entry.sampler);
+    }
     sl::Emitter code(shader);
     code.check(forEachLoad(shader, [&](const Load& load) {
         const auto entry =

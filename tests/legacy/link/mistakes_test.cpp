@@ -849,8 +849,9 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
                          : ztSHADER_Copy(one.get(), other.get());
     };
     const auto merge = [&](const std::string& other) {
-        const LegacyShaderPtr main =
-            parseLegacy("vertex flags(0x800000)\n CALL f\n function f() {\n RET\n }");
+        const LegacyShaderPtr main = parseLegacy(
+            "vertex flags(0x800000)\n attribute float4 a\n"
+            "output float4 o location(4) = t1\n CALL f\n function f() {\n RET\n }");
         const LegacyShaderPtr second = parseLegacy(other);
         ztSHADER *all[] = {main.get(), second.get()}, *merged;
         return ztSHADER_MergeShader(2, all, &merged);
@@ -881,6 +882,10 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         {[&] { return merge("vertex\n function g() {\n RET\n }"); }, ztSTATUS_OK, ""},
         {[&] { return merge("vertex\n function f() {\n RET\n }"); }, ztSTATUS_OK,
          "define the function 'f'"},
+        {[&] { return merge("vertex\n attribute float4 a flat"); }, ztSTATUS_OK,
+         "give the input 'a' another interpolation"},
+        {[&] { return merge("vertex\n output float4 o location(6) = t1"); }, ztSTATUS_OK,
+         "give the output 'o' another location"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, captureLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, captureLate); }, ztSTATUS_OK,
          "gets the names for transform feedback after its link, and so in vain"},

@@ -34,6 +34,7 @@
 #include "legacy/shader/merge/common_temps.h"
 #include "legacy/shader/merge/shared_variables.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 
@@ -78,6 +79,12 @@ class Places {
 ztSTATUS complain(const char* what, const char* name) {
     ztoOS_Print("ERROR: %s %s is declared in two ways\n", what, name);
     return ztSTATUS_INVALID_DATA;
+}
+
+// What main's object says of it counts.
+void warnOfOther(const char* quality, const char* what, const char* name) {
+    TZC_WARN(ztSTATUS_INVALID_DATA, "two objects of a shader give the %s '%s' another %s", what,
+             name, quality);
 }
 
 // The shader's own may be longer, since lengthenArrays has seen to it that none of its is shorter.
@@ -228,6 +235,8 @@ class Joiner {
         ztATTRIBUTE* own = attributesOf(to_).at(attributes_.of(attribute->index));
         if (own || ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own)) {
             if (attribute->type != own->type) return complain("input", attribute->name);
+            if (attribute->shaderMode != own->shaderMode)
+                warnOfOther("interpolation", "input", shownName(attribute));
             attributes_.setTwin(attribute->index, own->index);
         } else {
             TZC_TRY(ztSHADER_CopyAttribute(to_, attribute, &own));
@@ -285,6 +294,11 @@ class Joiner {
     ztSTATUS joinTwin(const ztOUTPUT* output, ztOUTPUT* own) {
         if (own->declaredType != output->declaredType || isLonger(output, own))
             return complain("output", output->name);
+        const auto isPlaced = [](const ztSHADER* shader, const ztOUTPUT* output) {
+            return output->location != -1 && !output->arrayIndex && !isNumbered(shader, output);
+        };
+        if (isPlaced(from_, output) && isPlaced(to_, own) && output->location != own->location)
+            warnOfOther("location", "output", shownName(output));
         if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP)
             commonTemps_.join(firstTempOf(from_, output), firstTempOf(to_, own),
                               typeInfo(output->type).rows);
