@@ -494,6 +494,18 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "reads temp 5, a result of 'f', which it never calls"},
         {"function f(out t5) {\n MOV t5, a\n MUL t5, t5, a\n RET\n }\n MOV t1, a", ""},
         {"function f(out t5) {\n MOV t5, a\n RET\n }\n MOV t5, u.xyxy\n MOV t1, t5", ""},
+        {"uniform float4 all[8]\n F2I i2.x, a\n MUL i2.x, i2.x, 16\n ADD t1, a, all[i2.x]",
+         "index for 'all' that counts in steps of 16, and there are 8"},
+        {"uniform matrix4x4 all[2]\n F2I i2.x, a\n LSHIFT i2.x, i2.x, 2\n ADD t1, a, all[i2.x]",
+         ""},
+        {"TEXBIAS s, 1.0\n TEXLD t1, s, a", "TEXBIAS .* compares neighbours"},
+        {"MOV t1, a\n MOV i2.x, 0\n again:\n JMP.L on, a.x, 0.5\n ADD t5, t5, a\n on:\n"
+         "ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n ADD t1, t1, t5\n MOV t5, a\n"
+         "ADD t1, t1, t5",
+         "reads temp 5 before it is written"},
+        {"MOV t1, a\n MOV i2.x, 0\n again:\n JMP.L on, a.x, 0.5\n ADD t1, t5, a\n on:\n"
+         "MOV t5, a\n ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4",
+         ""},
         {"MOV t1, temp(3+2)", "reads temp 5, to which nothing writes"},
         {"MOV temp(3+2), a\n MOV t1, temp(3+2)", ""},
         {"CALL f\n MUL t1, t5, a\n function f() {\n MUL t5, a, a\n RET\n }", ""},

@@ -197,8 +197,8 @@ ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
 ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which, const ztATTRIBUTE* input);
 // For an ATTR_LD.
 void warnOfMissingVertex(HandedOver& handed, const Inst& load);
-// For one whose vertex a temp names, which has got the number from this instruction.
-void warnOfMissingVertex(HandedOver& handed, const Inst& load, const Inst& maker);
+// For an ATTR_LD or ATTR_ST whose vertex a temp names, which has got the number from the maker.
+void warnOfVertex(HandedOver& handed, const Inst& access, const Inst& maker);
 // For an input that is read.
 void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input);
 // At the end, when it is known which temps are written.

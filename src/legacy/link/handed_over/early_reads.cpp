@@ -126,43 +126,53 @@ void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) {
     const uint32_t index = indexOf(shader_, inst);
     notes.read = unwritten;
     notes.start = index;
-    notes.end = ++stretchCount_ > kMostStretches ? 0 : endOfStretch(index);
+    if (++stretchCount_ <= kMostStretches) findStretch(index, notes);
 }
 
 // What a function writes is late, too, if all its CALLs are in the stretch.
 void EarlyReads::noteWrite(const Inst& inst, uint32_t components, Notes& notes) const {
     const auto isInStretch = [&](uint32_t start, uint32_t end) {
-        return start < end && start >= notes.start && end <= notes.end;
+        return start < end && ((start >= notes.start && end <= notes.end) ||
+                               (start >= notes.tail && end <= notes.tailEnd));
     };
     const uint32_t index = indexOf(shader_, inst);
     const bool isLate = isInStretch(index, index + 1) || isInStretch(firstCall_, callsEnd_);
     (isLate ? notes.late : notes.inTime) |= components;
 }
 
-// Where the stretch of a reader ends. Most often that is the end of its function, even in a loop.
-// But the loop may first pass the reader by:
+// The stretch of a reader goes on to the end of its function, even in most loops. But a loop may
+// first pass the reader by:
 //
 //     again:  JMP.Z on, t3.x
-//             ADD t1, t1, t2      its stretch ends at `on`:
+//             ADD t1, t1, t2      its stretch ends at `on`
 //     on:     MUL t2, t4, t4      this may run first
 //             JMP.L again, t3.x, 4.0
+//             MOV t5, t1          the tail begins here
 //
-// 0 when nobody can say. Then no writer is late.
-uint32_t EarlyReads::endOfStretch(uint32_t index) const {
+// There is none when nobody can say. Then no writer is late.
+void EarlyReads::findStretch(uint32_t index, Notes& notes) const {
     const std::span<const Inst> code = codeOf(shader_);
     const auto [function, start, end] = body_;
-    if (end <= index) return 0;  // in the entry part of a kernel, behind its body
-    uint32_t entry = end;        // of those that pass the reader by
+    if (end <= index) return;  // in the entry part of a kernel, behind its body
+    uint32_t entry = end;      // of those that pass the reader by
     for (const Inst& inst : code.subspan(start, index - start))
         if (sl::isJump(inst) && inst.target.index > index)
             entry = std::min(entry, inst.target.index);
+    notes.end = entry;
     // A function that is called twice is like a loop: the first call may pass the reader by, and
     // write behind the entry what the second reads.
-    if (function && !sl::asKernel(function)) return entry;
-    // From there only a loop leads back.
+    if (function && !sl::asKernel(function)) return;
+    // From there only a loop leads back, or one behind the reader that leads into such a loop.
+    uint32_t tail = 0;
     for (const Inst& inst : code.subspan(entry, end - entry))
-        if (sl::isJump(inst) && inst.target.index <= index) return entry;
-    return end;
+        if (sl::isJump(inst) && inst.target.index < std::max(index + 1, tail))
+            tail = indexOf(shader_, inst) + 1;
+    if (tail) {
+        notes.tail = tail;
+        notes.tailEnd = end;
+    } else {
+        notes.end = end;
+    }
 }
 
 }  // namespace tzc::tree

@@ -5,7 +5,8 @@
 //
 // In a loop, a writer that stands behind the read may run first, and then is in time. So each read
 // has a stretch: the code from there on that cannot run before the read has. Writers are late in
-// the stretch, and in time anywhere else. endOfStretch() has an example.
+// the stretch, and in the tail behind all loops around the read; they are in time anywhere else.
+// findStretch() has an example.
 //
 // A function runs where its CALLs stand, wherever its own code is. So main is gone over first, and
 // the functions follow. Here f only writes t5, and g needs t6 as an argument:
@@ -44,6 +45,7 @@ class EarlyReads {
         uint8_t inTime, late;    // written so
         uint8_t neededByCallee;  // what firstRead() says of `callee`, which was asked last
         uint32_t start, end;     // the stretch of that reader; no end if nobody knows it
+        uint32_t tail, tailEnd;  // none if both are 0
         const ztFUNCTION* callee;
     };
     // The code of a function, or of main between two functions.
@@ -63,7 +65,7 @@ class EarlyReads {
     uint32_t firstRead(const ztFUNCTION* function, uint32_t temp) const;
     void noteRead(const Inst& inst, uint32_t components, Notes& notes);
     void noteWrite(const Inst& inst, uint32_t components, Notes& notes) const;
-    uint32_t endOfStretch(uint32_t index) const;
+    void findStretch(uint32_t index, Notes& notes) const;
 
     const ztSHADER* shader_;
     sl::Scratch<Notes> notes_;  // by temp

@@ -157,11 +157,11 @@ void warnOfLoneBarrier(HandedOver& handed) {
                   sl::stageName(shader));
 }
 
-// A texture load is no such thing: without neighbours it takes the first level.
+// A plain texture load is no such thing: without neighbours it takes the first level.
 void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative) {
-    if (handed.shader->type == ztSHADER_TYPE_FRAGMENT ||
-        (!sl::hasFlag(derivative, sl::kPerComponent) && derivative.opcode != ztSL_TEXLODQ))
-        return;
+    const bool isPlainLoad =
+        sl::hasFlag(derivative, sl::kTextureLoad) && derivative.opcode != ztSL_TEXLODQ;
+    if (handed.shader->type == ztSHADER_TYPE_FRAGMENT || isPlainLoad) return;
     TZC_WARN_ONCE(handed, Doubt::kWrongStage,
                   "%s in the %s shader compares neighbours, which only fragments have",
                   nameOf(derivative), sl::stageName(handed.shader));

@@ -271,8 +271,18 @@ void warnOfVertexBeyond(HandedOver& handed, const Inst& load, const Source& vert
 void warnOfMissingVertex(HandedOver& handed, const Inst& load) {
     warnOfVertexBeyond(handed, load, sl::sourceOf(load, 1));
 }
-void warnOfMissingVertex(HandedOver& handed, const Inst& load, const Inst& maker) {
-    if (maker.opcode == ztSL_MOV) warnOfVertexBeyond(handed, load, sl::sourceOf(maker, 0));
+void warnOfVertex(HandedOver& handed, const Inst& access, const Inst& maker) {
+    if (access.opcode == ztSL_ATTR_LD) {
+        if (maker.opcode == ztSL_MOV) warnOfVertexBeyond(handed, access, sl::sourceOf(maker, 0));
+        return;
+    }
+    const ztOUTPUT* stored = outputAt(handed.shader, sl::targetOf(access).number());
+    const bool isSum = maker.opcode == ztSL_ADD || maker.opcode == ztSL_SUB;
+    if (isSum && stored && !(stored->flags & ztOUTPUT_FLAG_PER_PATCH))
+        TZC_WARN_ONCE(handed, Doubt::kNoVertex,
+                      "ATTR_ST in the %s shader computes the number of a vertex, and writes that "
+                      "of its gl_InvocationID",
+                      sl::stageName(handed.shader));
 }
 
 void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps) {

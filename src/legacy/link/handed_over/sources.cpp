@@ -280,19 +280,33 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     return ztSTATUS_OK;
 }
 
+// The steps in which the product counts; 0 where nobody knows.
+uint32_t stepsOf(const Inst& product) {
+    const Source factor = sl::sourceOf(product, 1);
+    if (!factor.isConstant()) return 0;
+    if (product.opcode == ztSL_LSHIFT) return 1u << factor.bits() % 32;
+    return product.opcode == ztSL_MUL ? factor.bits() : 0;
+}
+
 }  // namespace
 
 void warnOfIndex(HandedOver& handed, const Inst& inst, uint32_t which, const Inst& maker) {
     const ztSHADER* shader = handed.shader;
     const Source source = sl::sourceOf(inst, which), index = sl::sourceOf(maker, 0);
     // Where an integer is written elsewhere, a float's bits are the index.
-    if (maker.opcode != ztSL_MOV || !index.isConstant() || sl::isFloat(maker.target.format) ||
-        !source.isUniform())
-        return;
+    if (!source.isUniform() || sl::isFloat(maker.target.format)) return;
     const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
     // From a member it leads on to others.
     if (!uniform || uniform->category != ztUNIFORM_NORMAL || uniform->parent != -1) return;
     const int64_t count = int64_t{sl::typeInfoOf(uniform).rows} * sl::elementCountOf(uniform);
+    const auto steps = static_cast<int32_t>(stepsOf(maker));
+    if (steps >= count && sl::elementCountOf(uniform) > 1)
+        TZC_WARN_ONCE(handed, Doubt::kIndex,
+                      "%s in the %s shader has an index for '%s' that counts in steps of %d, and "
+                      "there are %d registers: an index counts these, and no bytes",
+                      nameOf(inst), sl::stageName(shader), uniform->name, steps,
+                      static_cast<int32_t>(count));
+    if (maker.opcode != ztSL_MOV || !index.isConstant()) return;
     const int64_t reg = int64_t{source.offset()} + static_cast<int32_t>(index.bits());
     if (reg < 0 || reg >= count)
         TZC_WARN_ONCE(handed, Doubt::kIndex,

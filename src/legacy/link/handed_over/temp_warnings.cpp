@@ -180,6 +180,15 @@ void Temps::warnOfUnwrittenResult() const {
         }
 }
 
+// Whether an index finds nothing in the array behind the temp. A pass of NUR tells, too.
+bool Temps::isEmptyArray(uint32_t temp) const {
+    if (!notes_[temp].isIndexed || linkLevel() != ztNURCG_LEGACY) return false;
+    const sl::TempRange array = sl::indexingRangeAt(shader_, temp);
+    return array.size() && array.end <= notes_.size() &&
+           std::none_of(&notes_[array.first], &notes_[0] + array.end,
+                        [](const TempNotes& notes) { return notes.written != 0; });
+}
+
 void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
     if (readBehind_ && !writtenBehind_)
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads temp %u, to which nothing writes",
@@ -188,7 +197,7 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
         const TempNotes& notes = notes_[temp];
         const uint32_t early = earlyReads.componentsIn(temp);
         const bool isEarly = early && early & readOnFrom(temp, earlyReads.readerOf(temp));
-        const bool isUnwritten = notes.read & notes.needed & ~notes.written;
+        const bool isUnwritten = notes.read & notes.needed & ~notes.written || isEmptyArray(temp);
         if (!isEarly && !isUnwritten) continue;
         const ztVARIABLE* variable = variablesOf(shader_).find(
             [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });

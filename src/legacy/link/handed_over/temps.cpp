@@ -66,6 +66,7 @@ void Temps::note(const Inst& inst, const sl::TempUses& uses) {
         sl::TempRange temps = {first, first + use.count};
         if (use.isIndexed) {
             temps = arrayAround(first, inst);
+            if (first < notes_.size() && use.isRead()) notes_[first].isIndexed = true;
             if (!use.isWritten()) continue;  // nobody knows which of them it reads
             mayAllBeWritten_ |= !temps.size();
         }
@@ -125,13 +126,13 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     const bool isTest = use.place == sl::Place::Source0 &&
                         inst.source[1].kind == ztSL_KIND_CONSTANT &&
                         (compares(inst) || inst.opcode == ztSL_XOR_BITWISE);
-    const bool isVertex = use.place == sl::Place::Source1 && inst.opcode == ztSL_ATTR_LD;
+    const bool isVertex = use.place == sl::Place::Source1 && sl::namesVertex(inst);
     const bool isIndex =
         use.place == sl::Place::Source0Index || use.place == sl::Place::Source1Index;
     if (!isTest && !isVertex && !isIndex) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
-    if (maker && isVertex) warnOfMissingVertex(handed_, inst, *maker);
+    if (maker && isVertex) warnOfVertex(handed_, inst, *maker);
     if (!maker || !isIndex) return;
     warnOfIndex(handed_, inst, use.place == sl::Place::Source1Index, *maker);
     numbers_.noteIndex(*maker, notes.numbers);

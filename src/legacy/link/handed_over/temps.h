@@ -15,6 +15,7 @@ struct TempNotes {
     uint8_t writtenAgain;  // by a second instruction, which does not depend on what the first wrote
     uint8_t needed;  // read by more than a copy or sum, which may be in vain: see needCopied()
     bool isResult;   // of a call
+    bool isIndexed;  // an index leads from here on to what is read
     NumberNotes numbers;
 };
 
@@ -49,6 +50,7 @@ class Temps {
     std::span<const TempNotes> notes() const { return {notes_.begin(), notes_.size()}; }
 
   private:
+    bool isEmptyArray(uint32_t temp) const;
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void warnOfSingleElement(const Inst& inst, uint32_t temp);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
