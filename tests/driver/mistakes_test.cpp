@@ -183,6 +183,10 @@ TEST(Mistakes, AreNamed) {
         // an instruction
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "ADD .* no source 1"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->symbol = nullptr; }, ztSTATUS_INVALID_DATA,
+         "ADD .* has no symbol in a source"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->srcCount = 7; }, ztSTATUS_INVALID_DATA,
+         "ADD .* has a srcCount of 7, of at most 5"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1] = nullptr; }, ztSTATUS_INVALID_DATA,
          "ADD .* no source 1"},
         {[](Request& r) { NUR_Inst_SetSrcNum(r.inst(NUR_OP_MAD), 1); }, ztSTATUS_INVALID_DATA,

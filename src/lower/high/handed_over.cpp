@@ -307,10 +307,16 @@ bool readsOtherLocal(const NUR_Inst* inst, const NUR_Operand* source) {
            storage != NUR_STORAGE_IOPARM;
 }
 
+bool lacksSymbol(const NUR_Operand* operand) {
+    return operand && operand->kind == NUR_OPND_SYMBOL && !operand->symbol;
+}
+
 TZC_ERR checkOwners(NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     const char* name = takenFromAnother(shader, inst->dest);
+    if (lacksSymbol(inst->dest)) return refuse(inst, "symbol in its destination");
     for (const NUR_Operand* source : AllSources(inst)) {
+        if (lacksSymbol(source)) return refuse(inst, "symbol in a source");
         if (!name) name = takenFromAnother(shader, source);
         if (name || !readsOtherLocal(inst, source)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -474,6 +480,11 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
                               nameOfFunction(function), stageName(function->shader),
                               uint32_t{inst->opcode});
         }
+        if (inst->srcCount > NUR_MAX_SOURCES)
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage has a srcCount of %u, of at most %u",
+                              nameOf(inst), stageName(function->shader), uint32_t{inst->srcCount},
+                              uint32_t{NUR_MAX_SOURCES});
         if (!inst->dest) TZC_TRY(fillDest(inst));
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOwners(inst));
