@@ -1347,13 +1347,15 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},
           {pass, "MUL t[0], v, 2.0", "the fragment stage never writes its output 'color'"},
+          {"MOV v, place\nMOV gl_PointSize.x, place", "MOV color, v", "^$"},  // a vec4 here
           {"", "MOV color, v", "the vertex stage never writes its output 'v'"},
           {"MOV v, place\nMOV gl_pointSize, 1.0", "MOV color, v",
            "'gl_pointSize' of the vertex stage is not built in: that is called 'gl_PointSize'"}}) {
-        const std::string out =
-            vertex.find("gl_") == std::string::npos ? "" : "float out gl_pointSize;";
-        LinkRequest request(useChip("full"), {vertexText("vec4 out v;" + out, vertex, "GL"),
-                                              fragmentText(take, fragment, "GL")});
+        std::string out = "vec4 out v;";
+        for (const std::string size : {"gl_PointSize", "gl_pointSize"})
+            if (vertex.find(size) != std::string::npos) out += "vec4 out " + size + ";";
+        LinkRequest request(useChip("full"),
+                            {vertexText(out, vertex, "GL"), fragmentText(take, fragment, "GL")});
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), ztSTATUS_OK);
         EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));

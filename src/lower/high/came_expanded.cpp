@@ -78,7 +78,7 @@ TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
     const bool isInput = input && (input->storageClass == NUR_STORAGE_IN ||
                                    input->storageClass == NUR_STORAGE_PATCH_IN);
     if (!isInput || input->flags & NUR_SYMFLAG_UNUSED) return TZC_OK;
-    if (!isComputedInput(input->nameId)) return checkExpandedIo(input);
+    if (!isComputedInput(input->nameId)) return checkExpandedIo(input, 0);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage reads '%s', which expanded shaders do not have",
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
@@ -249,7 +249,7 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
         const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
         if (written && (written->storageClass == NUR_STORAGE_OUT ||
                         written->storageClass == NUR_STORAGE_PATCH_OUT))
-            TZC_TRY(checkExpandedIo(written));
+            TZC_TRY(checkExpandedIo(written, inst->dest->swizzle));
         for (const NUR_Operand* source : AllSources(inst)) {
             TZC_TRY(checkRegisters(source));
             TZC_TRY(checkIsDelivered(inst, source));

@@ -65,8 +65,8 @@ void warnOfDouble(const NUR_Symbol* variable);
 // The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);
 // The same of a shader that comes expanded, where only the types and names of built-in ones are
-// sure: others may have no location, or one that nobody needs.
-TZC_ERR checkExpandedIo(const NUR_Symbol* io);
+// sure: others may have no location, or one that nobody needs. Code writes these channels of it.
+TZC_ERR checkExpandedIo(const NUR_Symbol* io, uint32_t channels);
 // Whether an input or output of a stage that sees several vertices says what it belongs to.
 TZC_ERR checkVertexOrPatch(const NUR_Symbol* io);
 // Of one that has nearly the name of a built-in one.

@@ -170,6 +170,26 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
     }
 }
 
+// Whether code uses so many components of a built-in vector that may be declared longer than it is,
+// by a front end that has only registers of four.
+bool usesWhatIsThere(const NUR_Symbol* io, uint32_t channels) {
+    const auto isWithin = [&](uint32_t count) {
+        return isFloats(io->typeId, NUR_CHANNEL_COUNT) && !(channels >> count);
+    };
+    switch (io->nameId) {
+        case NUR_NAME_GL_POINT_COORD:
+        case NUR_NAME_GL_SAMPLE_POSITION:
+            return isWithin(2);
+        case NUR_NAME_GL_TESS_COORD:
+            return isWithin(3);
+        case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_FRAG_DEPTH:
+            return isWithin(1);
+        default:
+            return false;
+    }
+}
+
 // How many elements the chip has for an array, or 0 for what may be none. Behind its tessellation
 // levels it keeps others, and behind the mask of samples nothing.
 uint32_t mostElements(uint32_t nameId) {
@@ -304,7 +324,7 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     return checkKnownByName(io);
 }
 
-TZC_ERR checkExpandedIo(const NUR_Symbol* io) {
+TZC_ERR checkExpandedIo(const NUR_Symbol* io, uint32_t channels) {
     const bool isFragmentInput =
         io->storageClass == NUR_STORAGE_IN && shaderOf(io)->kind == NUR_SHADER_FRAGMENT;
     if (io->nameId == NUR_NAME_GL_COLOR && isFragmentInput)
@@ -320,7 +340,7 @@ TZC_ERR checkExpandedIo(const NUR_Symbol* io) {
     // In the older languages gl_Color is an attribute and a target too.
     if (io->nameId < NUR_NAME_UPPER_BOUND && io->nameId != NUR_NAME_GL_COLOR) {
         TZC_TRY(checkOwner(io));
-        TZC_TRY(checkBuiltinType(io));
+        if (!usesWhatIsThere(io, channels)) TZC_TRY(checkBuiltinType(io));
         TZC_TRY(checkElements(io));
     }
     return TZC_OK;

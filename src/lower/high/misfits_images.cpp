@@ -117,9 +117,8 @@ TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
 void warnOfFixedPlace(const NUR_Inst* inst, const NUR_Operand* attachment,
                       const NUR_Operand* place) {
     if (!(typeInfo(attachment->typeId).flags & NUR_BUILTIN_SUBPASS_INPUT)) return;
-    const NUR_Inst* writer = place->kind == NUR_OPND_SYMBOL
-                                 ? writerOf(inst, place->symbol, NUR_CHANNEL_X)
-                                 : nullptr;
+    const NUR_Inst* writer =
+        place->kind == NUR_OPND_SYMBOL ? writerOf(inst, place->symbol, NUR_CHANNEL_X) : nullptr;
     if (writer && writer->opcode == NUR_OP_MOV) place = writer->src[0];
     if (place->kind != NUR_OPND_IMMEDIATE && place->kind != NUR_OPND_CONST) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
