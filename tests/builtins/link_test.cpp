@@ -192,7 +192,8 @@ class LinkPoints : public testing::Test {
         TZC_LIB_LINK_TABLE table = {static_cast<uint32_t>(entries.size()), entries.data()};
         Compiler compiler(shader, chip_, TZC_COMPILE_CLEANUP_BEFORE_LINK);
         compiler.request.libraryLinks = &table;
-        const std::string complaint = compiler.compileTo(NUR_LEVEL_MIDDLE);
+        const std::string complaint =
+            compiler.compileTo(std::max<uint32_t>(level, NUR_LEVEL_MIDDLE));
         err_ = compiler.err;
         return complaint;
     }
@@ -484,18 +485,21 @@ TEST_F(LinkPoints, TurnOrFixTheSide) {
     const auto choosing = [](const char* condition) {
         return shaderWith(std::string("CSELECT.nz result, ") + condition + ", a.xy, a.zw");
     };
-    ShaderPtr shader = choosing("gl_FrontFacing");
-    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_SELECT}}), "");
-    const CompiledStage turned(shader.get(), {.chip = chip_});
-    ASSERT_EQ(turned.complaint, "");
-    for (const uint32_t isFront : {0, 1}) {
-        EvalResult result = turned.run(
-            {.values = {{"a", evalFloats({1, 2, 3, 4})}, {"gl_FrontFacing", {isFront}}}});
-        EXPECT_EQ(result.outputs["result"].at(0).asFloat(), isFront ? 3 : 1);
+    for (const uint32_t level : {NUR_LEVEL_MIDDLE, NUR_LEVEL_LOW, NUR_LEVEL_MACHINE}) {
+        SCOPED_TRACE(level);
+        ShaderPtr shader = choosing("gl_FrontFacing");
+        ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_SELECT}}, level), "");
+        const CompiledStage turned(shader.get(), {.chip = chip_});
+        ASSERT_EQ(turned.complaint, "");
+        for (const uint32_t isFront : {0, 1}) {
+            EvalResult result = turned.run(
+                {.values = {{"a", evalFloats({1, 2, 3, 4})}, {"gl_FrontFacing", {isFront}}}});
+            EXPECT_EQ(result.outputs["result"].at(0).asFloat(), isFront ? 3 : 1);
+        }
+        shader = choosing("gl_FrontFacing");
+        ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_TRUE}}, level), "");
+        EXPECT_EQ(differs(shader.get(), choosing("true").get()), "");
     }
-    shader = choosing("gl_FrontFacing");
-    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_TRUE}}), "");
-    EXPECT_EQ(differs(shader.get(), choosing("true").get()), "");
 }
 
 TEST_F(LinkPoints, TellResourcesTheirFormats) {

@@ -99,8 +99,10 @@ bool readsFace(const NUR_Operand* source) {
     return variable && isNamed(variable, NUR_NAME_GL_FRONT_FACING);
 }
 
-Value boolean(bool value) {
-    return Value::immediate(NUR_TYPE_BOOL, value);
+// What the source reads in place of the side. At the machine level it reads that as a float.
+Value sideFor(const NUR_Operand* source, bool isFront) {
+    return typeInfo(source).flags & NUR_BUILTIN_FLOAT ? Value(isFront ? 1.0f : 0.0f)
+                                                      : Value::immediate(NUR_TYPE_BOOL, isFront);
 }
 
 }  // namespace
@@ -115,8 +117,9 @@ TZC_ERR tzcLinkFixFrontFacingSelect(NUR_Shader* shader) {
             if (!turned) {
                 Emitter code = Emitter::before(inst);
                 code.setPrecision(NUR_Operand_GetPrecision(source));
-                turned = code.op(NUR_OP_SELECT, NUR_TYPE_BOOL,
-                                 {withoutModifiers(source).x(), boolean(false), boolean(true)},
+                turned = code.op(NUR_OP_SELECT, sideFor(source, true).typeId(),
+                                 {withoutModifiers(source).x(), sideFor(source, false),
+                                  sideFor(source, true)},
                                  NUR_COND_NZ)
                              .symbol();
                 TZC_TRY(code.finish());
@@ -132,7 +135,7 @@ TZC_ERR tzcLinkFixFrontFacingTrue(NUR_Shader* shader) {
         for (NUR_Operand* source : AllSources(inst)) {
             if (!readsFace(source)) continue;
             variableIn(source)->flags |= NUR_SYMFLAG_UNUSED;
-            boolean(true).storeIn(source);
+            sideFor(source, true).storeIn(source);
         }
     }
     return TZC_OK;
