@@ -55,16 +55,16 @@ TZC_BASIC_BLOCK* endBlock(const NUR_Function* function) {
     return last->inBlock ? last->block : nullptr;
 }
 
-// What a LABEL or a jump means to others ends with the instruction. A label that another LABEL
-// defines by now stays.
+// What a LABEL or a jump means to others ends with the instruction, also where its opcode alone has
+// made a NOP of it. A label that another LABEL defines by now stays.
 void dropReferences(NUR_Function* function, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_LABEL && inst->dest && inst->dest->kind == NUR_OPND_LABEL) {
-        NUR_Label* label = inst->dest->label;
-        if (!label->definition || label->definition == inst) (void)NUR_Label_Clear(function, label);
-    } else if (NUR_Label* label = jumpTarget(inst)) {
-        if (NUR_Link* cell = NUR_Link_RemoveLink(&label->referrers, inst)) {
-            (void)NUR_Function_FreeLink(function, cell);
-        }
+    const bool namesLabel = inst->dest && inst->dest->kind == NUR_OPND_LABEL;
+    NUR_Label* label = namesLabel ? inst->dest->label : nullptr;
+    if (!label) return;
+    if (label->definition == inst || (inst->opcode == NUR_OP_LABEL && !label->definition)) {
+        (void)NUR_Label_Clear(function, label);
+    } else if (NUR_Link* cell = NUR_Link_RemoveLink(&label->referrers, inst)) {
+        (void)NUR_Function_FreeLink(function, cell);
     }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "nur/generate/chain.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/generate.h"
 
@@ -47,6 +48,10 @@ TZC_ERR NUR_Operand_EvaluateOffsetByAccessChain(
     const NUR_Type* type = typeAt(shader, baseTypeId);
     if (type && type->kind == NUR_TYPEKIND_POINTER) type = typeAt(shader, type->baseTypeId);
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    if (!options || (count && (!indexValues || !indexKinds)))
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "there are no options, or no list of %u indices or of their kinds",
+                          count);
 
     const std::span values(indexValues, count), kinds(indexKinds, count);
     const bool hasSymbol = std::ranges::find(kinds, NUR_GENKIND_SYMBOL) != kinds.end();

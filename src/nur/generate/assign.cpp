@@ -5,6 +5,7 @@
 
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/generate.h"
@@ -122,6 +123,10 @@ TZC_ERR assign(const Code& code, const NUR_Type* type, const SymbolPart& dest,
     return TZC_OK;
 }
 
+TZC_ERR refuseWithoutType() {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "there is no type of what is to be copied");
+}
+
 }  // namespace
 
 // ---- by name
@@ -130,6 +135,7 @@ TZC_ERR NUR_Shader_GenSimpleAssignment(NUR_Shader* shader, NUR_Function* functio
                                        const NUR_Type* type, uint32_t destId, uint32_t sourceId,
                                        uint32_t destIndexKind, uint32_t destIndex,
                                        uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    if (!type) return refuseWithoutType();
     const Code code = {shader, function, before};
     Side dest(code, {destId, {destIndexKind, destIndex}}, true);
     Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);
@@ -140,6 +146,7 @@ TZC_ERR NUR_Shader_GenArrayAssignment(NUR_Shader* shader, NUR_Function* function
                                       const NUR_Type* type, uint32_t destId, uint32_t sourceId,
                                       uint32_t destIndexKind, uint32_t destIndex,
                                       uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    if (!type) return refuseWithoutType();
     const Code code = {shader, function, before};
     Side dest(code, {destId, {destIndexKind, destIndex}}, true);
     Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);
@@ -150,6 +157,7 @@ TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* functio
                                        const NUR_Type* type, uint32_t destId, uint32_t sourceId,
                                        uint32_t destIndexKind, uint32_t destIndex,
                                        uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    if (!type) return refuseWithoutType();
     const Code code = {shader, function, before};
     Side dest(code, {destId, {destIndexKind, destIndex}}, true);
     Side source(code, {sourceId, {sourceIndexKind, sourceIndex}}, false);

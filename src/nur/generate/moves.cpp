@@ -188,6 +188,9 @@ TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function
     if (zero) return NUR_Shader_GenZeroInit(shader, function, before, destId, typeId);
     const NUR_Type* type = typeAt(shader, typeId);
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    if (count && (!valueIds || !valueKinds))
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "there is no list of %u values, or of their kinds", count);
     const Parts parts = {shader, function, before, destId, valueIds, valueKinds, count};
     if (isPrimitive(type)) return parts.intoChannels(builtinType(typeId));
     if (type->kind == NUR_TYPEKIND_MATRIX) return parts.intoColumns(builtinType(typeId));
