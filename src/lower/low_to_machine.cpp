@@ -46,7 +46,9 @@ bool changesBitsOfInteger(const NUR_Inst* inst) {
 }
 
 // What the chip's own form of the instruction would do only in part; null if there is nothing.
-const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers) {
+const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers, bool divides) {
+    if (!divides && inst->opcode == NUR_OP_PRE_DIV)
+        return "two factors: its description lacks TZC_HW_DIV_TRIG_PI";
     if (!hasIntegers && changesBitsOfInteger(inst))
         return "integers: its description lacks TZC_HW_TORVE0";
     if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) {
@@ -102,7 +104,8 @@ TZC_ERR askForHelper(TZC_LOWER_CONTEXT* context, NUR_Inst* inst) {
 TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = context->shader;
     const bool hasHelper = hasHelperInput(shader),
-               hasIntegers = tzcHW_HasFeature(context->hwConfig, TZC_HW_TORVE0);
+               hasIntegers = tzcHW_HasFeature(context->hwConfig, TZC_HW_TORVE0),
+               divides = tzcHW_HasFeature(context->hwConfig, TZC_HW_DIV_TRIG_PI);
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             if (hasHelper) TZC_TRY(askForHelper(context, inst));
@@ -113,7 +116,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
                 context->hasAnySetChanged = true;
                 context->chains = nullptr;  // which do not know the new moves
                 TZC_TRY(expandCopy(shader, inst));
-            } else if (const char* what = beyondTheChip(inst, hasIntegers)) {
+            } else if (const char* what = beyondTheChip(inst, hasIntegers, divides)) {
                 return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                                   "the chip has no instruction for %s in the %s stage with %s",
                                   NUR_OpcodeNames[inst->opcode], stageName(shader), what);

@@ -416,6 +416,16 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* names a member .* NUR_Operand_SetRelIndexingImmed"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
          "no instruction for SETP"},
+        {[](Request& r) { r.inst(NUR_OP_MAD)->opcode = NUR_OP_ADD; }, ztSTATUS_INVALID_DATA,
+         "ADD .* no place for so many sources"},
+        {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition->opcode = NUR_OP_NOP; },
+         ztSTATUS_INVALID_DATA, "JMPC .* no LABEL to"},
+        {[](Request& r) { r.inst(NUR_OP_JMP)->opcode = NUR_OP_NOP; }, ztSTATUS_OK, ""},
+        {[](Request& r) {
+             r.inst(NUR_OP_ADD)->opcode = NUR_OP_PRE_DIV;
+             ztHW_SetFeature(&r.chip.caps, TZC_HW_DIV_TRIG_PI, 0);
+         },
+         ztSTATUS_INVALID_DATA, "PRE_DIV .* lacks TZC_HW_DIV_TRIG_PI"},
     };
     for (const auto& [make, status, reason] : mistakes) {
         Request request;
@@ -761,6 +771,14 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
         {"IMG_LOAD v, img, ivec2 pair, 0", ""},
         {"IMG_LOAD v, img.xxxx, ivec2 pair, 0", "IMG_LOAD .* all that describes 'img'"},
+        {"GET_SAMPLER_LBS i, plane, 0", ""},
+        {"GET_SAMPLER_LBS i, plane, 1", "GET_SAMPLER_LBS .* index 1 for 'plane', .* no array"},
+        {"IMG_WIDTH i, plane", "IMG_WIDTH .* where GET_SAMPLER_LBS asks the texture 'plane'"},
+        {"TEXLD_U v, plane, ivec2 pair, [lod, i]", ""},
+        {"TEXLD_U v, plane, ivec2 pair, [lod, v.x]",
+         "level or sample of TEXLD_U .* type float, and must be int"},
+        {"INTRINSIC i, madsat, [i, i, i]", ""},
+        {"INTRINSIC v, madsat, [v, v, v]", "madsat .* vec4 and uint"},
         {"CONV v, i, 2", ""},
         {"CONV v, i, 4", "CONV .* chip's number of a type .* CONVERT needs none"},
         {"INTRINSIC i, pow, [i, i]", "pow .* types int and float"},
@@ -962,6 +980,26 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
         EXPECT_THAT(request.compile(status, &sep), testing::ContainsRegex(words)) << text;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
+}
+
+// The type of a struct tells no channels, so a front end that goes by the type writes none.
+TEST(Mistakes, AWholeStructNeedsNoWriteEnable) {
+    Request request;
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        struct S { vec4 a; vec2 b; }
+        struct S global s; struct S global copy;
+        vec4 out layout(location=0) color;
+        function @main(void)() {
+            MOV vec4 s[0], 0.5
+            MOV vec2 s[1], 1.0
+            MOV copy, s
+            MOV color, vec4 copy[0]
+            RET
+        })");
+    request.param.shader = shader.get();
+    for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+        if (inst->dest && !tzc::isBuiltinType(inst->dest->typeId)) inst->dest->swizzle = 0;
+    EXPECT_EQ(request.compile(), "");
 }
 
 TEST(Mistakes, AFieldNeedsItsStructFirst) {
@@ -2201,6 +2239,8 @@ TEST(Mistakes, WithImagesAreNamed) {
          ztSTATUS_OK, "IMG_STORE .* one number of 'v' to all channels of 'img'"},
         {"image_2d uniform layout(image_format=2)", "IMG_STORE v, img, p, 0.0", kStored,
          ztSTATUS_OK, ""},
+        {"image_2d uniform layout(image_format=45)", store, kStored, ztSTATUS_INVALID_DATA,
+         "'img' .* the format 69, and no NUR_IMAGE_ has"},
         {"image_2d uniform layout(image_format=9)", store, kStored, ztSTATUS_INVALID_DATA,
          "'img' .* a format of integers, and the type image_2d"},
     };

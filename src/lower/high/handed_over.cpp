@@ -274,6 +274,12 @@ TZC_ERR fillSources(NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// A whole struct has no components that an enable could name.
+bool isWholeStruct(const NUR_Operand* dest) {
+    return dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol->kind == NUR_SYM_VARIABLE &&
+           !isBuiltinType(dest->typeId);
+}
+
 // Whether another LABEL places the same label. A label knows only the last LABEL that names it.
 bool isPlacedTwice(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->label;
@@ -408,7 +414,12 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         const NUR_Operand* source = inst->src[i];
         if (!hasKnownType(shader, source)) return refuseType(source->typeId);
-        if (hasOpenSwizzle(source) && !isEmpty(source)) warnOfNoSwizzle(inst, source);
+        // A copy of a destination still has its write enable.
+        const bool isWritten = source->isDest && source->swizzle;
+        if ((hasOpenSwizzle(source) || isWritten) && !isEmpty(source))
+            warnOfNoSwizzle(inst, source);
+        if (i >= info.sourceCount && info.flags & NUR_OPF_COMPONENTWISE && !isEmpty(source))
+            return refuse(inst, "place for so many sources");
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
         if (source->kind == NUR_OPND_IMMEDIATE)
             warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});
@@ -486,6 +497,8 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
                               nameOf(inst), stageName(function->shader), uint32_t{inst->srcCount},
                               uint32_t{NUR_MAX_SOURCES});
         if (!inst->dest) TZC_TRY(fillDest(inst));
+        if (isWholeStruct(inst->dest) && !inst->dest->swizzle)
+            inst->dest->swizzle = NUR_ENABLE_XYZW;
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkOwners(inst));
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;

@@ -235,6 +235,10 @@ TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
     NUR_Operand *dest = inst->dest, **src = inst->src;
     if (inst->opcode == NUR_OP_LDARR) TZC_TRY(checkSourceIndex(inst, src[0], src[1], dest));
     if (inst->opcode == NUR_OP_STARR) TZC_TRY(checkSourceIndex(inst, dest, src[0], src[1]));
+    const bool asksTexture =
+        inst->opcode >= NUR_OP_GET_SAMPLER_IDX && inst->opcode <= NUR_OP_GET_SAMPLER_LS;
+    if (asksTexture && src[1]->kind == NUR_OPND_IMMEDIATE && src[1]->immediate)
+        TZC_TRY(checkSourceIndex(inst, src[0], src[1], src[0]));
     if (inst->opcode == NUR_OP_ATTR_LD) TZC_TRY(checkElement(inst, src[0], src[2], dest));
     if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, dest, src[1], src[2]));
     const auto check = [inst](NUR_Operand* operand) {

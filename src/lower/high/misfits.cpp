@@ -198,6 +198,10 @@ TZC_ERR checkTypeNumber(const NUR_Inst* inst) {
 TZC_ERR checkQuestion(const NUR_Inst* inst) {
     if (const NUR_Symbol* block = blockIn(inst->src[0]))
         return refuseSymbol(inst, "takes for a texture or an image", block);
+    const bool asksImage = inst->opcode >= NUR_OP_IMG_WIDTH && inst->opcode <= NUR_OP_IMG_TYPE;
+    if (asksImage && symbolOfKinds(inst->src[0], NUR_SYM_SAMPLER, NUR_SYM_SAMPLER))
+        return refuseSymbol(inst, "asks an image, where GET_SAMPLER_LBS asks the texture",
+                            inst->src[0]->symbol);
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     if (holdsFloats(result) && inst->opcode != NUR_OP_GET_SAMPLER_LMM)
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_INT));

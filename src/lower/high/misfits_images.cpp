@@ -89,6 +89,11 @@ TZC_ERR checkIsImage(const NUR_Inst* inst, const NUR_Operand* operand) {
 }
 
 TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) {
+    if (symbol->imageFormat >= NUR_IMAGE_FORMAT_COUNT)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the image '%s' of the %s stage has the format %u, and no NUR_IMAGE_ has "
+                          "that number",
+                          nameOf(symbol), stageName(shaderOf(symbol)), symbol->imageFormat);
     const bool hasIntegers = isOneOf(kFormatsOfIntegers, symbol->imageFormat);
     if (!symbol->imageFormat || hasIntegers != givesFloats(image)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,

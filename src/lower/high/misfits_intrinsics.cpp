@@ -41,6 +41,7 @@ constexpr auto kFunctions = [] {
     list({1, Numbers::kFloats, false}, {NUR_INTRIN_LENGTH});
     list({2, Numbers::kFloats, false}, {NUR_INTRIN_DISTANCE, NUR_INTRIN_CROSS});
     list({1, Numbers::kIntegers, false}, {NUR_INTRIN_FINDLSB, NUR_INTRIN_FINDMSB});
+    list({3, Numbers::kIntegers, true}, {NUR_INTRIN_MADSAT});
     return table;
 }();
 

@@ -114,12 +114,11 @@ TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, 
     const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
     const bool hasCount = isVector ? type->componentCount >= count
                                    : type->componentCount == 1 || readsOneChannel(modifier);
-    // Samples are counted. Where texels are so, the level may be, too.
+    // Where texels are counted, so are the level and the sample.
     const bool isCounted =
-        isInteger || (slot == NUR_TEXLD_LOD && sampler.flags & NUR_BUILTIN_SAMPLER_MS);
-    const bool isEither = !isCounted && slot == NUR_TEXLD_LOD &&
-                          (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U);
-    if (hasCount && (isEither || holdsFloats(type) != isCounted)) return TZC_OK;
+        isInteger ||
+        (slot == NUR_TEXLD_LOD && (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U));
+    if (hasCount && holdsFloats(type) != isCounted) return TZC_OK;
     const uint32_t wanted = vectorType(isCounted ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "the %s of %s in the %s stage has the type %s, and must be %s for a %s", name,
