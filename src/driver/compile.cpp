@@ -50,12 +50,15 @@ static bool linksSomething(const TZC_LIB_LINK_ENTRY& link) {
 
 static void warnOfIdleLibraries(std::span<const TZC_LIB_LINK_ENTRY> links,
                                 const NUR_Shader* shader) {
-    if (links.empty() || (std::ranges::any_of(links, linksSomething) &&
-                          std::ranges::any_of(links, &TZC_LIB_LINK_ENTRY::linkLevel)))
+    const auto hasLevel = [](const TZC_LIB_LINK_ENTRY& link) {
+        return link.linkLevel && link.linkLevel <= NUR_LEVEL_MACHINE;
+    };
+    if (links.empty() ||
+        (std::ranges::any_of(links, linksSomething) && std::ranges::any_of(links, hasLevel)))
         return;
     TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
              "the request has libraries for the %s stage, and links none: an entry "
-             "needs a linkLevel, the pointCount 1 and a library",
+             "needs a linkLevel from 1 to 8, the pointCount 1 and a library",
              stageName(shader));
 }
 

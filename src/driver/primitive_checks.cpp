@@ -235,7 +235,7 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
     if (!layout.invocations) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the geometry stage never runs, as the invocations of "
-                          "nurShaderSetGeometry say");
+                          "nurShaderSetGeometry say, or a later call for another kind of stage");
     }
     if (layout.invocations > kMostInvocations || layout.maxVertices > kMostEmittedVertices) {
         return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED,

@@ -57,10 +57,15 @@ TZC_ERR shareLibraries(const TZC_PROGRAM_LIB_LINK_TABLE* table, uint32_t slot, T
 void warnOfUnusedLibraries(const TZC_PROGRAM_LINK_PARAM* request) {
     const TZC_PROGRAM_LIB_LINK_TABLE* table = request->libraryLinks;
     if (!table || !table->entries) return;
+    // A driver may have one for all its fragment stages, and link a program without any.
+    uint32_t stages = 1u << TZC_PEP_STAGE_FRAGMENT;
+    for (uint32_t slot = 0; slot < std::size(request->shaders); ++slot)
+        if (request->shaders[slot]) stages |= 1u << slot;
     for (const TZC_PROGRAM_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count))
-        if (!entry.stageMask)
+        if (!(entry.stageMask & stages))
             TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
-                     "the request has a library for no stage: its stageMask is 0");
+                     "the request has a library for no stage of the program: its stageMask is 0x%x",
+                     entry.stageMask);
 }
 
 uint32_t libraryLevelOf(const TZC_PROGRAM_LINK_PARAM* request) {

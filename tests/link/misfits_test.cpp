@@ -609,6 +609,45 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
     }
 }
 
+TEST(Misfits, WhatStagesHardlyMeanIsNoticed) {
+    const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;",
+                      plane = "sampler2D uniform layout(set=0 binding=0) plane;",
+                      volume = "sampler3D uniform layout(set=0 binding=0) volume; vec4 global t;",
+                      readsPlane = "TEXLD color, plane, vec2(0.5, 0.5)\n",
+                      readsVolume = "TEXLD t, volume, vec3(0.5, 0.5, 0.5)\n";
+    const struct {
+        std::vector<std::string> texts;
+        const char* warning;  // empty for none
+    } rows[] = {
+        {pairWith("vec2 out flat layout(location=1) v;", in),
+         "'v' of the vertex stage is flat, and 'v' of the fragment stage is not"},
+        {pairWith(out, "vec2 in flat layout(location=1) v;"), ""},
+        {{vertexText("hvec4 out layout(location=1) h;", "CONVERT h, place"),
+          fragmentText("hvec4 in layout(location=1) h;", "CONVERT color, h")},
+         "'h' of the fragment stage has the type hvec4, which is not interpolated"},
+        {{vertexText("hvec4 out flat layout(location=1) h;", "CONVERT h, place"),
+          fragmentText("hvec4 in flat layout(location=1) h;", "CONVERT color, h")},
+         ""},
+        {{vertexText(),
+          fragmentText(plane + volume, readsPlane + readsVolume + "ADD color, color, t")},
+         "'plane' of the fragment stage, a sampler2D, has the same binding as 'volume', a"},
+        {{vertexText(), fragmentText(plane + volume, readsPlane)}, ""},
+    };
+    const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
+                                         1 << TZC_PEP_STAGE_FRAGMENT};
+    const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+    for (const auto& [texts, warning] : rows) {
+        LinkRequest request(useChip("full"), texts);
+        request.param.resourceLayout = &layout;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
+        EXPECT_THAT(console, testing::HasSubstr(warning));
+    }
+}
+
 TEST(Misfits, EachVariableThatIsNeverWrittenIsNoticedOnce) {
     LinkRequest request(useChip("full"),
                         {vertexText(), fragmentText("vec4[2] global a; vec4[2] global b;",
@@ -739,6 +778,10 @@ TEST(Misfits, LibrariesThatDoNothing) {
         {entry(2, 1, TZC_LIB_LINK_INTRINSICS, false), "for the fragment stage, and links none"},
         {entry(2, 0, TZC_LIB_LINK_INTRINSICS, true), "for the fragment stage, and links none"},
         {entry(0, 1, TZC_LIB_LINK_INTRINSICS, true), "for the fragment stage, and links none"},
+        {entry(9, 1, TZC_LIB_LINK_FACE_TRUE, false), "and links none: .* from 1 to 8"},
+        {{{.linkLevel = 2, .pointCount = 1, .point = {.kind = TZC_LIB_LINK_FACE_TRUE}},
+          TZC_PEP_STAGE_FRAGMENT},
+         "no stage of the program: its stageMask is 0x4"},
         {{}, "a library for no stage"},
         {entry(2, 1, 99, true), "link point of the kind 99", ztSTATUS_INVALID_ARGUMENT},
     };
@@ -1404,6 +1447,12 @@ TEST(Misfits, StagesThatTheDriverJoins) {
         EXPECT_NE(joinedReport(mixed(client), kFragment, kFragment, ztSTATUS_OK)
                       .find("one has integers at location 1 and the other floats"),
                   std::string::npos);
+
+    LinkRequest unjoined(useChip("full"), pairWith(out, "vec2 in layout(location=1) v;"));
+    unjoined.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+    hepTestCaptureConsole();
+    EXPECT_EQ(unjoined.link(), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("keep the stages apart"));
 
     EXPECT_NE(joinedReport(mixed("VK"), kFragment, 1, ztSTATUS_INVALID_ARGUMENT)
                   .find("fragment stage in place 1, and its place is 4"),

@@ -96,6 +96,29 @@ TZC_ERR checkHalf(const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) 
                       nameOf(symbol), stageName(shaderOf(symbol)), binding.set, binding.binding);
 }
 
+// Its flags say only that it may be read, as those of all textures that a front end declares.
+bool isInCode(const NUR_Symbol* texture) {
+    return anyInst(shaderOf(texture), [texture](NUR_Inst* inst) {
+        return nurOpcodeIsTextureSample(inst->opcode) && symbolIn(inst->src[0]) == texture;
+    });
+}
+
+// A descriptor has one texture. Only of an array each element may be another one.
+void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other,
+                      const TZC_PROG_VK_BINDING& binding) {
+    const NUR_BuiltinTypeInfo &type = typeInfo(texture->typeId),
+                              &otherType = typeInfo(other->typeId);
+    const bool areTextures =
+        type.kind == NUR_TYPEKIND_SAMPLER && otherType.kind == NUR_TYPEKIND_SAMPLER;
+    if (!areTextures || !((type.flags ^ otherType.flags) & ~NUR_BUILTIN_SAMPLER_SHADOW) ||
+        !isInCode(texture) || !isInCode(other))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the %s stage, a %s, has the same binding as '%s', a %s: set %u, binding %u",
+             nameOf(texture), stageName(shaderOf(texture)), type.name, nameOf(other),
+             otherType.name, binding.set, binding.binding);
+}
+
 class BindingPlacer {
   public:
     BindingPlacer(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw,
@@ -197,6 +220,7 @@ class BindingPlacer {
             if (other == symbol || other->kind != symbol->kind) return;
             markAsBound(other);
             copyPlace(other->uniform, symbol->uniform);
+            warnOfOtherShape(symbol, other, entry->binding);
         });
         return TZC_OK;
     }

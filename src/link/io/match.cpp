@@ -134,6 +134,21 @@ class Matcher {
                  stageName(shaderOf(output)), nameOf(output));
     }
 
+    // Where the input alone says how it is interpolated, somebody may have told only the output.
+    void warnOfLostQualifier(const NUR_Symbol* output, const NUR_Symbol* input) const {
+        const uint32_t isFlat = output->flags & ~input->flags & NUR_SYMFLAG_FLAT,
+                       isLinear = output->flags2 & ~input->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE;
+        const NUR_Shader* consumer = io_.consumer;
+        if (mode_ != LinkMode::kMarkLive || !(isFlat | isLinear) ||
+            consumer->kind != NUR_SHADER_FRAGMENT || consumer->clientKind != NUR_CLIENT_VK ||
+            !(typeFlagsOf(input->typeId) & NUR_BUILTIN_FLOAT))
+            return;
+        TZC_WARN(TZC_ERR_INTERFACE_MISMATCH,
+                 "'%s' of the %s stage is %s, and '%s' of the fragment stage is not, which decides",
+                 nameOf(output), stageName(io_.producer), isFlat ? "flat" : "noperspective",
+                 nameOf(input));
+    }
+
     void warnOfLackingPointSize() const {
         if (mode_ != LinkMode::kMarkLive || wasLegacy(io_.producer)) return;
         TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
@@ -156,6 +171,7 @@ class Matcher {
         // When indices are assigned, the two have been checked before. Since then they may have
         // been packed into shared registers, the input only in part, and differ.
         if (!assigns()) TZC_TRY(checkPair(output, input));
+        warnOfLostQualifier(output, input);
         keep(output);
         if (assigns()) input->ioIndex = output->ioIndex;
         return TZC_OK;

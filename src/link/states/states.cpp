@@ -74,6 +74,21 @@ void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
                  "the pipeline has a fragment stage, and no other before it");
 }
 
+// With link flags the states are for programs of one stage each.
+void warnOfUnjoined(const TZC_HW_LINK_REQUEST& request, uint32_t linkFlags) {
+    const std::span stages(request.stages);
+    const Sep* fragment = stages[TZC_PEP_STAGE_FRAGMENT];
+    const bool isAlone =
+        std::ranges::none_of(stages.first(TZC_PEP_STAGE_FRAGMENT), std::identity());
+    if (isAlone || !fragment || clientOf(*fragment) != TZC_SEP_CLIENT_VK ||
+        !hasUsage(fragment->inputMapping.perVertex, TZC_IO_USAGE_GENERIC))
+        return;
+    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+             "the linkFlags 0x%x keep the stages apart, and the fragment stage gets none of the "
+             "varyings that it reads: 0 joins them",
+             linkFlags);
+}
+
 // Of two stages whose constants have places of their own, but too close together. Of one that has
 // the same place as the vertex stage, checkConstantWindow() in memory.cpp warns.
 void warnOfOverlap(const ztHW_CAPS& caps, std::span<const StageRecord> records) {
@@ -199,6 +214,8 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
     if (!linkFlags) {
         TZC_TRY(checkPatches(*request));
         warnWithoutVertices(*request);
+    } else {
+        warnOfUnjoined(*request, linkFlags);
     }
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;

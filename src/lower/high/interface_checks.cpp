@@ -109,6 +109,12 @@ TZC_ERR checkIsKnown(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
     if (io->nameId < NUR_NAME_UPPER_BOUND) return checkOwner(io);
+    if (!std::strcmp(textAt(shader, io->nameId), "gl_FragCoord")) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'gl_FragCoord' of the %s stage is no built-in name: the place of a "
+                          "fragment is gl_Position, without a location",
+                          stageName(shader));
+    }
     if (io->location != -1) {
         if (!isCompute) return TZC_OK;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -124,11 +130,9 @@ TZC_ERR checkIsKnown(const NUR_Symbol* io) {
             "'%s' of the %s stage has no location, which nurSymbolSetLocation gives it", nameOf(io),
             stageName(shader));
     }
-    const bool isPlace = !std::strcmp(textAt(shader, io->nameId), "gl_FragCoord");
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "'%s' of the %s stage has no location, and no built-in one is called so%s",
-                      nameOf(io), stageName(shader),
-                      isPlace ? ": the place of a fragment is gl_Position" : "");
+                      "'%s' of the %s stage has no location, and no built-in one is called so",
+                      nameOf(io), stageName(shader));
 }
 
 bool isFloats(uint32_t typeId, uint32_t most) {
@@ -264,6 +268,20 @@ void warnOfTwoPlaces(const NUR_Symbol* io) {
              nameOf(io), stageName(shaderOf(io)));
 }
 
+// The chip gets halves packed, and interpolates only floats.
+void warnOfHalves(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const uint32_t typeId = typeInsideArrays(shader, io->typeId)->typeId;
+    if (shader->kind != NUR_SHADER_FRAGMENT || io->storageClass != NUR_STORAGE_IN ||
+        io->flags & NUR_SYMFLAG_FLAT || !isBuiltinType(typeId) ||
+        builtinType(typeId).componentTypeId != NUR_TYPE_HALF)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'%s' of the fragment stage has the type %s, which is not interpolated: floats are, "
+             "and NUR_SYMFLAG_FLAT says that it is meant",
+             nameOf(io), builtinType(typeId).name);
+}
+
 }  // namespace
 
 // A stage that sees several vertices must know of each input whether it is that of a vertex or of
@@ -317,6 +335,7 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     TZC_TRY(checkType(io));
     warnOfTwoPlaces(io);
     warnOfTruthColor(io);
+    warnOfHalves(io);
     if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
     TZC_TRY(checkIsKnown(io));
     TZC_TRY(checkVertexOrPatch(io));
