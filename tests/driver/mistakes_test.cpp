@@ -1239,6 +1239,8 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
          ztSTATUS_OK, "output 'glow' .* has a register whose variableId is not that of"},
         {[](Request& r) { r.symbol("table")->firstVirReg = r.symbol("table")->endVirReg = 0; },
          ztSTATUS_OK, "^$"},  // the code names the registers
+        {[](Request& r) { r.symbol("glow")->firstVirReg = r.symbol("glow")->id + 100; },
+         ztSTATUS_INVALID_DATA, "output 'glow' .* firstVirReg .*, and no register has that number"},
         {[](Request& r) { r.symbol("glow")->typeId = NUR_TYPE_BOOL_X4; }, ztSTATUS_OK,
          "'glow' .* type bvec4, and no target holds truth values"},
         {[](Request& r) { r.symbol("glow")->location = -1; }, ztSTATUS_OK,

@@ -38,6 +38,12 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                           "'%s' of the %s stage has NUR_STORAGE_SHARED, and what a work group "
                           "shares is a storage block in an expanded shader",
                           nameOf(variable), stageName(shaderOf(variable)));
+    const bool isOutput = variable && variable->storageClass == NUR_STORAGE_OUT;
+    if (isOutput && !NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg))
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the output '%s' of the %s stage has the firstVirReg %u, and no register "
+                          "has that number",
+                          nameOf(variable), stageName(shaderOf(variable)), variable->firstVirReg);
     if (operand->symbol->kind == NUR_SYM_UNIFORM && !holdsNumbers(operand->symbol))
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "'%s' of the %s stage has no type of numbers: of a struct, each member "
