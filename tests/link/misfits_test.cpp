@@ -1405,6 +1405,23 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
     }
 }
 
+TEST(Misfits, VaryingsOfOneNameAndTwoLocationsAreNoticed) {
+    for (const auto& [client, location, warning] :
+         {std::tuple{"ES32", 1, "^$"},
+          {"ES32", 2, "'v' has the location 1 in the vertex stage, and 2 in the fragment stage"},
+          {"D3D", 2, "^$"}}) {
+        LinkRequest request(
+            useChip("full"),
+            pairWith("vec4 out layout(location=1) v;",
+                     "vec4 in layout(location=" + std::to_string(location) + ") v;", client));
+        NUR_Shader* fragment = request.param.shaders[TZC_PEP_STAGE_FRAGMENT];
+        findSymbol(fragment, "v")->flags &= ~NUR_SYMFLAG_MATCH_BY_LOCATION;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
+}
+
 // They share a slot with floats where the chip has few.
 TEST(Misfits, IntegersThatArePackedGiveNoWarning) {
     TZC_HW_CONFIG chip = useChip("full");

@@ -156,6 +156,20 @@ class Matcher {
                  stageName(io_.consumer), stageName(io_.producer));
     }
 
+    // Two that have one name are joined by it, and by their locations when they are linked apart.
+    // Direct3D has registers for locations, which each stage may count itself.
+    void warnOfOtherLocation(const NUR_Symbol* output, const NUR_Symbol* input) {
+        if (mode_ != LinkMode::kMarkLive || output->location == input->location ||
+            output->location == -1 || input->location == -1 || isBuiltIn(input) ||
+            wasLegacy(io_.producer) || io_.producer->clientKind == NUR_CLIENT_D3D ||
+            std::exchange(hasToldLocation_, true))
+            return;
+        TZC_WARN(TZC_ERR_INTERFACE_MISMATCH,
+                 "'%s' has the location %d in the %s stage, and %d in the %s stage", nameOf(input),
+                 output->location, stageName(io_.producer), input->location,
+                 stageName(io_.consumer));
+    }
+
     TZC_ERR matchInput(NUR_Symbol* input) {
         const bool isRead = mode_ == LinkMode::kCheck
                                 ? (input->flags & NUR_SYMFLAG_STATICALLY_USED) != 0
@@ -172,6 +186,7 @@ class Matcher {
         // been packed into shared registers, the input only in part, and differ.
         if (!assigns()) TZC_TRY(checkPair(output, input));
         warnOfLostQualifier(output, input);
+        warnOfOtherLocation(output, input);
         keep(output);
         if (assigns()) input->ioIndex = output->ioIndex;
         return TZC_OK;
@@ -255,6 +270,7 @@ class Matcher {
 
     const Interface& io_;
     const LinkMode mode_;
+    bool hasToldLocation_ = false;
     OutputSearch search_;
     IoList unnamed_;  // see findUnnamed()
     TZC_MM* mm_;
