@@ -1405,6 +1405,26 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
     }
 }
 
+TEST(Misfits, CallsThatExpandedShadersLackAreNoticed) {
+    for (const auto& [main, warning] :
+         {std::pair{"CALL @f\nMOV color, temp(1).xxxx", "^$"},
+          {"MOV color, temp(1).xxxx", "MOV .* reads 'y', which 'f' gives, and nobody calls that"},
+          {"MOV temp(1), 2.0\nMOV color, temp(1).xxxx",
+           "^$"},  // its front end has inlined the call
+          {"", "'main' of the fragment stage only returns, and does not call 'g'"}}) {
+        LinkRequest request(useChip("full"),
+                            {vertexText("", "", "GL"),
+                             "GL:fragment\nlevel 2\nvec4 out color;\n"
+                             "function @f(void)(float outparm y) {\nMOV y, 1.0\nRET\n}\n"
+                             "function @g(void)() {\nMOV color, 1.0\nRET\n}\n"
+                             "function @main(void)() {\n" +
+                                 std::string(main) + "\nRET\n}\n"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning)) << main;
+    }
+}
+
 TEST(Misfits, VaryingsOfOneNameAndTwoLocationsAreNoticed) {
     for (const auto& [client, location, warning] :
          {std::tuple{"ES32", 1, "^$"},

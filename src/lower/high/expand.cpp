@@ -10,6 +10,7 @@
 #include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -109,11 +110,10 @@ bool returnsAtOnce(const NUR_Function* function) {
 }
 
 bool writesOutput(const NUR_Inst* inst) {
-    const NUR_Operand* dest = inst->dest;
-    if (!dest || dest->kind != NUR_OPND_SYMBOL || dest->symbol->kind != NUR_SYM_VARIABLE)
-        return false;
-    const uint32_t storage = dest->symbol->storageClass;
-    return storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_PATCH_OUT;
+    const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
+    return written && written->kind == NUR_SYM_VARIABLE &&
+           (written->storageClass == NUR_STORAGE_OUT ||
+            written->storageClass == NUR_STORAGE_PATCH_OUT);
 }
 
 // The code of a stage may stand in a function of its own, and main lack the call. The function that
@@ -160,6 +160,12 @@ void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
 
 }  // namespace
 
+void tzc::warnOfCalls(const NUR_Shader* shader) {
+    for (const NUR_Function* function : functionsOf(shader))
+        if (!firstInst(function)) warnIfCalled(function);
+    warnIfNotCalled(shader);
+}
+
 void TZC_HLEXPAND_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= TZC_PASS_LEVEL_HIGH;
@@ -179,10 +185,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // Each invocation is a subgroup.
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1));
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0));
-    // Now, since checkCodeAndExpandCalls() gives an empty function its RET.
-    for (const NUR_Function* function : functionsOf(shader))
-        if (!firstInst(function)) warnIfCalled(function);
-    warnIfNotCalled(shader);
+    warnOfCalls(shader);  // now, since checkCodeAndExpandCalls() gives an empty function its RET
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     for (NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkCodeAndExpandCalls(function, layout));

@@ -71,6 +71,8 @@ TZC_ERR checkExpandedIo(const NUR_Symbol* io, uint32_t channels);
 TZC_ERR checkVertexOrPatch(const NUR_Symbol* io);
 // Of one that has nearly the name of a built-in one.
 void warnOfName(const NUR_Symbol* io);
+// Warns of functions that are called and have no code, or have it and are not called.
+void warnOfCalls(const NUR_Shader* shader);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
