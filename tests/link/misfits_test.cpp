@@ -1386,6 +1386,10 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
            "has the index 3 for 't', and gets the last, which is 2"},
           {pass, "MOV t[0], v\nMOV t[1], v\nMOV t[2], v\nMOV i, 5\nMOV color, t[i]",
            "has the index 5 for 't', and gets the last, which is 2"},
+          {pass,
+           "MOV color, v\nMOV i, 5\nJMPC.ge on, i, 3\nMOV t[0], v\nMOV t[1], v\nMOV t[2], v\n"
+           "ADD color, v, t[i]\nLABEL on",
+           "^$"},
           {pass, "DIV i, n, 0\nCONVERT color, i.xxxx", "DIV in the fragment stage divides by 0"},
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},

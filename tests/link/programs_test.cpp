@@ -625,6 +625,23 @@ TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
     }
 }
 
+// Only at run time is it known which element of `at` has the 3.
+TEST(Programs, AnIndexMayComeFromAnArray) {
+    const std::string code = numbered(4, "MUL m[#], v, #.5") + R"(CONVERT i, v.x
+        AND_BITWISE i, i, 1
+        MOV at[0], 1
+        MOV at[1], 2
+        MOV at[i], 3
+        MOV color, m[at])";
+    for (const char* client : {"GL", "ES32", "D3D"})
+        EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v;", "MOV v, place", client),
+                              fragmentText("vec4 in layout(location=0) v; vec4[4] global m;"
+                                           "int[2] global at; int global i;",
+                                           code, client)},
+                             {.chip = useChip("full"), .runs = 4}),
+                  "");
+}
+
 TEST(Programs, AnyConditionMayHoldForWhatIsNoNumber) {
     const std::string declarations =
         "vec4 in layout(location=0) v; vec4 global a; vec4 global b; int global bits;";

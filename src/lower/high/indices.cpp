@@ -118,9 +118,18 @@ TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* 
                       nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
 }
 
-// The number that one of the instructions just before has put into the variable for an index, or
-// null.
+// Whether a jump just before may have asked if the index is good.
+bool mayBeGuarded(const NUR_Inst* inst) {
+    uint32_t left = 16;
+    for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev)
+        if (isJump(before) || (before->opcode == NUR_OP_LABEL && before->prev)) return true;
+    return false;
+}
+
+// The number that one of the instructions just before has put into the variable for an index, and
+// that surely counts; else null.
 const NUR_Operand* numberIn(const NUR_Inst* inst, const NUR_Symbol* index, uint32_t channel) {
+    if (mayBeGuarded(inst)) return nullptr;
     const NUR_Inst* writer = misfits::writerOf(inst, index, channel);
     const bool isNumber = writer && writer->opcode == NUR_OP_MOV &&
                           writer->src[0]->kind == NUR_OPND_IMMEDIATE && !isFloat(writer->src[0]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lower/high/misfits.h"
+#include "nur/symbol/reg_symbol.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -112,14 +113,21 @@ bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operan
 
 const NUR_Inst* misfits::writerOf(const NUR_Inst* inst, const NUR_Symbol* variable,
                                   uint32_t channel) {
-    if (!isBuiltinType(variable->typeId)) return nullptr;
+    // In a shader that comes expanded, it may be a register of an array or a struct.
+    if (variable->kind == NUR_SYM_VIRREG) variable = variableOf(variable);
+    if (!variable || !fitsOneRegister(variable->typeId)) return nullptr;
+    const auto names = [variable](const NUR_Operand* operand) {
+        return operand && operand->kind == NUR_OPND_SYMBOL && underlyingSymbol(operand) == variable;
+    };
     uint32_t left = 8;
     for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev) {
         if (before->opcode == NUR_OP_LABEL || before->opcode == NUR_OP_CALL) return nullptr;
-        const NUR_Operand* dest = before->dest;
-        if (dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol == variable &&
-            nurEnableHas(dest->swizzle, channel))
-            return before;
+        if (names(before->dest) && nurEnableHas(before->dest->swizzle, channel)) return before;
+        // FREXP and its like have a second result, in an argument.
+        const NUR_Operand* list = before->opcode == NUR_OP_INTRINSIC ? before->src[1] : nullptr;
+        if (list && list->kind == NUR_OPND_PARAMETERS &&
+            std::ranges::any_of(argsOf(list->parameters), names))
+            return nullptr;
     }
     return nullptr;
 }
