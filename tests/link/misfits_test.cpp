@@ -1463,8 +1463,8 @@ TEST(Misfits, IntegersThatArePackedGiveNoWarning) {
 
 TEST(Misfits, StagesThatTheDriverJoins) {
     const auto joinedReport = [](const std::vector<std::string>& texts, uint32_t from, uint32_t to,
-                                 ztSTATUS status) {
-        LinkRequest apart(useChip("full"), texts);
+                                 ztSTATUS status, const char* chip = "full") {
+        LinkRequest apart(useChip(chip), texts);
         apart.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
         EXPECT_EQ(tzcLinkProgram(&apart.param, &apart.pep, nullptr), ztSTATUS_OK);
         TZC_HW_LINK_REQUEST stages = {&apart.context, {&apart.pep.stages[0]}};
@@ -1488,6 +1488,8 @@ TEST(Misfits, StagesThatTheDriverJoins) {
         EXPECT_NE(joinedReport(mixed(client), kFragment, kFragment, ztSTATUS_OK)
                       .find("one has integers at location 1 and the other floats"),
                   std::string::npos);
+    // Without integers, a stage may have made floats of its own.
+    EXPECT_EQ(joinedReport(mixed("ES32"), kFragment, kFragment, ztSTATUS_OK, "full-0-8"), "");
 
     LinkRequest unjoined(useChip("full"), pairWith(out, "vec2 in layout(location=1) v;"));
     unjoined.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;

@@ -68,6 +68,7 @@ struct Passage {
     // For a fragment stage: slots are given in turn also to outputs that the producer's code stores
     // in memory. moveStoredOutputs() then changes that code, so that it stores them there.
     bool rewritesStores = false;
+    bool hasIntegers = true;  // else the chip has floats for them
     uint32_t slotCount = 0;
 
     // `entry` is that of the input, or of the output where no input reads it.
@@ -164,7 +165,8 @@ TZC_ERR checkComponents(const Passage& passage, uint32_t index) {
 // Stages that were compiled together have had their types compared, and may have integers packed
 // beside floats.
 void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
-    const bool isApart = hintOf(passage.producer, TZC_HINT_isSeparateProgram) &&
+    const bool isApart = passage.hasIntegers &&
+                         hintOf(passage.producer, TZC_HINT_isSeparateProgram) &&
                          clientOf(passage.producer) != TZC_SEP_CLIENT_DX;  // which always has it
     if (!isApart) return;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
@@ -326,6 +328,7 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     const uint32_t stage = stageOf(*consumer.sep);
     Passage vertices = vertexPassage(producer, consumer);
     vertices.rewritesStores = stage == TZC_SEP_STAGE_PS;
+    vertices.hasIntegers = ztHW_HasFeature(&caps, TZC_HW_TORVE0);
     TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices) : linkToPrimitives(vertices));
     // Outputs that no input has given a slot come behind the others.
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
@@ -340,6 +343,7 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     Passage patches = {*producer.sep, producer.sep->outputMapping.perPrim,
                        consumer.sep->inputMapping.perPrim, producer.perPrimOutputLinks,
                        consumer.perPrimInputLinks};
+    patches.hasIntegers = vertices.hasIntegers;
     if (stage == TZC_SEP_STAGE_DS) TZC_TRY(linkTessLevels(patches));
     // What a control or geometry stage has once for each primitive are ids, which the hardware
     // supplies.
