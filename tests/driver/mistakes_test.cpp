@@ -1224,6 +1224,16 @@ TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
     }
 }
 
+// Lets the MUL read four components of a constant that has two.
+static void takePair(Request& request, uint32_t swizzle) {
+    const float words[NUR_CHANNEL_COUNT] = {0.5f, 2.0f};
+    uint32_t id;
+    EXPECT_EQ(NUR_Shader_AddConstant(request.shader.get(), NUR_TYPE_FLOAT_X2, words, &id), TZC_OK);
+    NUR_Operand* factor = request.inst(NUR_OP_MUL)->src[1];
+    NUR_Operand_SetConst(factor, NUR_TYPE_FLOAT_X4, id);
+    NUR_Operand_SetSwizzle(factor, swizzle);
+}
+
 TEST(Mistakes, OfExpandedShadersAreNamed) {
     const struct {
         void (*make)(Request&);
@@ -1273,6 +1283,9 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
          ztSTATUS_INVALID_DATA, "LOAD .* names the block 'data' itself"},
         {[](Request& r) { r.inst(NUR_OP_MUL)->src[0] = r.inst(NUR_OP_ADD)->src[0]; },
          ztSTATUS_INVALID_DATA, "MUL .* has an operand that stands elsewhere too"},
+        {[](Request& r) { takePair(r, NUR_SWIZZLE_XYZW); }, ztSTATUS_INVALID_DATA,
+         "MUL .* no constant with as many components"},
+        {[](Request& r) { takePair(r, NUR_SWIZZLE_XYYY); }, ztSTATUS_OK, "^$"},
     };
     for (const auto& [make, status, words] : mistakes) {
         Request request;

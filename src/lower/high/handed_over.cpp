@@ -78,6 +78,9 @@ TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
     const std::span words(constant->value.u32, count);
     warnOfTinyFloats(inst, source, constant->typeId, words);
     if (!count || count >= typeInfo(source->typeId).componentCount) return TZC_OK;
+    // Of a vec2, the swizzle xyy makes three components.
+    const bool isRead = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle) >> count;
+    if (typeInfo(source->typeId).kind == NUR_TYPEKIND_VECTOR && !isRead) return TZC_OK;
     return refuse(inst, "constant with as many components as it reads");
 }
 
