@@ -37,9 +37,11 @@ bool hasTwoMeanings(const NUR_Operand* number, const NUR_Operand* other) {
     return (a == NUR_TYPE_INT && b == NUR_TYPE_UINT) || (a == NUR_TYPE_UINT && b == NUR_TYPE_INT);
 }
 
-// Of an operation whose result depends on the sign.
-void warnOfTwoMeanings(const NUR_Inst* inst) {
+// Of an operation whose result depends on the sign. Languages take both for numbers without one,
+// and so does the operation where neither its first source nor its result has a sign.
+void warnOfTwoMeanings(const NUR_Inst* inst, bool makesSign) {
     const NUR_Operand *a = inst->src[0], *b = inst->src[1];
+    if (!makesSign && !(typeInfo(a).flags & NUR_BUILTIN_SIGNED)) return;
     const NUR_Operand* number = hasTwoMeanings(a, b) ? a : hasTwoMeanings(b, a) ? b : nullptr;
     if (!number) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -48,13 +50,14 @@ void warnOfTwoMeanings(const NUR_Inst* inst) {
              number->immediate);
 }
 
-// Where so many bits from the first one on reach behind the last one of a number, or are none.
+// Where so many bits from the first one on reach behind the last one of a number. It may be none: a
+// macro gives a field its width.
 void warnOfBits(const NUR_Inst* inst, const NUR_Operand* first, const NUR_Operand* count,
                 const NUR_BuiltinTypeInfo& result) {
     const uint32_t bits = std::max(8u * builtinType(result.componentTypeId).byteSize, 32u);
-    if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE) return;
-    const bool areThere = uint64_t{first->immediate} + count->immediate <= bits;
-    if (areThere && (count->immediate || !first->immediate)) return;
+    if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE ||
+        uint64_t{first->immediate} + count->immediate <= bits)
+        return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes %d bits from bit %d on, and a number has %u", nameOf(inst),
              stageName(functionOf(inst)->shader), static_cast<int>(count->immediate),
@@ -145,7 +148,8 @@ void misfits::warnOfMask(const NUR_Inst* inst) {
 }
 
 void misfits::warnOfSign(const NUR_Inst* inst) {
-    if (inst->condition != NUR_COND_EQ && inst->condition != NUR_COND_NE) warnOfTwoMeanings(inst);
+    if (inst->condition != NUR_COND_EQ && inst->condition != NUR_COND_NE)
+        warnOfTwoMeanings(inst, /*makesSign=*/false);
     const NUR_Operand *a = inst->src[0], *b = inst->src[1];
     const bool isBelowZero = inst->condition == NUR_COND_LT && a->kind == NUR_OPND_SYMBOL &&
                              b->kind == NUR_OPND_IMMEDIATE && !b->immediate;
@@ -185,10 +189,10 @@ void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
         case NUR_OP_REM:
         case NUR_OP_IMOD:
             warnOfDivision(inst, result);
-            return warnOfTwoMeanings(inst);
+            return warnOfTwoMeanings(inst, result.flags & NUR_BUILTIN_SIGNED);
         case NUR_OP_MIN:
         case NUR_OP_MAX:
-            return warnOfTwoMeanings(inst);
+            return warnOfTwoMeanings(inst, result.flags & NUR_BUILTIN_SIGNED);
         case NUR_OP_BITEXTRACT:
             return warnOfBits(inst, inst->src[1], inst->src[2], result);
         case NUR_OP_BITINSERT:
