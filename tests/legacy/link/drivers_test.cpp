@@ -1315,17 +1315,21 @@ TEST(LegacyLink, TheFirstTargetHasTheFirstColour) {
     }
 }
 
-TEST(LegacyLink, TwoOutputsOfOneNameAreRefusedWithoutMore) {
+TEST(LegacyLink, TwoOutputsOfOneNameAreToldWithoutMore) {
     useChip("full");
-    LegacyProgram program(
-        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
-         "output float4 gl_Position = t2\n MOV t2, a",
-         "fragment\n output float4 color = t1\n MOV t1, 1.0"});
-    hepTestCaptureConsole();
-    const ztSTATUS status = program.link(kFlags);
-    const std::string console = hepTestTakeConsole();
-    EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
-    EXPECT_EQ(faultOfReport(console, status, "has two outputs 'gl_Position'"), "");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+             "output float4 gl_Position = t2\n MOV t1, a\n MOV t2, a",
+             "fragment\n output float4 color = t1\n MOV t1, 1.0"});
+        hepTestCaptureConsole();
+        const ztSTATUS status = program.link(flags);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(status == ztSTATUS_OK, level == ztNURCG_LEGACY) << level;
+        EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
+        EXPECT_THAT(console, testing::HasSubstr("has two outputs 'gl_Position'"));
+    }
 }
 
 TEST(LegacyLink, WarnsOfVaryingsThatNobodyWrites) {
@@ -2891,14 +2895,27 @@ TEST(LegacyLink, TheWindowOfNurIsForAllStages) {
 // On the other roads a pass of NUR tells of variables.
 TEST(LegacyLink, WarnsOfAVariableWithoutAValueWhereTheLegacyGeneratorFollows) {
     useChip("full");
-    const uint32_t flags = useLevel(ztNURCG_LEGACY);
-    for (const auto& [code, warning] :
-         {std::pair{"MUL t1, a, t7", "reads 'sum', to which nothing writes"},
-          {"MOV t7.x, a\n MUL t1, a, t7", "reads a component of 'sum', to which nothing writes"}}) {
-        LegacyProgram program({kVertexHead + "variable float4 sum = t7\n" + code});
+    const std::tuple<uint32_t, const char*, const char*> rows[] = {
+        {ztNURCG_LEGACY, "MUL t1, a, t7", "reads 'sum', to which nothing writes"},
+        {ztNURCG_LEGACY, "MOV t7.x, a\n MUL t1, a, t7",
+         "reads a component of 'sum', to which nothing writes"},
+        {ztNURCG_LEGACY, "F2I i2.x, a\n ADD t1, a, temp(8+i2.x)",
+         "reads 'all', to which nothing writes"},
+        {ztNURCG_LEGACY, "MOV t8, a\n F2I i2.x, a\n ADD t1, a, temp(8+i2.x)", ""},
+        {ztNURCG_NUR, "F2I i2.x, a\n ADD t1, a, temp(8+i2.x)", "reads from 'all' what nothing has"},
+        {ztNURCG_NUR, "MOV t8, a\n ADD t1, t8, t9", "reads 'all', to which nothing writes"},
+    };
+    for (const auto& [level, code, warning] : rows) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({kVertexHead +
+                               "variable float4 sum = t7\n"
+                               "variable float4 all[2] = t8\n" +
+                               code});
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(flags), ztSTATUS_OK);
-        EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(warning));
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << code << console;
+        EXPECT_THAT(console, testing::HasSubstr(warning)) << code;
     }
 }
 

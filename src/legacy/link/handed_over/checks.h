@@ -116,6 +116,7 @@ ztSTATUS checkUniformLocations(const ztSHADER* shader);
 void warnOfColorLocation(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);
+void warnOfTwinOutput(const ztSHADER* shader);
 void warnOfUnknownOutput(const ztSHADER* shader);
 void warnOfForeignOutput(const ztSHADER* shader);
 

@@ -335,6 +335,19 @@ void warnOfSharedTemp(const ztSHADER* shader) {
     }
 }
 
+// A road through NUR refuses them. The next stage finds the first.
+void warnOfTwinOutput(const ztSHADER* shader) {
+    if (linkLevel() != ztNURCG_LEGACY) return;
+    for (const ztOUTPUT* output : outputsOf(shader)) {
+        const ztOUTPUT* first = outputsOf(shader).find(
+            [&](const ztOUTPUT* other) { return sl::haveOneName(other, output); });
+        if (first == output || output->arrayIndex || !output->nameLength) continue;
+        TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has two outputs '%s'", sl::stageName(shader),
+                 sl::shownName(output));
+        return;
+    }
+}
+
 // A known one has a number for its name, and no text. Some are called otherwise than in GLSL, such
 // as gl_Depth.
 void warnOfUnknownOutput(const ztSHADER* shader) {

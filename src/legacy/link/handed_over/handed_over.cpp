@@ -169,6 +169,7 @@ ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
     TZC_TRY(checkRecords(handed));
     TZC_TRY(checkCode(handed));
     warnOfSharedTemp(shader);
+    warnOfTwinOutput(shader);
     warnOfUnknownOutput(shader);
     warnOfForeignOutput(shader);
     return checkArguments(shader);

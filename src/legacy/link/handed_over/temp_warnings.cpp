@@ -180,13 +180,17 @@ void Temps::warnOfUnwrittenResult() const {
         }
 }
 
-// Whether an index finds nothing in the array behind the temp. A pass of NUR tells, too.
-bool Temps::isEmptyArray(uint32_t temp) const {
-    if (!notes_[temp].isIndexed || linkLevel() != ztNURCG_LEGACY) return false;
-    const sl::TempRange array = sl::indexingRangeAt(shader_, temp);
-    return array.size() && array.end <= notes_.size() &&
-           std::none_of(&notes_[array.first], &notes_[0] + array.end,
+bool Temps::areUnwritten(const sl::TempRange& temps) const {
+    return temps.size() && temps.end <= notes_.size() &&
+           std::none_of(&notes_[temps.first], &notes_[0] + temps.end,
                         [](const TempNotes& notes) { return notes.written != 0; });
+}
+
+// Of a variable without a value a pass of NUR tells. Where the legacy generator follows, it knows
+// none that have a value in part.
+bool Temps::isToldLater(const ztVARIABLE* variable) const {
+    return linkLevel() == ztNURCG_FULL_LINKER ||
+           (linkLevel() == ztNURCG_NUR && areUnwritten(sl::tempRangeOf(variable)));
 }
 
 void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
@@ -197,12 +201,13 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
         const TempNotes& notes = notes_[temp];
         const uint32_t early = earlyReads.componentsIn(temp);
         const bool isEarly = early && early & readOnFrom(temp, earlyReads.readerOf(temp));
-        const bool isUnwritten = notes.read & notes.needed & ~notes.written || isEmptyArray(temp);
+        const bool isUnwritten =
+            notes.read & notes.needed & ~notes.written ||
+            (notes.isIndexed && areUnwritten(sl::indexingRangeAt(shader_, temp)));
         if (!isEarly && !isUnwritten) continue;
         const ztVARIABLE* variable = variablesOf(shader_).find(
             [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
-        // Of variables that are never written a pass of NUR tells.
-        if (variable && !isEarly && linkLevel() != ztNURCG_LEGACY) continue;
+        if (variable && !isEarly && isToldLater(variable)) continue;
         const char* part = isUnwritten && notes.written ? "a component of " : "";
         const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
         if (variable)

@@ -50,7 +50,8 @@ class Temps {
     std::span<const TempNotes> notes() const { return {notes_.begin(), notes_.size()}; }
 
   private:
-    bool isEmptyArray(uint32_t temp) const;
+    bool areUnwritten(const sl::TempRange& temps) const;
+    bool isToldLater(const ztVARIABLE* variable) const;
     sl::TempRange arrayAround(uint32_t temp, const Inst& inst);
     void warnOfSingleElement(const Inst& inst, uint32_t temp);
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
