@@ -496,6 +496,14 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(out t5) {\n MOV t5, a\n RET\n }\n MOV t5, u.xyxy\n MOV t1, t5", ""},
         {"uniform float4 all[8]\n F2I i2.x, a\n MUL i2.x, i2.x, 16\n ADD t1, a, all[i2.x]",
          "index for 'all' that counts in steps of 16, and there are 8"},
+        {"variable float4 own[4] = t5\n MOV t5, a\n MOV i2.x, 4\n MOV temp(5+i2.x), a\n"
+         "MOV t1, t5",
+         "MOV .* writes register 4 of 'own', which has 4"},
+        {"variable float4 own[4] = t5\n MOV t5, a\n F2I i2.x, a\n MUL i2.x, i2.x, 16\n"
+         "ADD t1, a, temp(5+i2.x)",
+         "index for 'own' that counts in steps of 16, and there are 4"},
+        {"attribute float4 list[3]\n MOV i2.x, 3\n MOV t1, list[i2.x]",
+         "MOV .* reads register 3 of 'list', which has 3"},
         {"uniform matrix4x4 all[2]\n F2I i2.x, a\n LSHIFT i2.x, i2.x, 2\n ADD t1, a, all[i2.x]",
          ""},
         {"TEXBIAS s, 1.0\n TEXLD t1, s, a", "TEXBIAS .* compares neighbours"},

@@ -980,7 +980,9 @@ TEST(LegacyMistakes, AnAtomicCounterHasAPlaceInABuffer) {
         {[](ztUNIFORM* counter) { counter->type = ztTYPE_UINT; }, ztSTATUS_OK,
          "'hits' .* of type uint, and not ztTYPE_ATOMIC_UINT"},
         {[](ztUNIFORM* counter) { counter->offset = 8; }, ztSTATUS_OK,
-         "'hits' and 'misses' .* have the same offset, 8"},
+         "'hits' and 'misses' .* share the word at offset 8"},
+        {[](ztUNIFORM* counter) { counter->arrayLength = 2; }, ztSTATUS_OK,
+         "'hits' and 'misses' .* share the word at offset 8"},
     };
     useChip("full");
     for (const auto& [change, status, reason] : rows) {

@@ -254,8 +254,11 @@ void warnOfNoStore(const HandedOver& handed) {
                  sl::stageName(shader));
 }
 
-// Of two that have the same word of a buffer.
+// Of two that have a word of a buffer in common.
 void warnOfTwinCounter(const ztSHADER* shader) {
+    const auto endOf = [](const ztUNIFORM* counter) {
+        return counter->offset + 4 * std::max(counter->arrayLength, 1);
+    };
     const auto isCounter = [](const ztUNIFORM* uniform) {
         return sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC && uniform->counterBuffer >= 0;
     };
@@ -264,12 +267,13 @@ void warnOfTwinCounter(const ztSHADER* shader) {
         const ztUNIFORM* twin = uniformsOf(shader).find([&](const ztUNIFORM* other) {
             return other->index > counter->index && isCounter(other) &&
                    other->counterBuffer == counter->counterBuffer &&
-                   other->offset == counter->offset;
+                   other->offset < endOf(counter) && counter->offset < endOf(other);
         });
         if (!twin) continue;
         TZC_WARN(ztSTATUS_INVALID_DATA,
-                 "the atomic counters '%s' and '%s' of the %s shader have the same offset, %d",
-                 counter->name, twin->name, sl::stageName(shader), counter->offset);
+                 "the atomic counters '%s' and '%s' of the %s shader share the word at offset %d",
+                 counter->name, twin->name, sl::stageName(shader),
+                 std::max(counter->offset, twin->offset));
         return;
     }
 }

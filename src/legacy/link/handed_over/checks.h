@@ -208,8 +208,8 @@ void warnOfLevels(const HandedOver& handed, std::span<const TempNotes> temps);
 // ---- sources.cpp
 
 ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst);
-// Of a uniform whose index the maker has surely given.
-void warnOfIndex(HandedOver& handed, const Inst& inst, uint32_t which, const Inst& maker);
+// Of an array whose index, at this place of the instruction, the maker has surely given.
+void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const Inst& maker);
 
 // ---- accesses.cpp
 

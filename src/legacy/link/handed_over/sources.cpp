@@ -280,6 +280,36 @@ ztSTATUS checkInput(HandedOver& handed, const Inst& inst, const Source& source, 
     return ztSTATUS_OK;
 }
 
+// ---------------------------------------------------------------- indexes
+
+// The registers that an index can find, and the one from which it counts. There is no name where it
+// leads on to others, or where nobody knows.
+struct Indexed {
+    const char* name = nullptr;
+    int64_t count = 0, start = 0;
+};
+
+Indexed indexedIn(const ztSHADER* shader, const Source& source) {
+    if (source.isUniform()) {
+        const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
+        if (!uniform || uniform->category != ztUNIFORM_NORMAL || isMember(uniform)) return {};
+        const int64_t count = int64_t{sl::typeInfoOf(uniform).rows} * sl::elementCountOf(uniform);
+        return {uniform->name, count, source.offset()};
+    }
+    const ztATTRIBUTE* input =
+        source.kind == ztSL_KIND_ATTRIBUTE ? attributesOf(shader).at(source.number()) : nullptr;
+    if (!input || isMember(input) || input->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY) return {};
+    return {sl::shownName(input), sl::registerCountOf(input), source.offset()};
+}
+
+Indexed indexedFrom(const ztSHADER* shader, uint32_t temp) {
+    const ztVARIABLE* variable = variablesOf(shader).find(
+        [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
+    const sl::TempRange array = sl::indexingRangeAt(shader, temp);
+    if (!variable || !array.size()) return {};
+    return {sl::shownName(variable), array.size(), int64_t{temp} - array.first};
+}
+
 // The steps in which the product counts; 0 where nobody knows.
 uint32_t stepsOf(const Inst& product) {
     const Source factor = sl::sourceOf(product, 1);
@@ -290,28 +320,32 @@ uint32_t stepsOf(const Inst& product) {
 
 }  // namespace
 
-void warnOfIndex(HandedOver& handed, const Inst& inst, uint32_t which, const Inst& maker) {
+void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const Inst& maker) {
     const ztSHADER* shader = handed.shader;
-    const Source source = sl::sourceOf(inst, which), index = sl::sourceOf(maker, 0);
-    // Where an integer is written elsewhere, a float's bits are the index.
-    if (!source.isUniform() || sl::isFloat(maker.target.format)) return;
-    const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
-    // From a member it leads on to others.
-    if (!uniform || uniform->category != ztUNIFORM_NORMAL || uniform->parent != -1) return;
-    const int64_t count = int64_t{sl::typeInfoOf(uniform).rows} * sl::elementCountOf(uniform);
+    const Source index = sl::sourceOf(maker, 0);
+    const bool isKnown = maker.opcode == ztSL_MOV && index.isConstant();
     const auto steps = static_cast<int32_t>(stepsOf(maker));
-    if (steps >= count && sl::elementCountOf(uniform) > 1)
+    // Where an integer is written elsewhere, a float's bits are the index.
+    if ((!isKnown && steps <= 1) || sl::isFloat(maker.target.format)) return;
+    const bool isTarget = place == sl::Place::TargetIndex;
+    const Source source = sl::sourceOf(inst, place == sl::Place::Source1Index);
+    const sl::Target target = sl::targetOf(inst);
+    const auto [name, count, start] =
+        isTarget          ? indexedFrom(shader, target.number() + target.offset())
+        : source.isTemp() ? indexedFrom(shader, source.number() + source.offset())
+                          : indexedIn(shader, source);
+    const int64_t reg = start + static_cast<int32_t>(index.bits());
+    if (!name) return;
+    if (isKnown && (reg < 0 || reg >= count))
+        TZC_WARN_ONCE(handed, Doubt::kIndex,
+                      "%s in the %s shader %s register %d of '%s', which has %d", nameOf(inst),
+                      sl::stageName(shader), isTarget ? "writes" : "reads",
+                      static_cast<int32_t>(reg), name, static_cast<int32_t>(count));
+    else if (!isKnown && steps > count)
         TZC_WARN_ONCE(handed, Doubt::kIndex,
                       "%s in the %s shader has an index for '%s' that counts in steps of %d, and "
                       "there are %d registers: an index counts these, and no bytes",
-                      nameOf(inst), sl::stageName(shader), uniform->name, steps,
-                      static_cast<int32_t>(count));
-    if (maker.opcode != ztSL_MOV || !index.isConstant()) return;
-    const int64_t reg = int64_t{source.offset()} + static_cast<int32_t>(index.bits());
-    if (reg < 0 || reg >= count)
-        TZC_WARN_ONCE(handed, Doubt::kIndex,
-                      "%s in the %s shader reads register %d of '%s', which has %d", nameOf(inst),
-                      sl::stageName(shader), static_cast<int32_t>(reg), uniform->name,
+                      nameOf(inst), sl::stageName(shader), name, steps,
                       static_cast<int32_t>(count));
 }
 

@@ -127,14 +127,15 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
                         inst.source[1].kind == ztSL_KIND_CONSTANT &&
                         (compares(inst) || inst.opcode == ztSL_XOR_BITWISE);
     const bool isVertex = use.place == sl::Place::Source1 && sl::namesVertex(inst);
-    const bool isIndex =
-        use.place == sl::Place::Source0Index || use.place == sl::Place::Source1Index;
+    const bool isIndex = use.place == sl::Place::Source0Index ||
+                         use.place == sl::Place::Source1Index ||
+                         use.place == sl::Place::TargetIndex;
     if (!isTest && !isVertex && !isIndex) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
     if (maker && isVertex) warnOfVertex(handed_, inst, *maker);
     if (!maker || !isIndex) return;
-    warnOfIndex(handed_, inst, use.place == sl::Place::Source1Index, *maker);
+    warnOfIndex(handed_, inst, use.place, *maker);
     numbers_.noteIndex(*maker, notes.numbers);
 }
 
