@@ -478,6 +478,8 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"GET_SAMPLER_LBS t1, s", ztSTATUS_OK, "the format of floats, and computes integers"},
         {"GET_SAMPLER_LBS i4, whole", ztSTATUS_NOT_A_SAMPLER, "'whole', which is no sampler"},
         {"GET_SAMPLER_LBS i4, g", ztSTATUS_NOT_A_SAMPLER, "'g', which is no sampler"},
+        {"GET_SAMPLER_IDX i4.x, counts, 2\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
+         ztSTATUS_OK, "names the sampler 2 of 'counts', which has 2"},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
          ztSTATUS_OK, ""},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK,

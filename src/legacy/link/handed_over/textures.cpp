@@ -84,6 +84,17 @@ uint32_t positionsTaken(const ztSHADER* shader, const Inst& load) {
     return sl::firstComponents(count) | (compares(load, typeId) ? +ztSL_ENABLE_W : 0u);
 }
 
+void Textures::choose(const Inst& inst, const ztUNIFORM* sampler) {
+    chosen_ = sampler;
+    chosenBy_ = inst.target.index;
+    const Source element = sl::sourceOf(inst, 1);
+    const uint32_t count = std::max(sampler->arrayLength, 1);
+    if (element.isConstant() && element.bits() >= count)
+        TZC_WARN_ONCE(handed_, Doubt::kIndex,
+                      "%s in the %s shader names the sampler %u of '%s', which has %u",
+                      nameOf(inst), sl::stageName(shader_), element.bits(), sampler->name, count);
+}
+
 // Some textures are read in one way alone.
 ztSTATUS Textures::checkKind(const Inst& load, const ztUNIFORM* sampler) const {
     const uint32_t flags = typeFlagsOf(typeIdOf(sampler));

@@ -26,10 +26,7 @@ class Textures {
     // For an instruction of either kind, with the sampler that it names.
     ztSTATUS check(const Inst& inst, const ztUNIFORM* sampler);
     // For a GET_SAMPLER_IDX: its target is an index for the source of a load.
-    void choose(const Inst& inst, const ztUNIFORM* sampler) {
-        chosen_ = sampler;
-        chosenBy_ = inst.target.index;
-    }
+    void choose(const Inst& inst, const ztUNIFORM* sampler);
     // The sampler, or the array of them, that the last choice leads to; null for any other source.
     const ztUNIFORM* chosenFor(const Source& source) const {
         return source.isIndexed() && source.indexReg == chosenBy_ ? chosen_ : nullptr;
