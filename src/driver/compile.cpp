@@ -178,6 +178,20 @@ static TZC_ERR checkPart(const NUR_Symbol* output, const NUR_FeedbackRegInfo* pa
                       part->itemCount, nameOf(output), stageName(shader), count);
 }
 
+static TZC_ERR checkCaptured(const NUR_Shader* shader, std::span<const uint32_t> ids) {
+    const int32_t mode = shader->transformFeedback.bufferMode;
+    if (mode != 0 && mode != 1)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "transform feedback of the %s stage has the bufferMode %d, of 0 and 1",
+                          stageName(shader), mode);
+    for (auto id = ids.begin(); id != ids.end(); ++id)
+        if (std::find(ids.begin(), id, *id) != id)
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "transform feedback captures the output '%s' of the %s stage twice",
+                              nameOf(symbolAt(shader, *id)), stageName(shader));
+    return TZC_OK;
+}
+
 TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
     const NUR_IdList* captured = shader->transformFeedback.varyings;
     const NUR_ValueList* parts = shader->transformFeedback.regInfos;
@@ -203,7 +217,7 @@ TZC_ERR tzc::checkFeedback(const NUR_Shader* shader) {
                               captured->ids[i], stageName(shader));
         TZC_TRY(checkPart(output, NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, i)));
     }
-    return TZC_OK;
+    return captured && captured->count ? checkCaptured(shader, idsOf(*captured)) : TZC_OK;
 }
 
 TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {

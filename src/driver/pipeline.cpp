@@ -7,6 +7,8 @@
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
+#include "driver/output_checks.h"
+#include "driver/vertex_checks.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/high/expand.h"
@@ -246,6 +248,7 @@ void Pipeline::highToMiddle() {
     }
     run(TZC_PASS(TZC_COMBSAMPLER));
     reach(NUR_LEVEL_MIDDLE);
+    if (!err_) warnOfUnwritten(shader_);
 }
 
 void Pipeline::linkAtMiddle() {
@@ -341,6 +344,7 @@ void Pipeline::lowToMachine() {
     const uint32_t scalarPatternsOnly = 1;
     runWith(TZC_PASS(TZC_LL2MC), scalarPatternsOnly);
     reach(NUR_LEVEL_MACHINE);
+    if (!err_) err_ = checkVerticesRead(shader_, ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES]);
 }
 
 void Pipeline::generateCode() {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "config/chip.h"
+#include "driver/vertex_checks.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
@@ -337,11 +338,23 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
     return TZC_OK;
 }
 
-TZC_ERR tzc::checkLoneStage(const NUR_Shader* shader) {
+void tzc::settlePatchSize(NUR_Shader* control) {
+    auto& layout = control->layout.tess;
+    if (layout.inputVertexCount) {
+        // What the driver says of its patches holds, whatever vertices the code names.
+        control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
+    } else {
+        // Each invocation has a vertex to read. The lowering adds those that the code names.
+        layout.inputVertexCount = layout.outputVertexCount;
+    }
+}
+
+TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
     if (wasLegacy(shader) || shader->level > NUR_LEVEL_HIGH_EXPANDED) return TZC_OK;
     switch (shader->kind) {
         case NUR_SHADER_TC: {
             TZC_TRY(checkControl(shader, /*most=*/0));
+            settlePatchSize(shader);
             if (shader->level != NUR_LEVEL_HIGH) return TZC_OK;
             // Isolines take the fewest levels.
             const uint32_t domain = tessField(shader->layout.tess.code, kTessDomain);
@@ -351,6 +364,7 @@ TZC_ERR tzc::checkLoneStage(const NUR_Shader* shader) {
             return TZC_OK;
         }
         case NUR_SHADER_TE:
+            warnOfUnknownPatch(shader);
             return checkEvaluation(shader);
         case NUR_SHADER_GEOMETRY:
             TZC_TRY(checkGeometry(shader));

@@ -16,7 +16,9 @@ bool asksForVertexCount(const NUR_Shader* shader);
 // vertices; 0 when that is not known.
 TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Checks what a stage that is compiled by itself can know: when its front end has just made it.
-TZC_ERR checkLoneStage(const NUR_Shader* shader);
+TZC_ERR checkLoneStage(NUR_Shader* shader);
+// Settles how many vertices the patches have that the control stage takes.
+void settlePatchSize(NUR_Shader* control);
 // Whether the geometry stage takes what the tessellator gives.
 TZC_ERR checkPrimitives(const NUR_Shader* evaluation, const NUR_Shader* geometry);
 // Warns of a stage that the chip lacks.

@@ -5,9 +5,7 @@
 
 namespace tzc {
 
-bool isCaptured(const NUR_Shader* shader, uint32_t outputId);
-// Refuses what a list cannot mean. Warns of one of which nothing is captured, as the stage or the
-// chip is.
-TZC_ERR checkFeedbackLists(Stages stages, const TZC_HW_CONFIG* hw);
+// Warns of a list of which nothing is captured, as the stage or the chip is.
+void warnOfIdleFeedback(Stages stages, const TZC_HW_CONFIG* hw);
 
 }  // namespace tzc

@@ -4,14 +4,13 @@
 #include "codegen/passes.h"
 #include "config/chip.h"
 #include "driver/compile.h"
+#include "driver/output_checks.h"
 #include "driver/primitive_checks.h"
 #include "hwpass/passes.h"
 #include "link/feedback_checks.h"
 #include "link/hw/link.h"
-#include "link/output_checks.h"
 #include "link/stage_request.h"
 #include "link/uniform_checks.h"
-#include "link/vertex_checks.h"
 #include "lower/high/distances.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
@@ -120,7 +119,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
     TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
-    TZC_TRY(checkFeedbackLists(shaders(), hw_));
+    warnOfIdleFeedback(shaders(), hw_);
     TZC_TRY(prepareStages());
     TZC_TRY(connectStages());
 
@@ -128,7 +127,6 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
     warnOfSharedMemory(glslLimits().words[ztGLSL_SHARED_MEMORY_SIZE]);
     TZC_TRY(haveNeighbours() ? checkInterfaces() : layOutSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
-    std::ranges::for_each(shaders(), warnOfUnwritten);
     TZC_TRY(haveNeighbours() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     warnOfVertexCount(request_->shaders[TZC_PEP_STAGE_GEOMETRY]);
@@ -235,18 +233,6 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
              "stage and another of the evaluation stage, which counts");
 }
 
-// Settles how many vertices the patches have that the control stage takes.
-void settlePatchSize(NUR_Shader* control) {
-    auto& layout = control->layout.tess;
-    if (layout.inputVertexCount) {
-        // What the driver says of its patches holds, whatever vertices the code names.
-        control->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
-    } else {
-        // Each invocation has a vertex to read. The lowering adds those that the code names.
-        layout.inputVertexCount = layout.outputVertexCount;
-    }
-}
-
 // A link takes out what the next stage does not read, so none is left for another. A stage that was
 // compiled by itself has everything.
 TZC_ERR checkUnlinked(const NUR_Shader* shader) {
@@ -268,8 +254,8 @@ TZC_ERR ProgramLinker::connectStages() {
         // The conversion of legacy shaders has settled it.
         if (!wasLegacy(evaluation)) settlePatchSize(control);
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
-    } else if (evaluation) {
-        warnOfUnknownPatch(evaluation);
+    } else if (control || evaluation) {
+        TZC_TRY(checkLoneStage(control ? control : evaluation));
     }
     // Of stages that are compiled apart, only these two know each other.
     if (!haveNeighbours())
@@ -386,7 +372,6 @@ bool ProgramLinker::wantsProgramPasses() const {
 }
 
 TZC_ERR ProgramLinker::runProgramPasses() {
-    TZC_TRY(checkVerticesRead(request_->shaders, mostPatchVertices()));
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
                                  /*instance=*/0, nullptr));

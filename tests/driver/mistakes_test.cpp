@@ -960,7 +960,16 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
          "never writes gl_TessLevelOuter.1., which"},
         {"TC\ninput_vertices 3\n" + control + "RET\n}", ztSTATUS_INVALID_DATA,
          "says no number of vertices"},
+        {"TC\noutput_vertices 3\n" + control + "MOV gl_TessLevelOuter[1], 1.0\nRET\n}", ztSTATUS_OK,
+         "nurShaderSetInputVertexCount has not said .* patches of 3"},
+        {"TC\ninput_vertices 3\noutput_vertices 3\nvec4 global t; vec4 in per_vertex "
+         "layout(location=0) given;" +
+             control + "MOV gl_TessLevelOuter[1], 1.0\nATTR_LD t, given, 3, 0\nRET\n}",
+         ztSTATUS_INVALID_INDEX, "reads vertex 3, and its patches have 3"},
         {"TE\ninput_vertices 3\ntess quads\n" + evaluation, ztSTATUS_OK, "^$"},
+        {"TE\ntess quads\n" + evaluation, ztSTATUS_OK, "does not know how many vertices a patch"},
+        {"fragment\nvec4 out layout(location=0) color; function @main(void)() { RET }", ztSTATUS_OK,
+         "never writes its output 'color'"},
         {"geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0\n" + geometry + "RET\n}",
          ztSTATUS_OK, "^$"},
         {"geometry\ngeometry invocations 0 max_vertices 1 in 0 out 0\n" + geometry + "RET\n}",

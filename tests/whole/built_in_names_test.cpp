@@ -74,7 +74,13 @@ std::string textOf(const BuiltIn& builtIn) {
                (isOfVertex ? "ATTR_ST " + element + " " + quoted + ", gl_InvocationID, 0, value"
                            : "MOV " + place + ", value");
     }
-    return stageText(headOf(stage), declarations, code + (stage == "geometry" ? "\nEMIT0" : ""));
+    if (stage == "geometry") code += "\nEMIT0";
+    if (stage != "control") return stageText(headOf(stage), declarations, code);
+    // The chip reads these whatever else there is.
+    const std::string outer =
+        name == "gl_TessLevelOuter" ? "" : "float[4] patch out gl_TessLevelOuter;";
+    return stageText(headOf(stage), declarations + outer,
+                     code + "\nMOV gl_TessLevelOuter[0], 1.0\nMOV gl_TessLevelOuter[1], 1.0");
 }
 
 TEST(BuiltInNames, AreWhatTheirPageSays) {

@@ -4,7 +4,7 @@
 // The distances of a stage are passed as an array, which takes a slot for each element, or apart
 // from each other (separateDistances), four to a slot. They are taken apart only where the shorter
 // of two arrays may not grow, or where there are too few slots.
-#include "link/feedback_checks.h"
+#include "driver/output_checks.h"
 #include "link/io/interface.h"
 #include "lower/high/distances.h"
 #include "nur/generate/unwritten_inputs.h"

@@ -1,6 +1,7 @@
-#include "link/output_checks.h"
+#include "driver/output_checks.h"
 
-#include "link/feedback_checks.h"
+#include <algorithm>
+
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/state.h"
@@ -9,6 +10,11 @@
 #include "tzc/nur/operand.h"
 
 using namespace tzc;
+
+bool tzc::isCaptured(const NUR_Shader* shader, uint32_t outputId) {
+    const NUR_IdList* captured = shader->transformFeedback.varyings;
+    return captured && std::ranges::count(idsOf(*captured), outputId);
+}
 
 // Which of so many components of the output no instruction writes. Most are written last.
 static uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_t count) {

@@ -5,6 +5,8 @@
 
 namespace tzc {
 
+// Whether transform feedback captures the output.
+bool isCaptured(const NUR_Shader* shader, uint32_t outputId);
 // What the chip takes from the stage though no instruction writes it.
 void warnOfUnwritten(const NUR_Shader* shader);
 // A program whose last stage before the fragment stage has no gl_Position at all.

@@ -1,4 +1,4 @@
-#include "link/vertex_checks.h"
+#include "driver/vertex_checks.h"
 
 #include "driver/primitive_checks.h"
 #include "nur/code/questions.h"
@@ -55,20 +55,24 @@ TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most) {
 
 }  // namespace
 
-TZC_ERR tzc::checkVerticesRead(NUR_Shader* const* shaders, uint32_t mostPatchVertices) {
-    const NUR_Shader* geometry = shaders[TZC_PEP_STAGE_GEOMETRY];
-    if (geometry)
-        TZC_TRY(checkVertices(geometry, "primitives",
-                              verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)));
-    NUR_Shader* control = shaders[TZC_PEP_STAGE_TESS_CONTROL];
-    NUR_Shader* evaluation = shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    if (control && !wasLegacy(control)) {
-        TZC_TRY(checkPatchSize(control, mostPatchVertices));
-        TZC_TRY(checkPatchVertices(control));
+TZC_ERR tzc::checkVerticesRead(NUR_Shader* shader, uint32_t mostPatchVertices) {
+    switch (shader->kind) {
+        case NUR_SHADER_GEOMETRY:
+            return checkVertices(shader, "primitives",
+                                 verticesPerPrimitive(shader->layout.geometry.inputPrimitive));
+        case NUR_SHADER_TC:
+            if (wasLegacy(shader)) return TZC_OK;
+            TZC_TRY(checkPatchSize(shader, mostPatchVertices));
+            return checkPatchVertices(shader);
+        case NUR_SHADER_TE:
+            // One that is compiled alone may not know.
+            if (!shader->layout.tess.inputVertexCount) return TZC_OK;
+            if (!wasLegacy(shader)) return checkPatchVertices(shader);
+            if (!asksForVertexCount(shader)) warnOfVerticesRead(shader);
+            return TZC_OK;
+        default:
+            return TZC_OK;
     }
-    if (evaluation && !wasLegacy(evaluation)) return checkPatchVertices(evaluation);
-    if (evaluation && control && !asksForVertexCount(evaluation)) warnOfVerticesRead(evaluation);
-    return TZC_OK;
 }
 
 void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {

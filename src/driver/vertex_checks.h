@@ -5,10 +5,9 @@
 
 namespace tzc {
 
-// Asked when the code is lowered, for only then it is known which vertices it names. The shaders
-// are in the places of their stages. A patch may have `mostPatchVertices`; 0 when that is not
-// known.
-TZC_ERR checkVerticesRead(NUR_Shader* const* shaders, uint32_t mostPatchVertices);
+// Asked when the code is lowered, for only then it is known which vertices it names. A patch may
+// have `mostPatchVertices`; 0 when that is not known.
+TZC_ERR checkVerticesRead(NUR_Shader* shader, uint32_t mostPatchVertices);
 
 // Warns if an evaluation stage that is compiled without its control stage does not know how large a
 // patch is.
