@@ -321,6 +321,8 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
         {"", "", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK, "^$"},
         {"", "", NUR_ADDRSPACE_CONSTANT, ztSTATUS_OK,
          "STORE .* where 'results' points, which is constant memory"},
+        {"results, at", "results, 2u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
+         "STORE .* takes a uint at the offset 2 from 'results', which counts bytes"},
         {"BARRIER", "BARRIER\nMOV number, results", NUR_ADDRSPACE_GLOBAL, ztSTATUS_INVALID_DATA,
          "MOV .* the address in 'results'"},
         {"gl_GlobalInvocationID.x, 4u", "gl_GlobalInvocationID.x, 1u", NUR_ADDRSPACE_GLOBAL,

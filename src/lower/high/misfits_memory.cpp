@@ -120,6 +120,20 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
                       start % size ? ", and the block does not begin at one" : "");
 }
 
+// A packed struct may have a member there. But far more often the offset counts elements.
+void warnOfElementOffset(const NUR_Inst* inst) {
+    const NUR_Symbol* pointer = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    const NUR_Operand* offset = inst->src[1];
+    const NUR_BuiltinTypeInfo& type = accessedType(inst);
+    const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
+    if (!pointer || !isOpenClKernel(shaderOf(pointer)) || offset->kind != NUR_OPND_IMMEDIATE ||
+        !size || offset->immediate % size == 0)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the kernel takes a %s at the offset %u from '%s', which counts bytes",
+             NUR_OpcodeNames[inst->opcode], type.name, offset->immediate, nameOf(pointer));
+}
+
 // Which number is less depends on the sign, which only the type of the result tells.
 void warnOfOtherSign(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
                      const NUR_Operand* value) {
@@ -265,20 +279,28 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         const bool isLong = operand == address && type && type->componentCount > 2;
         if (holdsFloats(type) || isLong) return refuseAddress(inst, operand, *type);
     }
+    if (offset->kind == NUR_OPND_SYMBOL && !isBuiltinType(offset->typeId))
+        return refuseSymbol(inst, "takes for an offset all of", offset->symbol);
     TZC_TRY(checkAlignment(inst));
+    warnOfElementOffset(inst);
     warnOfQualifier(inst);
     warnOfUnmarkedPointer(inst);
     if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
         warnOfAccessBehind(inst);
+    const bool storesOne = inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId);
+    const NUR_Operand* value = isAtomic(inst->opcode) || storesOne ? inst->src[2] : nullptr;
+    if (value && value->kind == NUR_OPND_SYMBOL && !isBuiltinType(value->typeId))
+        return refuseSymbol(inst, "takes one value from all of", value->symbol);
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
-    if (inst->opcode != NUR_OP_STORE || !fitsOneRegister(inst->dest->typeId)) return TZC_OK;
-    const NUR_Symbol* copied =
-        isBuiltinType(inst->src[2]->typeId) ? nullptr : blockIn(inst->src[2]);
-    if (copied) return refuseSymbol(inst, "takes one value from all of", copied);
+    if (!storesOne) return TZC_OK;
     if (inst->dest->kind == NUR_OPND_SYMBOL && inst->dest->swizzle >> componentsOf(inst->dest))
         return refuseSymbol(inst, "writes a component behind the last one of", inst->dest->symbol);
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
-    if (stored && type && !areAlike(*stored, *type)) return refuseTypes(inst, *stored, *type);
+    // The code stores as many bytes as the value has.
+    if (stored && type &&
+        (!areAlike(*stored, *type) || builtinType(stored->componentTypeId).byteSize !=
+                                          builtinType(type->componentTypeId).byteSize))
+        return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
     if (stored && type) warnOfLoneNumber(inst, inst->src[2], *stored, *type);
     if (stored && type) warnOfLongVector(inst, inst->src[2], *stored, *type);
