@@ -62,13 +62,26 @@ static void warnOfIdleLibraries(std::span<const TZC_LIB_LINK_ENTRY> links,
              stageName(shader));
 }
 
-TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
+TZC_ERR tzc::checkLibraries(const TZC_COMPILE_PARAM* request) {
     if (!request->libraryLinks) return TZC_OK;
     TZC_TRY(checkList(request->libraryLinks->entries, request->libraryLinks->count, "libraries"));
     const std::span links(request->libraryLinks->entries, request->libraryLinks->count);
+    for (const TZC_LIB_LINK_ENTRY& link : links) {
+        if (link.point.kind != TZC_LIB_LINK_IMAGE_FORMATS) continue;
+        const auto& images = link.point.data.imageFormats;
+        TZC_TRY(checkList(images.formats, images.formatCount, "formats"));
+        TZC_TRY(checkList(images.values, images.valueCount, "values"));
+    }
+    warnOfIdleLibraries(links, request->shader);
+    return TZC_OK;
+}
+
+TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
+    TZC_TRY(checkLibraries(request));
+    if (!request->libraryLinks) return TZC_OK;
+    const std::span links(request->libraryLinks->entries, request->libraryLinks->count);
     uint32_t level = std::max(request->shader->level, leastLevel);
     for (const TZC_LIB_LINK_ENTRY& link : links) level = std::max(level, link.linkLevel);
-    warnOfIdleLibraries(links, request->shader);
 
     TZC_COMPILE_PARAM forLibrary = *request;
     forLibrary.compileFlags &= ~(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN);

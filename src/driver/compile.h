@@ -49,6 +49,8 @@ class CompileSession {
     TZC_OPTIONS options_;
 };
 
+// Whether the libraries of the request are there. Warns where they do nothing.
+TZC_ERR checkLibraries(const TZC_COMPILE_PARAM* request);
 // The libraries of a request are all linked at once, and so need one level: the highest of the
 // shader's own, leastLevel, and the linkLevels of the libraries. Those whose linkLevel is lower are
 // compiled to that level here. One whose linkLevel it is must come from the driver at that level.

@@ -420,7 +420,8 @@ TZC_ERR tzcRunShaderPassPipeline(TZC_SHADER_PASS_MANAGER* pm, TZC_SHADER_EXECUTA
 // never goes back.
 uint32_t tzc::libraryLevelOf(const TZC_COMPILE_PARAM* request) {
     const TZC_LIB_LINK_TABLE* links = request->libraryLinks;
-    const uint32_t wanted = links && links->count ? links->entries[0].linkLevel : 0;
+    const bool hasAny = links && links->count && links->entries;  // else it is refused later
+    const uint32_t wanted = hasAny ? links->entries[0].linkLevel : 0;
     if (!wanted) return 0;
     return wanted <= request->shader->level ? request->shader->level : wanted + wanted % 2;
 }

@@ -69,7 +69,9 @@ ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
     // Its arguments may point into one buffer, whatever API the shader names.
     if (request->clientApi == NUR_CLIENT_CL) request->shader->clientApi = NUR_API_CL;
     CompileSession session(request);
-    if (const TZC_ERR err = session.begin()) {
+    TZC_ERR err = session.begin();
+    if (!err) err = checkLibraries(request);
+    if (err) {
         if (kep) (void)tzcInitializeKEP(kep);
         return tzcERR_ErrToStatus(err);
     }
