@@ -262,6 +262,28 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     EXPECT_EQ(shader->globals.count, count);
 }
 
+// What a front end has not found is null.
+TEST(BuildErrors, AnOperandStaysAsItIsWhenItGetsNothing) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    NUR_Inst* move;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_MOV, NUR_TYPE_FLOAT, &move), 0u);
+    NUR_Operand* source = move->src[0];
+    NUR_Operand_SetImmediateFloat(source, 0.5f);
+    NUR_Symbol* variable = shader.add(NUR_SYM_VARIABLE, "v", NUR_TYPE_FLOAT);
+    hepTestCaptureConsole();
+    NUR_Operand_SetUniform(source, NUR_Symbol_GetUniformPointer(shader, nullptr), shader);
+    NUR_Operand_SetUniform(source, NUR_Symbol_GetUniformPointer(shader, variable), shader);
+    NUR_Operand_SetSamplerIndexing(source, shader, nullptr);
+    NUR_Operand_SetSamplerIndexing(source, shader, variable);
+    NUR_Type_SetQualifier(nullptr, 1);
+    NUR_Type_SetAddrSpace(nullptr, 1);
+    NUR_Type_SetAlignment(nullptr, 4);
+    const std::string warnings = hepTestTakeConsole();
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 7) << warnings;
+    EXPECT_EQ(source->kind, NUR_OPND_IMMEDIATE);
+}
+
 TEST(BuildErrors, APhiHasRoomForItsValues) {
     TestShader shader;
     NUR_Function* function = shader.function("main");

@@ -136,7 +136,11 @@ void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
 }
 
 void NUR_Operand_SetUniform(NUR_Operand* operand, const NUR_Uniform* uniform, NUR_Shader* shader) {
-    NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
+    NUR_Symbol* symbol = uniform ? symbolAt(shader, uniform->symbolId) : nullptr;
+    if (!symbol)
+        return TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                        "an operand is to name a uniform, and gets none: the symbol may be of "
+                        "another kind");
     if (!setKind(operand, NUR_OPND_SYMBOL)) return;
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
@@ -144,6 +148,9 @@ void NUR_Operand_SetUniform(NUR_Operand* operand, const NUR_Uniform* uniform, NU
 
 void NUR_Operand_SetSamplerIndexing(NUR_Operand* operand, NUR_Shader* shader,
                                     NUR_Symbol* samplerSymbol) {
+    if (!samplerSymbol || samplerSymbol->kind != NUR_SYM_SAMPLER)
+        return TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                        "an operand is to name a texture by its slot, and gets another symbol");
     if (!setKind(operand, NUR_OPND_SAMPLER_INDEXING)) return;
     operand->symbol = samplerSymbol;
     shader->flags |= NUR_SHADERFLAG_SAMPLER_INDEXING;

@@ -8,7 +8,7 @@
 using namespace tzc;
 
 NUR_Uniform* NUR_Symbol_GetUniformPointer(const NUR_Shader*, const NUR_Symbol* symbol) {
-    return hasUniform(symbol) ? symbol->uniform : nullptr;
+    return symbol && hasUniform(symbol) ? symbol->uniform : nullptr;
 }
 
 NUR_Uniform* NUR_Shader_FindUniformByIndex(const NUR_Shader* shader, uint32_t physicalIndex) {

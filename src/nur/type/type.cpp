@@ -13,6 +13,7 @@
 #include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -100,6 +101,7 @@ uint32_t tzc::matchTypes(const void* entryKey, const void* searchedKey) {
 }
 
 void NUR_Type_SetAlignment(NUR_Type* type, uint32_t bytes) {
+    if (!nurIsThere(type, "the alignment of a type")) return;
     if (bytes == 0) {
         type->alignmentLog2 = 0;
     } else if (std::has_single_bit(bytes) && bytes <= 128) {
@@ -107,9 +109,11 @@ void NUR_Type_SetAlignment(NUR_Type* type, uint32_t bytes) {
     }
 }
 void NUR_Type_SetQualifier(NUR_Type* type, uint32_t qualifier) {
+    if (!nurIsThere(type, "the qualifier of a type")) return;
     type->qualifier = qualifier & 7;
 }
 void NUR_Type_SetAddrSpace(NUR_Type* type, uint32_t addressSpace) {
+    if (!nurIsThere(type, "the address space of a type")) return;
     type->addressSpace = addressSpace & 3;
 }
 
