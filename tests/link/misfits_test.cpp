@@ -914,6 +914,9 @@ TEST(Misfits, ALoopThatNothingLeaves) {
           {"CONVERT i, v.x\nLABEL on:\nADD color, color, 1.0\nSUB i, i, 1\n"
            "JMPC.ge on, uint i, 0u",
            true},
+          {"CONVERT i, v.x\nLABEL on:\nJMPC.gt out, uint i, 4294967295u\nADD color, color, 1.0\n"
+           "ADD i, i, 1\nJMP on\nLABEL out:",
+           true},
           {"CONVERT i, v.x\nLABEL on:\nJMPC.lt out, i, 0\nADD color, color, 1.0\n"
            "SUB i, i, 1\nJMP on\nLABEL out:",
            false},

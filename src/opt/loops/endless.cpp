@@ -86,15 +86,19 @@ bool lacksCounter(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* exit) {
            !comparesNumbers(loop->opts->function->shader, exit->last);
 }
 
-// ---- the second mistake: the test waits for an unsigned number below 0
+// ---- the second mistake: the test waits for an unsigned number that there is not
 
-bool waitsForNegative(const TZC_LOOP_INFO* loop, const NUR_Inst* test) {
+// Says which, or gives null.
+const char* impossibleNumber(const TZC_LOOP_INFO* loop, const NUR_Inst* test) {
     const NUR_Operand* bound = test->src[1];
-    if (!(typeInfo(test->src[0]).flags & NUR_BUILTIN_UNSIGNED) ||
-        bound->kind != NUR_OPND_IMMEDIATE || bound->immediate)
-        return false;
+    if (!(typeInfo(test->src[0]).flags & NUR_BUILTIN_UNSIGNED) || bound->kind != NUR_OPND_IMMEDIATE)
+        return nullptr;
     const bool staysByJump = tzcLOOP_IsBBInLoop(loop, test->dest->label->definition->block);
-    return test->condition == (staysByJump ? NUR_COND_GE : NUR_COND_LT);
+    if (!bound->immediate)
+        return test->condition == (staysByJump ? NUR_COND_GE : NUR_COND_LT) ? "below 0" : nullptr;
+    const bool isHighest = bound->immediate == UINT32_MAX,
+               waitsForMore = test->condition == (staysByJump ? NUR_COND_LE : NUR_COND_GT);
+    return isHighest && waitsForMore ? "above the highest" : nullptr;
 }
 
 // ---- what else may end the loop
@@ -117,12 +121,13 @@ void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     if (loop->defTable.empty() && !isEmptied(loop)) return;
     TZC_BASIC_BLOCK* exit = onlyExitOf(loop);
     if (!exit) return;
-    const bool isNegative = waitsForNegative(loop, exit->last);
-    if ((!isNegative && !lacksCounter(loop, exit)) || mayEndInside(loop)) return;
+    const char* number = impossibleNumber(loop, exit->last);
+    if ((!number && !lacksCounter(loop, exit)) || mayEndInside(loop)) return;
     hasEndlessLoop(shader) = true;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "the %s stage has a loop that nothing leaves behind its first round: %s",
-             stageName(shader),
-             isNegative ? "it waits for an unsigned number below 0"
-                        : "it does not change what its conditions compare");
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA,
+        "the %s stage has a loop that nothing leaves behind its first round: it %s%s",
+        stageName(shader),
+        number ? "waits for an unsigned number " : "does not change what its conditions compare",
+        number ? number : "");
 }
