@@ -764,6 +764,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xy",
          "has 2 components of a coordinate for 'l', which takes 3"},
         {"uniform sampler2DArray l\n MOV t2, a\n TEXLD t1, l, t2.xyz", ""},
+        {"uniform sampler2DArray l\n MOV t2.xy, a\n MOV i2.z, 2\n TEXLD t1, l, t2.xyz",
+         "the integers in temp 2 for floats"},
         {"uniform float4 all[9]\n uniform int n\n MOV t2.x, n.x.float\n ADD t1, a, all[t2.x]",
          "an integer for an index in temp 2, which is written in the format of floats"},
         {"uniform float4 all[9]\n uniform int n\n MOV i2.x, n.x.float\n ADD t1, a, all[t2.x]", ""},

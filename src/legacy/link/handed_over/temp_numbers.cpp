@@ -89,11 +89,11 @@ void NumberWalk::noteIndex(const Inst& maker, NumberNotes& notes) const {
 }
 
 // A read mistakes the temp if it wants the other kind than the last write left there. That is sure
-// if the write gave all components that are read, and nothing leads away in between.
+// if the write gave some component that is read, and nothing leads away in between.
 void NumberWalk::noteRead(sl::Place place, uint32_t components, NumberNotes& notes) const {
     const Numbers wanted = numbersWantedAt(codeOf(shader_), *inst_, place);
     notes.readAs |= bitOf(wanted);
-    if (components & ~notes.lastWrite.components) return;
+    if (!(components & notes.lastWrite.components)) return;
     for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
         if (areOpposite(held, wanted) && notes.lastWrite.writtenAs == bitOf(held) &&
             isIntact(notes))
