@@ -1449,6 +1449,30 @@ TEST(Misfits, VaryingsOfOneNameAndTwoLocationsAreNoticed) {
     }
 }
 
+// Its code has numbers in registers and constants, and does not say which are floats.
+TEST(Misfits, NumbersOfDirect3DMayBeOfAnyKind) {
+    for (const auto& [code, isOdd] :
+         {std::pair{"ADD color, v, 1.0", false},
+          {"MOV r, v\nMOV r.x, 1\nCONVERT r.x, int r.x\nMOV color, r", true},
+          {"COMPARE.lt n.x, v.x, 0.5\nCSELECT.nz n, n.xxxx, v, 1.0\nMOV color, n", true},
+          {"MOV r, vec4(0.0[1], 0.0[2], 0.0[3], 0.0[4])\nCONVERT color, ivec4 r", true},
+          {"LOAD n, data_BaseAddr, 0u\nCONVERT color, n", true}}) {
+        for (const char* client : {"D3D", "ES32"}) {
+            SCOPED_TRACE(std::string(client) + " " + code);
+            LinkRequest request(
+                useChip("full"),
+                {vertexText("vec4 out layout(location=0) v;", "MOV v, place", client),
+                 fragmentText("struct S { vec4 a; } struct S buffer layout(std430 binding=0) data;"
+                              "uvec2 storage block_addr data_BaseAddr;"
+                              "vec4 in layout(location=0) v; vec4 global r; ivec4 global n;",
+                              code, client)});
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), ztSTATUS_OK);
+            EXPECT_EQ(hepTestTakeConsole().empty(), !isOdd || client[0] == 'D');
+        }
+    }
+}
+
 // They share a slot with floats where the chip has few.
 TEST(Misfits, IntegersThatArePackedGiveNoWarning) {
     TZC_HW_CONFIG chip = useChip("full");

@@ -69,6 +69,10 @@ TZC_ERR checkBuiltinType(const NUR_Symbol* io);
 TZC_ERR checkExpandedIo(const NUR_Symbol* io, uint32_t channels);
 // Whether an input or output of a stage that sees several vertices says what it belongs to.
 TZC_ERR checkVertexOrPatch(const NUR_Symbol* io);
+// Whether numbers say what they are. The registers and constants of Direct3D are just bits.
+inline bool hasTypedNumbers(const NUR_Shader* shader) {
+    return shader->clientKind != NUR_CLIENT_D3D;
+}
 // Of one that has nearly the name of a built-in one.
 void warnOfName(const NUR_Symbol* io);
 // Warns of functions that are called and have no code, or have it and are not called.

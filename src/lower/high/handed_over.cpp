@@ -59,7 +59,9 @@ bool mayLackArgument(uint32_t function, size_t argument) {
 // it was given. Kernels have such floats too.
 void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, uint32_t givenTypeId,
                       std::span<const uint32_t> words) {
-    if (typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT) return;
+    if (typeInfo(source->typeId).componentTypeId != NUR_TYPE_FLOAT ||
+        !hasTypedNumbers(functionOf(inst)->shader))
+        return;
     const bool isGivenAsFloat = typeInfo(givenTypeId).componentTypeId == NUR_TYPE_FLOAT;
     if (isGivenAsFloat && isOpenClKernel(functionOf(inst)->shader)) return;
     for (const uint32_t word : words) {

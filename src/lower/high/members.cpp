@@ -137,7 +137,7 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
                          bytesOf(type) == bytesOf(*place.type);
     // An array may stand for bytes of any kind, as that of a raw buffer does.
-    if (place.isInArray || isAlike) return;
+    if (place.isInArray || isAlike || !hasTypedNumbers(shaderOf(block))) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),

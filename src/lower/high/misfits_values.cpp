@@ -58,7 +58,7 @@ Fate fateOf(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type, const Ru
 void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_BuiltinTypeInfo& type,
                 const NUR_BuiltinTypeInfo& result) {
     const bool isZero = source->kind == NUR_OPND_IMMEDIATE && !source->immediate;
-    if (isZero) return;  // the same in all types
+    if (isZero || !hasTypedNumbers(functionOf(inst)->shader)) return;  // 0 is the same in all types
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage copies the bits of a %s to a %s, where CONVERT makes "
              "one of the other",
@@ -68,7 +68,9 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Built
 // The bits of a small integer are nearly 0 as a float.
 void warnOfTinyBits(const NUR_Inst* inst, const NUR_Operand* literal,
                     const NUR_BuiltinTypeInfo& type) {
-    if (holdsFloats(&type) || !isNoUsualFloat(literal->immediate)) return;
+    if (holdsFloats(&type) || !isNoUsualFloat(literal->immediate) ||
+        !hasTypedNumbers(functionOf(inst)->shader))
+        return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes the bits of the integer %u for a float", nameOf(inst),
              stageName(functionOf(inst)->shader), literal->immediate);
