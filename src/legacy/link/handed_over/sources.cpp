@@ -341,7 +341,8 @@ void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const In
                       "%s in the %s shader %s register %d of '%s', which has %d", nameOf(inst),
                       sl::stageName(shader), isTarget ? "writes" : "reads",
                       static_cast<int32_t>(reg), name, static_cast<int32_t>(count));
-    else if (!isKnown && steps > count)
+    // An array of one light of four registers has an index that is always 0.
+    else if (!isKnown && steps > count && count > 1)
         TZC_WARN_ONCE(handed, Doubt::kIndex,
                       "%s in the %s shader has an index for '%s' that counts in steps of %d, and "
                       "there are %d registers: an index counts these, and no bytes",

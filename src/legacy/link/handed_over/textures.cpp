@@ -65,11 +65,12 @@ uint32_t lengthOf(uint32_t swizzle) {
 }
 
 // Whether the load takes more than its vector has, or than is given. A single component may be
-// meant for all.
-bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed) {
+// meant for all. So may the second one for the rest of a plain place, if the vector has more.
+bool isTooShort(uint32_t swizzle, uint32_t given, uint32_t needed, bool isPlainPlace) {
     const uint32_t length = lengthOf(swizzle), count = std::popcount(given);
-    const bool readsMore = sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given;
-    return (length > 1 && length < needed) || (count < needed && readsMore);
+    const bool isShort = length > 1 && length < needed,
+               readsMore = sl::componentsRead(swizzle, sl::firstComponents(needed)) & ~given;
+    return count < needed ? isShort || readsMore : isShort && !isPlainPlace;
 }
 
 }  // namespace
@@ -215,7 +216,7 @@ ztSTATUS Textures::refuseSecond(const Inst& modifier, const Inst& second) const 
 void Textures::warnOfCoordinate(const Coordinate& coordinate, uint32_t given) const {
     const auto& [inst, sampler, needed] = coordinate;
     const uint32_t swizzle = inst->source[1].swizzle, count = std::popcount(given);
-    if (isTooShort(swizzle, given, needed))
+    if (isTooShort(swizzle, given, needed, needed == dimensionsOf(typeIdOf(sampler))))
         TZC_WARN_ONCE(
             handed_, Doubt::kCoordinate,
             "%s in the %s shader has %u components of a coordinate for '%s', which takes %u",
