@@ -161,6 +161,21 @@ TEST(Roads, VaryingsOfDirect3DArrive) {
     }
 }
 
+// They do not say whether they hold floats.
+TEST(Roads, RegistersOfDirect3DTakeIntegers) {
+    const std::string head = " client(1) language(DX) version(4, 0)\n";
+    useChip("full");
+    LegacyProgram program({"vertex" + head +
+                               "attribute float4 POSITION\n output float4 gl_Position = t1\n"
+                               "MOV t1, POSITION",
+                           "fragment" + head +
+                               "output float4 COLOR0 location(0) = t1\n"
+                               "MOV t2, 1\n ADD i2, i2, 2\n I2F t1, i2"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(useLevel(2)), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+}
+
 // What is done for some applications alone changes no result, unless it gives up precision.
 TEST(Roads, ListedApplicationsGetTheSameResults) {
     const std::string use = R"(

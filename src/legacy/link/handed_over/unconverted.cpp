@@ -62,10 +62,13 @@ static void warnOfOddBool(HandedOver& handed, const Inst& inst, const Source& so
                   nameOf(inst), sl::stageName(handed.shader), source.bits());
 }
 
-// As in uintBitsToFloat(0x7f800000u), which is infinity. No float has the bits of a small integer.
-static bool makesFloatOfBits(const Inst& inst, const Source& source) {
+// As in uintBitsToFloat(0x7f800000u), which is infinity. No float has the bits of a small integer,
+// but the registers of Direct3D may hold anything.
+static bool makesFloatOfBits(const ztSHADER* shader, const Inst& inst, const Source& source) {
+    const bool isSmall =
+        isSmallIntegerInFloat(source.bits()) || isSmallIntegerInFloat(0 - source.bits());
     return inst.opcode == ztSL_MOV && source.isConstant() &&
-           !isSmallIntegerInFloat(source.bits()) && !isSmallIntegerInFloat(0 - source.bits());
+           (!isSmall || shader->clientApiVersion == ztCLIENT_D3D);
 }
 
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
@@ -84,7 +87,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         numbersHeld(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
-    if (!isFloat && makesFloatOfBits(inst, sl::sourceOf(inst, which))) return;
+    if (!isFloat && makesFloatOfBits(handed.shader, inst, sl::sourceOf(inst, which))) return;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
         sl::stageName(handed.shader), isFloat ? "a float for an integer" : "an integer for a float",
