@@ -10,22 +10,17 @@ using namespace tzc;
 
 namespace {
 
-// `what` are its primitives, and `count` is how many vertices each has.
-TZC_ERR checkVertices(const NUR_Shader* shader, const char* what, uint32_t count) {
-    if (shader->state->inputVerticesRead <= count) return TZC_OK;
+// The language knows how many vertices its primitives have.
+TZC_ERR checkVertices(const NUR_Shader* geometry) {
+    const uint32_t count = verticesPerPrimitive(geometry->layout.geometry.inputPrimitive);
+    if (geometry->state->inputVerticesRead <= count) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
-                      "the %s stage reads vertex %u, and its %s have %u vertices",
-                      stageName(shader), shader->state->inputVerticesRead - 1, what, count);
+                      "the geometry stage reads vertex %u, and its primitives have %u vertices",
+                      geometry->state->inputVerticesRead - 1, count);
 }
 
-// Code that asks how many vertices a patch has may name others for larger ones.
-TZC_ERR checkPatchVertices(NUR_Shader* shader) {
-    return asksForVertexCount(shader)
-               ? TZC_OK
-               : checkVertices(shader, "patches", shader->layout.tess.inputVertexCount);
-}
-
-// The language lets it name any vertex that a patch can have.
+// The language lets it name any vertex that a patch can have. Of a stage that came as NUR the
+// register allocator warns, if the code is still there.
 void warnOfVerticesRead(const NUR_Shader* evaluation) {
     const uint32_t count = evaluation->layout.tess.inputVertexCount;
     if (evaluation->state->inputVerticesRead > count)
@@ -58,17 +53,14 @@ TZC_ERR checkPatchSize(const NUR_Shader* control, uint32_t most) {
 TZC_ERR tzc::checkVerticesRead(NUR_Shader* shader, uint32_t mostPatchVertices) {
     switch (shader->kind) {
         case NUR_SHADER_GEOMETRY:
-            return checkVertices(shader, "primitives",
-                                 verticesPerPrimitive(shader->layout.geometry.inputPrimitive));
+            return checkVertices(shader);
         case NUR_SHADER_TC:
-            if (wasLegacy(shader)) return TZC_OK;
-            TZC_TRY(checkPatchSize(shader, mostPatchVertices));
-            return checkPatchVertices(shader);
+            return wasLegacy(shader) ? TZC_OK : checkPatchSize(shader, mostPatchVertices);
         case NUR_SHADER_TE:
-            // One that is compiled alone may not know.
-            if (!shader->layout.tess.inputVertexCount) return TZC_OK;
-            if (!wasLegacy(shader)) return checkPatchVertices(shader);
-            if (!asksForVertexCount(shader)) warnOfVerticesRead(shader);
+            // One that is compiled alone may not know how many there are.
+            if (wasLegacy(shader) && shader->layout.tess.inputVertexCount &&
+                !asksForVertexCount(shader))
+                warnOfVerticesRead(shader);
             return TZC_OK;
         default:
             return TZC_OK;

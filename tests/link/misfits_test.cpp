@@ -996,7 +996,7 @@ TEST(Misfits, TessellationStages) {
         {"output_vertices 3", "ATTR_ST corner, gl_InvocationID, 0, t", "", "2",
          ztSTATUS_INVALID_DATA, "nurShaderSetTessellation"},
         {"output_vertices 3", "ATTR_ST corner, gl_InvocationID, 0, t", "tess triangles", "3",
-         ztSTATUS_INVALID_INDEX, "reads vertex 3, and its patches have 3"},
+         ztSTATUS_OK, "reads vertex 3, of which there are 3, and gets 0"},
         {"output_vertices 3", "MOV corner, t", "tess triangles", "2", ztSTATUS_INVALID_DATA,
          "names no vertex of 'corner'"},
     };
@@ -1076,8 +1076,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "\noutput_vertices 1\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0\n"
          "ATTR_ST corner, 1",
          ztSTATUS_INVALID_DATA, "names vertex 1 of 'corner', which has 1"},
-        {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40",
-         ztSTATUS_INVALID_INDEX, "reads vertex 40, and its patches have 3"},
+        {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, 40", ztSTATUS_OK,
+         "reads vertex 40, of which there are 3, and gets 0"},
         {kControl, "input_vertices 3", "input_vertices 2", ztSTATUS_OK,
          "3 invocations .* own vertex of 'tone', and its patches have 2"},
         {kControl, "input_vertices 3", "input_vertices 4", ztSTATUS_OK, ""},
