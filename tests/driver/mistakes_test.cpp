@@ -231,6 +231,12 @@ TEST(Mistakes, AreNamed) {
          "SPV_PHI .* its shader has lost NUR_SHADERFLAG_FRONT_END_SSA"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_GETLOD; }, ztSTATUS_INVALID_DATA,
          "GETLOD .* which have NUR_INTRIN_IMAGE_QUERY_LOD"},
+        {[](Request& r) { NUR_Operand_SetParameters(r.inst(NUR_OP_ADD)->src[0], nullptr); },
+         ztSTATUS_INVALID_DATA, "ADD .* no value in a source, but a list of arguments"},
+        {[](Request& r) {
+             NUR_Operand_SetLabel(r.inst(NUR_OP_ADD)->dest, r.inst(NUR_OP_LABEL)->dest->label);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* no variable for its result, but a label"},
         // operands that do not go together
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
          "LSHIFT .* types vec4 and uint"},
@@ -808,17 +814,17 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLDPROJ v, cube, v", "TEXLDPROJ .* projects onto a samplerCube"},
         {"TEXLD_U v, cube, ivec3(1, 2, 3)", "TEXLD_U .* the texels of a samplerCube"},
         {"STORE u, b, 0u, b", "STORE .* one value from all of 'b'"},
+        {"STORE uchar u, b, 0u, u", "STORE .* types uchar and uint"},
+        {"LOAD v, b, table", "LOAD .* for an offset all of 'table'"},
+        {"ATOMADD u, b, 0u, table", "ATOMADD .* one value from all of 'table'"},
+        {"MOV two, 0.5", "MOV .* one value for all of 'two'"},
+        {"FMA i, i, i, i", "FMA .* types int and float"},
         {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
          "TEXLD_U .* the number of a sample, which TEXLD takes"},
         {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
         {"TEXLD v, cube, v.xyz, [gather_comp, 1]", ""},
         {"TEXLD v, cube, v.xyz, [offset, ivec3(1, 1, 1)]", "TEXLD .* an offset for a samplerCube"},
         {"MUL v, turn, v", ""},
-        {"STORE uchar u, b, 0u, u", "STORE .* types uchar and uint"},
-        {"LOAD v, b, table", "LOAD .* for an offset all of 'table'"},
-        {"ATOMADD u, b, 0u, table", "ATOMADD .* one value from all of 'table'"},
-        {"MOV two, 0.5", "MOV .* one value for all of 'two'"},
-        {"FMA i, i, i, i", "FMA .* types int and float"},
         {"MUL turn, turn, 2.0", ""},
         {"MUL v, turn, 2.0", "MUL .* types vec4 and mat4"},
         {"BREAK", "BREAK .* ends nothing, as a JMP"},
@@ -840,7 +846,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
             sampler_2d_ms uniform layout(set=0 binding=6) samples;
             mat4 global turn;
             vec4[2] uniform table = { vec4(1.0, 2.0, 3.0, 4.0), vec4(5.0, 6.0, 7.0, 8.0) };
-            vec4 global v; uvec2 global pair; int global i; uint global u;
+            vec4 global v; uvec2 global pair; int global i; uint global u; vec4[2] global two;
             function @main(void)() {
                 MOV v, 0.5
                 MOV pair, 1u

@@ -345,6 +345,31 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
     }
 }
 
+TEST(Kernel, RefusesWhatIsNotThere) {
+    TZC_LIB_LINK_ENTRY formats = {.linkLevel = NUR_LEVEL_MIDDLE, .pointCount = 1};
+    formats.point.kind = TZC_LIB_LINK_IMAGE_FORMATS;
+    formats.point.data.imageFormats.formatCount = 2;
+    const struct {
+        TZC_LIB_LINK_TABLE libraries;
+        uint32_t flags;
+        ztSTATUS status;
+        const char* words;
+    } rows[] = {
+        {{}, 0, ztSTATUS_OK, ""},
+        {{.count = 1}, 0, ztSTATUS_INVALID_ARGUMENT, "1 libraries"},
+        {{.count = 1, .entries = &formats}, 0, ztSTATUS_INVALID_ARGUMENT, "2 formats"},
+        {{}, NUR_UNIFLAG_MOVED_TO_CUBO, ztSTATUS_INVALID_DATA, "'scale' .* moved to a block"},
+    };
+    for (auto [libraries, flags, status, words] : rows) {
+        Kernel kernel("full", kTurning);
+        kernel.request.libraryLinks = &libraries;
+        findSymbol(kernel.shader.get(), "scale")->flags |= flags;
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status) << words;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, words), "");
+    }
+}
+
 TEST(Kernel, ItsFunctionsTakeNumbersOfOneKind) {
     for (const auto& [call, words] :
          {std::pair("clamp, [number, 0, 1]", "clamp .* mixes the types float and int"),

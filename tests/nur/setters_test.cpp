@@ -1,10 +1,13 @@
 // The setters for front ends, held against the fields that the reader of shader texts writes.
 #include "tzc/nur/setters.h"
 
+#include <gmock/gmock.h>
+
 #include <cstring>
 
 #include "bed/nur/checker.h"
 #include "bed/nur/text/shader_text.h"
+#include "hep_test.h"
 #include "test_shader.h"
 
 using tzc::symbolAt;
@@ -104,7 +107,10 @@ TEST(Setters, PlaceSymbols) {
 
     NUR_Symbol* memory = shader.add(NUR_SYM_BUFFER, "memory", NUR_TYPE_UINT);
     nurSymbolSetSharedMemory(shader, memory, 256);
+    hepTestCaptureConsole();
     nurSymbolSetSharedMemory(shader, both, 99);  // has no record for it
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::HasSubstr("a work group shares is a NUR_SYM_BUFFER"));
     EXPECT_EQ(shader->localMemorySize, expected->localMemorySize);
     EXPECT_EQ(memory->storageBlock->flags,
               findSymbol(expected.get(), "memory")->storageBlock->flags);

@@ -208,12 +208,17 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
     }
 }
 
-/* Makes a storage block the memory of a work group. Its type is uint, whatever lies in it. A symbol
- * of another kind stays as it is. */
+/* Makes a storage block the memory of a work group. Its type is uint, whatever lies in it. */
 static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t byteSize) {
-    if (!nurSymbolIsThere(block)) return;
-    if (block->kind != NUR_SYM_BUFFER) return;
+    if (!nurSymbolIsThere(block) || !nurIsThere(shader, "the memory of a work group")) return;
+    if (block->kind != NUR_SYM_BUFFER) {
+        tzcERR_ReportWarning("setters.h", __LINE__, (uint32_t)ztSTATUS_INVALID_ARGUMENT,
+                             "what a work group shares is a NUR_SYM_BUFFER, and not a symbol of "
+                             "the kind %u",
+                             (unsigned)block->kind);
+        return;
+    }
     block->storageBlock->flags |= NUR_BLOCK_SHARED;
     block->storageBlock->dataSize = byteSize;
     shader->localMemorySize = byteSize;

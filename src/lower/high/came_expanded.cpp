@@ -90,15 +90,6 @@ TZC_ERR checkIsDelivered(const NUR_Inst* inst, const NUR_Operand* source) {
                       nameOf(inst), stageName(functionOf(inst)->shader), nameOf(input));
 }
 
-// Only the library moves uniforms to a block.
-TZC_ERR checkHasItsBlock(const NUR_Symbol* uniform) {
-    if (!hasLostItsBlock(uniform)) return TZC_OK;
-    return TZC_REFUSE(
-        TZC_ERR_INVALID_DATA,
-        "'%s' of the %s stage has the flag of a uniform that the library has moved to a block",
-        nameOf(uniform), stageName(shaderOf(uniform)));
-}
-
 // An index leads through the registers of its variable, and what is written to an output is found
 // by the variable of the register.
 void warnOfRegisters(const NUR_Symbol* variable) {
@@ -227,6 +218,14 @@ TZC_ERR checkIsNoMatrix(const NUR_Inst* inst, const NUR_Operand* operand) {
 }
 
 }  // namespace
+
+TZC_ERR tzc::checkHasItsBlock(const NUR_Symbol* uniform) {
+    if (!hasLostItsBlock(uniform)) return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA,
+        "'%s' of the %s stage has the flag of a uniform that the library has moved to a block",
+        nameOf(uniform), stageName(shaderOf(uniform)));
+}
 
 TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
     for (const NUR_IdList* list :

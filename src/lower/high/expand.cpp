@@ -181,6 +181,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before HighLevel to HighLevel Expand.");
     report(worker, TZC_PASS_SPOILS_ALL);
 
+    for (const uint32_t id : idsOf(shader->uniforms))
+        TZC_TRY(checkHasItsBlock(symbolAt(shader, id)));
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, worker->mm));
     // Each invocation is a subgroup.
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_SIZE, 1));

@@ -77,6 +77,8 @@ inline bool hasTypedNumbers(const NUR_Shader* shader) {
 void warnOfName(const NUR_Symbol* io);
 // Warns of functions that are called and have no code, or have it and are not called.
 void warnOfCalls(const NUR_Shader* shader);
+// Only the library moves uniforms to a block, and marks them.
+TZC_ERR checkHasItsBlock(const NUR_Symbol* uniform);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
 // another one with it. Places without an operand get an empty one.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);

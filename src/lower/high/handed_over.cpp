@@ -131,6 +131,11 @@ bool readsSeveral(const NUR_Inst* inst, const NUR_Operand* source) {
         case NUR_OP_ALL:
         case NUR_OP_ANY:
             return true;
+        case NUR_OP_ATOMCMPXCHG:
+            return source == inst->src[2];
+        case NUR_OP_STARR:
+            return writesSeveral && source == inst->src[1];
+        case NUR_OP_LDARR:
         case NUR_OP_ATTR_LD:
             return writesSeveral && source == inst->src[0];
         case NUR_OP_ATTR_ST:
@@ -184,7 +189,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
         if (args[i] && hasOpenSwizzle(args[i])) warnOfNoSwizzle(inst, args[i]);
         const bool hasModifiers = args[i] && args[i]->kind == NUR_OPND_TEXLD;
         if (hasModifiers) TZC_TRY(checkModifiers(inst, args[i]));
-        if (!isEmpty(args[i]) || mayLackArgument(function->intrinsic, i)) continue;
+        const bool isThere = !isEmpty(args[i]) && args[i]->kind != NUR_OPND_PARAMETERS;
+        if (isThere || mayLackArgument(function->intrinsic, i)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no value for argument %zu",
                           nameOf(inst), stageName(functionOf(inst)->shader), i);
     }
@@ -434,6 +440,11 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             return refuse(inst, kNames[i]);
         }
         if (namesPart(source)) return refusePart(inst);
+        const bool takesArguments = inst->opcode == NUR_OP_PARM ||
+                                    inst->opcode == NUR_OP_INTRINSIC ||
+                                    inst->opcode == NUR_OP_EXTCALL;
+        if (source->kind == NUR_OPND_PARAMETERS && !takesArguments)
+            return refuse(inst, "value in a source, but a list of arguments");
         if (source->kind == NUR_OPND_LABEL)
             return refuse(inst, "value in a source, but a label, which is for destinations");
         if (source->kind != NUR_OPND_TEXLD) continue;
@@ -455,6 +466,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "effect, since its shader has lost NUR_SHADERFLAG_FRONT_END_SSA");
     if (inst->dest && namesPart(inst->dest)) return refusePart(inst);
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
+    if (writes && inst->dest &&
+        (inst->dest->kind == NUR_OPND_LABEL || inst->dest->kind == NUR_OPND_FUNCTION))
+        return refuse(inst, "variable for its result, but a label or a function");
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;

@@ -46,6 +46,10 @@ TZC_ERR misfits::checkAggregate(const NUR_Inst* inst) {
         return refuseSymbol(inst, "makes one value, where MOV copies all of", result->symbol);
     }
     const NUR_Symbol* source = symbolOfKinds(inst->src[0], NUR_SYM_VARIABLE, NUR_SYM_UNIFORM);
+    const bool isNumber =
+        inst->src[0]->kind == NUR_OPND_IMMEDIATE || inst->src[0]->kind == NUR_OPND_CONST;
+    if (isNumber && isBuiltinType(inst->src[0]->typeId))
+        return refuseSymbol(inst, "has one value for all of", result->symbol);
     // Arrays of vertices may be declared without their length.
     if (!source || source->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) return TZC_OK;
     if (source->typeId == result->typeId) return TZC_OK;

@@ -153,7 +153,8 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = inst->dest ? valueTypeOf(inst->dest) : nullptr;
     const uint32_t function = inst->src[0]->intrinsic;
     if (inst->src[1]->kind != NUR_OPND_PARAMETERS ||
-        (isOpenClKernel(functionOf(inst)->shader) && !kFunctions[function].argumentCount))
+        (isOpenClKernel(functionOf(inst)->shader) && !kFunctions[function].argumentCount &&
+         function != NUR_INTRIN_SELECT))
         return TZC_OK;
     TZC_TRY(checkFunctionNumber(inst));
     if (accessesImage(function)) return checkImageFunction(inst);

@@ -64,7 +64,9 @@ TZC_ERR refuseWithoutRegister(const NUR_Symbol* variable) {
     const NUR_Type* type = typeInsideArrays(shaderOf(variable), variable->typeId);
     if (variable->kind == NUR_SYM_VARIABLE && variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION &&
         firstRegOf(variable) == NUR_NONE) {
-        reason = "its storage class is not that of a variable, such as NUR_STORAGE_GLOBAL";
+        reason = variable->storageClass == NUR_STORAGE_SHARED
+                     ? "what a work group shares is a NUR_SYM_BUFFER with nurSymbolSetSharedMemory"
+                     : "its storage class is not that of a variable, such as NUR_STORAGE_GLOBAL";
     } else if (variable->kind == NUR_SYM_VARIABLE && isOpenClKernel(shaderOf(variable)) &&
                !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION)) {
         reason = "it lacks NUR_SYMFLAG_NEEDS_EXPANSION, or is an argument, a NUR_SYM_UNIFORM";

@@ -998,6 +998,7 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
         {"TEXLD w, tex, place, [offset, ivec2(1, 2)]"},
         {"IMG_READ w, image, texel"},
         {"STORE w, data, 0u, a"},
+        {"STARR list, 0, a"},
         {"INTRINSIC w, normalize, [a]"},
         {"INTRINSIC x, length, [a]"},
         {"PARM @f, [a]\nCALL @f"},
@@ -1013,7 +1014,7 @@ TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
             sampler2D uniform layout(set=0 binding=2) tex;
             image_2d uniform layout(set=0 binding=3) image;
             vec4 in layout(location=0) a; vec2 in layout(location=1) place;
-            vec4 global w; float global x; ivec2 global texel;
+            vec4 global w; float global x; ivec2 global texel; vec4[2] global list;
             function @f(void)(vec4 inparm a) { RET })",
                                                    code));
         NUR_Function* main = shader->mainFunction;
