@@ -2433,6 +2433,11 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD f, b, 96u", "'n' of 'b' for float"},
         {"LOAD f, b, 104u", ""},
         {"LOAD f, b, 176u", "'h' of 'b' for float, and its type is half"},
+        {"MUL k, i, 16\n ADD k, k, 32\n LOAD f, b, k", ""},
+        {"LSHIFT k, i, 2\n ADD k, k, 32\n LOAD f, b, k",
+         "'list' in 'b' for 4 bytes apart, and they lie 16 apart"},
+        {"MUL j, i, 4\n MUL k, j, 4\n ADD k, k, 32\n LOAD f, b, k", ""},
+        {"MUL k, i, 4\n LOAD f, raw, k", ""},
         {"LOAD v, b, 128u", ""},
         {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
         {"LOAD n, b{matrix 16}, 112u", ""},
@@ -2454,7 +2459,8 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
             struct R { uvec4[4] words; }
             struct R uniform layout(std140 set=0 binding=3) raw;
             vec4 out layout(location=0) color;
-            int global i; float global f; vec4 global v; mat3 global n; mat3X4 global o;
+            int global i; int global j; int global k; float global f; vec4 global v;
+            mat3 global n; mat3X4 global o;
             function @main(void)() { )") +
                                  access + "\n MOV color, v\n RET }";
         const ShaderPtr shader = readShader(text);

@@ -5,8 +5,10 @@
 #include <bit>
 
 #include "lower/high/expand.h"
+#include "lower/high/misfits.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
+#include "tzc/nur/swizzle.h"
 
 using namespace tzc;
 
@@ -19,6 +21,7 @@ struct Place {
     uint32_t offset = 0;   // of the byte, in what has that type
     bool hasRows = false;  // whether the rows of a matrix lie in one piece, not its columns
     bool isInArray = false;
+    uint32_t stride = 0;  // there: from one element to the next
 };
 
 const NUR_Symbol* lastMemberBefore(const NUR_Shader* shader, const NUR_Type* structType,
@@ -63,6 +66,7 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
             if (type->arrayStride) stride = type->arrayStride;
             if (!stride) return {};
             place.offset %= stride;
+            place.stride = stride;
             type = typeAt(shader, type->baseTypeId);
             if (type->kind == NUR_TYPEKIND_ARRAY) stride /= std::max(arrayLengthOf(type), 1u);
         }
@@ -107,7 +111,42 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
         warnOfPlace(inst, block, "and goes on behind", place.member);
 }
 
+// What gave a source its value, if that is near, and computes it with a number.
+const NUR_Inst* sumOrProductIn(const NUR_Inst* reader, const NUR_Operand* source) {
+    const NUR_Inst* writer =
+        source->kind == NUR_OPND_SYMBOL
+            ? misfits::writerOf(reader, source->symbol, nurSwizzleChannel(source->swizzle, 0))
+            : nullptr;
+    const bool isEither = writer && (writer->opcode == NUR_OP_ADD || writer->opcode == NUR_OP_MUL ||
+                                     writer->opcode == NUR_OP_LSHIFT);
+    return isEither && writer->src[1]->kind == NUR_OPND_IMMEDIATE ? writer : nullptr;
+}
+
 }  // namespace
+
+void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_Symbol* block) {
+    if (isOpenClKernel(shaderOf(block))) return;
+    const NUR_Inst* writer = sumOrProductIn(inst, inst->src[1]);
+    uint32_t start = 0;
+    if (writer && writer->opcode == NUR_OP_ADD) {
+        start = writer->src[1]->immediate;
+        writer = sumOrProductIn(writer, writer->src[0]);
+    }
+    // What is multiplied may have been so before.
+    if (!writer || writer->opcode == NUR_OP_ADD || sumOrProductIn(writer, writer->src[0])) return;
+    const uint32_t number = writer->src[1]->immediate,
+                   distance = writer->opcode == NUR_OP_MUL ? number : 1u << number % 32;
+    const Place place = placeIn(block, start);
+    // Without gaps between them, the elements may stand for bytes of any kind.
+    if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
+        place.type->byteSize >= place.stride || distance % place.stride == 0)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes the elements of '%s' in '%s' for %u bytes apart, and they "
+             "lie %u apart",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
+             nameOf(block), distance, place.stride);
+}
 
 const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
     const NUR_BuiltinTypeInfo& type = typeInfo(dest->typeId);

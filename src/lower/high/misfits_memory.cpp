@@ -84,6 +84,7 @@ bool isEmpty(const NUR_Symbol* block) {
 // Code that never runs may reach there, so that is no error.
 void warnOfAccessBehind(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockAt(inst->src[0]);
+    if (block && inst->src[1]->kind == NUR_OPND_SYMBOL) return warnOfDistance(inst, block);
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
     if (offset < 0) {
