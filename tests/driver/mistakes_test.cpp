@@ -818,6 +818,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"LOAD v, b, table", "LOAD .* for an offset all of 'table'"},
         {"ATOMADD u, b, 0u, table", "ATOMADD .* one value from all of 'table'"},
         {"MOV two, 0.5", "MOV .* one value for all of 'two'"},
+        {"JMPC.lt on, table, 0.5\n LABEL on:", "JMPC .* one value from all of 'table'"},
+        {"JMPC.lt on, b, 5u\n LABEL on:", "JMPC .* one value from all of 'b'"},
         {"FMA i, i, i, i", "FMA .* types int and float"},
         {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
          "TEXLD_U .* the number of a sample, which TEXLD takes"},

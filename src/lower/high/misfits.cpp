@@ -56,6 +56,11 @@ void warnOfComparedChoice(const NUR_Inst* inst) {
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
+    // Of what has a result, checkValues() looks at the sources.
+    if (!opcodeInfo(inst->opcode).definesValue)
+        for (const NUR_Operand* source : sourcesOf(inst))
+            if (source->kind == NUR_OPND_SYMBOL && !isBuiltinType(source->typeId))
+                return refuseSymbol(inst, "takes one value from all of", source->symbol);
     if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
     warnOfUnreadSource(inst);
     if (inst->srcCount) warnOfTurnedBits(inst);
