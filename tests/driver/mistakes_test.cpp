@@ -1889,6 +1889,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"BITINSERT i, i, 3, 30, 8", "BITINSERT .* 8 bits from bit 30 on"},
         {"INTRINSIC v, clamp, [v, 0.0, 1.0]", ""},
         {"INTRINSIC v, clamp, [v, 1.0, 0.0]", "clamp .* between 1 and 0: the least comes first"},
+        {"INTRINSIC v, clamp, [v, vec4(1.0, 2.0, 3.0, 4.0), 0.0]", "clamp .* between 1 and 0"},
+        {"INTRINSIC v, clamp, [v, 0.0, vec4(1.0, 2.0, 3.0, 4.0)]", ""},
         {"MOV i, 1\n CONVERT i.rtp, v.x", ""},
         {"MOV i, 1\n CONVERT i.gt, v.x", "CONVERT .* the rounding 6, which is none"},
         {"MOV i, 1\n CONVERT i, v.x.rtp", "CONVERT .* a rounding for its source"},

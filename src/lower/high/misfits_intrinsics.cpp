@@ -1,6 +1,7 @@
 // Calls of built-in functions, which INTRINSIC stands for.
 #include <array>
 #include <bit>
+#include <cmath>
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
@@ -116,13 +117,17 @@ void warnOfOrder(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
 
 // Between them there is nothing.
 void warnOfLimits(const NUR_Inst* clamp, std::span<NUR_Operand* const> args) {
-    const auto isNumber = [](const NUR_Operand* limit) {
-        return limit->kind == NUR_OPND_IMMEDIATE && limit->typeId == NUR_TYPE_FLOAT;
+    // The first component of a vector stands for all. What is no number in the code is none here.
+    const auto numberIn = [clamp](const NUR_Operand* limit) {
+        if (typeInfo(limit->typeId).componentTypeId != NUR_TYPE_FLOAT) return NAN;
+        if (limit->kind == NUR_OPND_IMMEDIATE) return std::bit_cast<float>(limit->immediate);
+        return limit->kind == NUR_OPND_CONST
+                   ? constantAt(functionOf(clamp)->shader, limit->constId)->value.f32[0]
+                   : NAN;
     };
-    if (args.size() != 3 || !isNumber(args[1]) || !isNumber(args[2])) return;
-    const auto least = std::bit_cast<float>(args[1]->immediate),
-               most = std::bit_cast<float>(args[2]->immediate);
-    if (least <= most) return;
+    if (args.size() != 3) return;
+    const float least = numberIn(args[1]), most = numberIn(args[2]);
+    if (!(least > most)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage keeps a number between %g and %g: the least comes first",
              nameOf(clamp), stageName(functionOf(clamp)->shader), least, most);
