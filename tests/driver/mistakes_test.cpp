@@ -1854,6 +1854,11 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"LSHIFT i, i, 31", ""},
         {"LSHIFT i, i, 32", "LSHIFT .* shifts by 32"},
         {"MOD i, i, 0", "MOD .* divides by 0"},
+        {"JMPC.gt on, i, 3\n MOD i, i, 0\n LSHIFT i, i, 32\n LOAD v, b, 4\n MOV list[4], v\n"
+         "LABEL on:",
+         ""},
+        {"JMPC.gt on, i, 3\n LABEL on:\n MOD i, i, 0", "MOD .* divides by 0"},
+        {"JMPC.gt on, i, 3\n RET\n LABEL on:\n MOD i, i, 0", ""},
         {"DIV v, v, 0.0", ""},
         {"KILL.lt v.x, 0.0", ""},
         {"KILL.not v.x", ""},

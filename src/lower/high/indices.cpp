@@ -70,6 +70,7 @@ void warnOfPlaceInMatrix(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_
 
 void warnOfIndexBehind(const NUR_Inst* inst, const NUR_Symbol* symbol, int32_t index,
                        int32_t last) {
+    if (misfits::mayBeSkipped(inst)) return;
     TZC_WARN(TZC_ERR_INVALID_INDEX,
              "%s in the %s stage has the index %d for '%s', and gets the last, which "
              "is %d",
@@ -118,18 +119,9 @@ TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* 
                       nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
 }
 
-// Whether a jump just before may have asked if the index is good.
-bool mayBeGuarded(const NUR_Inst* inst) {
-    uint32_t left = 16;
-    for (const NUR_Inst* before = inst->prev; before && left--; before = before->prev)
-        if (isJump(before) || (before->opcode == NUR_OP_LABEL && before->prev)) return true;
-    return false;
-}
-
-// The number that one of the instructions just before has put into the variable for an index, and
-// that surely counts; else null.
+// The number that one of the instructions just before has put into the variable for an index, or
+// null.
 const NUR_Operand* numberIn(const NUR_Inst* inst, const NUR_Symbol* index, uint32_t channel) {
-    if (mayBeGuarded(inst)) return nullptr;
     const NUR_Inst* writer = misfits::writerOf(inst, index, channel);
     const bool isNumber = writer && writer->opcode == NUR_OP_MOV &&
                           writer->src[0]->kind == NUR_OPND_IMMEDIATE && !isFloat(writer->src[0]);

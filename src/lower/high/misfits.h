@@ -124,6 +124,11 @@ void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
 // What gave the variable its value in the channel, if that is one of the few instructions before
 // this one; else null. An array has several values.
 const NUR_Inst* writerOf(const NUR_Inst* inst, const NUR_Symbol* variable, uint32_t channel);
+// Whether a way through the function leads past the instruction. Then something may have been asked
+// that keeps a number in the code from doing harm, as where a front end has unrolled a loop:
+//
+//     if (3 < count) sum += lights[3];
+bool mayBeSkipped(const NUR_Inst* inst);
 // Where the types are right, but a number in the code can hardly be meant.
 void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // COMPARE gives all ones for true, and an instruction soon behind it may want a 1.

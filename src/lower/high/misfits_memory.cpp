@@ -88,6 +88,7 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
     if (offset < 0) {
+        if (mayBeSkipped(inst)) return;
         return TZC_WARN(
             TZC_ERR_INVALID_DATA, "%s in the %s stage has the offset %d, which lies before '%s'",
             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset, nameOf(block));
@@ -97,6 +98,7 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
     const uint32_t size = sizeOf(block);
     const bool isSizeKnown = size || isEmpty(block);
     if (end <= size || !isSizeKnown) return warnOfOtherMember(inst, type, block);
+    if (mayBeSkipped(inst)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reaches to byte %u of '%s', which has %u",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), static_cast<uint32_t>(end),
              nameOf(block), size);

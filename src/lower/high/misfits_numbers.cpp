@@ -11,6 +11,7 @@ using namespace tzc::misfits;
 namespace {
 
 void warnOfUndefined(const NUR_Inst* inst, const char* what, uint32_t number) {
+    if (mayBeSkipped(inst)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage %s %d, of which the result is not defined",
              nameOf(inst), stageName(functionOf(inst)->shader), what, static_cast<int>(number));
 }
@@ -56,7 +57,7 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* first, const NUR_Operan
                 const NUR_BuiltinTypeInfo& result) {
     const uint32_t bits = std::max(8u * builtinType(result.componentTypeId).byteSize, 32u);
     if (first->kind != NUR_OPND_IMMEDIATE || count->kind != NUR_OPND_IMMEDIATE ||
-        uint64_t{first->immediate} + count->immediate <= bits)
+        uint64_t{first->immediate} + count->immediate <= bits || mayBeSkipped(inst))
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes %d bits from bit %d on, and a number has %u", nameOf(inst),
@@ -133,6 +134,18 @@ const NUR_Inst* misfits::writerOf(const NUR_Inst* inst, const NUR_Symbol* variab
             return nullptr;
     }
     return nullptr;
+}
+
+bool misfits::mayBeSkipped(const NUR_Inst* inst) {
+    uint32_t left = 10000;  // steps, so that no number of warnings takes long
+    for (const NUR_Inst* before = inst->prev; before; before = before->prev) {
+        if (before->opcode == NUR_OP_RET || !--left) return true;
+        const NUR_Label* label = jumpTarget(before);
+        if (!label) continue;
+        for (const NUR_Inst* behind = inst->next; behind; behind = behind->next)
+            if (behind == label->definition || !--left) return true;
+    }
+    return false;
 }
 
 void misfits::warnOfMask(const NUR_Inst* inst) {
