@@ -499,6 +499,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"variable float4 own[4] = t5\n MOV t5, a\n MOV i2.x, 4\n MOV temp(5+i2.x), a\n"
          "MOV t1, t5",
          "MOV .* writes register 4 of 'own', which has 4"},
+        {"uniform float4 some[3]\n MOV t1, a\n JMP.L on, a.x, 5.0\n MOV i2.x, 5\n"
+         "ADD t1, a, some[i2.x]\n on:",
+         ""},
         {"variable float4 own[4] = t5\n MOV t5, a\n F2I i2.x, a\n MUL i2.x, i2.x, 16\n"
          "ADD t1, a, temp(5+i2.x)",
          "index for 'own' that counts in steps of 16, and there are 4"},

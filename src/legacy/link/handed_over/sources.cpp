@@ -318,6 +318,14 @@ uint32_t stepsOf(const Inst& product) {
     return product.opcode == ztSL_MUL ? factor.bits() : 0;
 }
 
+// Whether a jump leads past the instruction, which may have asked if the index is good.
+bool mayBeSkipped(const ztSHADER* shader, const Inst& inst) {
+    const uint32_t index = indexOf(shader, inst);
+    return std::ranges::any_of(codeOf(shader).first(index), [index](const Inst& jump) {
+        return sl::isJump(jump) && jump.target.index > index;
+    });
+}
+
 }  // namespace
 
 void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const Inst& maker) {
@@ -336,7 +344,7 @@ void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const In
                           : indexedIn(shader, source);
     const int64_t reg = start + static_cast<int32_t>(index.bits());
     if (!name) return;
-    if (isKnown && (reg < 0 || reg >= count))
+    if (isKnown && (reg < 0 || reg >= count) && !mayBeSkipped(shader, inst))
         TZC_WARN_ONCE(handed, Doubt::kIndex,
                       "%s in the %s shader %s register %d of '%s', which has %d", nameOf(inst),
                       sl::stageName(shader), isTarget ? "writes" : "reads",
