@@ -502,6 +502,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniform float4 some[3]\n MOV t1, a\n JMP.L on, a.x, 5.0\n MOV i2.x, 5\n"
          "ADD t1, a, some[i2.x]\n on:",
          ""},
+        {"uniformblock B size(32) { float4 m offset(0) }\n MOV t1, a\n JMP.L on, a.x, 5.0\n"
+         "LOAD t1, B, 32\n F2I i2, a\n MOD i2, i2, 0\n LSHIFT i2, i2, 32\n I2F t1, i2\n on:",
+         ""},
         {"variable float4 own[4] = t5\n MOV t5, a\n F2I i2.x, a\n MUL i2.x, i2.x, 16\n"
          "ADD t1, a, temp(5+i2.x)",
          "index for 'own' that counts in steps of 16, and there are 4"},

@@ -147,7 +147,9 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
     const uint32_t components = std::bit_width(enable) - std::countr_zero(enable);
     const int64_t start = static_cast<int32_t>(offset.bits());
     const Stretch bytes = {start, start + (isWord ? 4 * components : components)};
-    if (hasEnd(block) && bytes.end > block->byteSize)
+    const bool isBehind = hasEnd(block) && bytes.end > block->byteSize;
+    if ((isBehind || start < 0) && mayBeSkipped(handed.shader, inst)) return;
+    if (isBehind)
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "%s in the %s shader reaches to byte %u of '%s', which has %u", nameOf(inst),
                       sl::stageName(handed.shader), static_cast<uint32_t>(bytes.end), block->name,

@@ -174,6 +174,8 @@ void warnOfLocalPart(HandedOver& handed, const Inst& product);
 // ---- instructions.cpp
 
 ztSTATUS checkGroups(const ztSHADER* shader);
+// Whether a jump leads past the instruction. It may have asked whether a number there does harm.
+bool mayBeSkipped(const ztSHADER* shader, const Inst& inst);
 ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst);
 void warnOfCondition(HandedOver& handed, const Inst& inst);
 void warnOfLoneBarrier(HandedOver& handed);

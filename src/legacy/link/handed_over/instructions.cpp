@@ -94,6 +94,13 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
+bool mayBeSkipped(const ztSHADER* shader, const Inst& inst) {
+    const uint32_t index = indexOf(shader, inst);
+    return std::ranges::any_of(codeOf(shader).first(index), [index](const Inst& jump) {
+        return sl::isJump(jump) && jump.target.index > index;
+    });
+}
+
 // ---------------------------------------------------------------- places
 
 namespace {
@@ -237,7 +244,8 @@ void warnOfConstant(HandedOver& handed, const Inst& inst) {
     const bool isShift = inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT;
     const bool isTooLong = isShift && source.longBits() >= 32 && !sl::isLong(inst.target.format) &&
                            handed.shader->type != ztSHADER_TYPE_CL;
-    if (isTooLong || (isDivision && !source.longBits()))
+    const bool isUndefined = isTooLong || (isDivision && !source.longBits());
+    if (isUndefined && !mayBeSkipped(handed.shader, inst))
         TZC_WARN_ONCE(handed, Doubt::kOddConstant, "%s in the %s shader %s %d", nameOf(inst),
                       sl::stageName(handed.shader),
                       isShift ? "shifts a word by" : "divides integers by",

@@ -318,14 +318,6 @@ uint32_t stepsOf(const Inst& product) {
     return product.opcode == ztSL_MUL ? factor.bits() : 0;
 }
 
-// Whether a jump leads past the instruction, which may have asked if the index is good.
-bool mayBeSkipped(const ztSHADER* shader, const Inst& inst) {
-    const uint32_t index = indexOf(shader, inst);
-    return std::ranges::any_of(codeOf(shader).first(index), [index](const Inst& jump) {
-        return sl::isJump(jump) && jump.target.index > index;
-    });
-}
-
 }  // namespace
 
 void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const Inst& maker) {
