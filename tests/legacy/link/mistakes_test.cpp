@@ -325,6 +325,8 @@ TEST(LegacyMistakes, AnImageIsReadInItsOwnShape) {
         {"IMAGE_RD t1, flat, #global_id\n IMAGE_WR t1, flat, #global_id.yx", ztSTATUS_OK, ""},
         {"IMAGE_RD t1, row, #global_id\n IMAGE_WR_3D t1, pages, #global_id", ztSTATUS_OK, ""},
         {"IMAGE_RD_3D t1, deep, #global_id\n STORE t1, S, 0u", ztSTATUS_OK, ""},
+        {"MOV u3.xy, #global_id\n MOV u3.z, 2u\n IMAGE_RD_3D t1, deep, u3.xyzz\n STORE t1, S, 0u",
+         ztSTATUS_OK, "IMAGE_RD_3D .* the number 2 for a slice, and takes its address"},
         {"ADD u3.xy, #global_id, 1u\n IMAGE_RD t1, flat, u3\n STORE t1, S, 0u", ztSTATUS_OK, ""},
         {"ADD u3.x, #global_id, 1u\n IMAGE_RD t1, flat, u3\n STORE t1, S, 0u", ztSTATUS_OK,
          "reads a component of temp 3, to which nothing writes"},

@@ -233,6 +233,8 @@ ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 
 // Of a uniform that the instruction reads.
 ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which, const ztUNIFORM* uniform);
+// For an access whose third coordinate the maker has surely given.
+void warnOfSlice(HandedOver& handed, const Inst& access, const Inst& maker);
 
 // ---- unconverted.cpp
 

@@ -170,4 +170,15 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
         nameOf(inst), sl::stageName(shader), uniform->name, sl::typeInfoOf(uniform).name);
 }
 
+// A slice is named by its address, which is no constant.
+void warnOfSlice(HandedOver& handed, const Inst& access, const Inst& maker) {
+    if (!takesSlices(access) || maker.opcode != ztSL_MOV || !sl::sourceOf(maker, 0).isConstant() ||
+        handed.shader->type == ztSHADER_TYPE_CL)
+        return;
+    TZC_WARN_ONCE(handed, Doubt::kAccess,
+                  "%s in the %s shader has the number %u for a slice, and takes its address: that "
+                  "of the image, and the number times the bytes of a slice",
+                  nameOf(access), sl::stageName(handed.shader), sl::sourceOf(maker, 0).bits());
+}
+
 }  // namespace tzc::tree

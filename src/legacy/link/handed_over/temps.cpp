@@ -130,6 +130,11 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     const bool isIndex = use.place == sl::Place::Source0Index ||
                          use.place == sl::Place::Source1Index ||
                          use.place == sl::Place::TargetIndex;
+    if (use.place == sl::Place::Source1 && sl::hasFlag(inst, sl::kImageAccess)) {
+        const uint32_t slice = sl::componentsRead(inst.source[1].swizzle, ztSL_ENABLE_Z);
+        if (const Inst* maker = numbers_.makerOf(slice, notes.numbers))
+            warnOfSlice(handed_, inst, *maker);
+    }
     if (!isTest && !isVertex && !isIndex) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
