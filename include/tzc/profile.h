@@ -94,6 +94,8 @@ typedef enum TZC_IO_CHANNEL_FLAG {
     TZC_IO_CHANNEL_HAS_HIGH_HALF = 0x80, /* hwRegNoHigh and hwChannelHigh are valid */
     TZC_IO_CHANNEL_STREAM_OUT = 0x100,
     TZC_IO_CHANNEL_STREAM_OUT_APART = 0x200, /* to a place of its own, not the slot's */
+    /* Of a stage that is compiled apart: the code never writes the output, or reads the input */
+    TZC_IO_CHANNEL_IDLE = 0x400,
 } TZC_IO_CHANNEL_FLAG;
 
 #define TZC_HW_REG_SPECIAL 0xfffffffeu /* a register of the hardware's own, without a number */

@@ -122,6 +122,14 @@ uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variab
     return channels;
 }
 
+uint32_t channelsWrittenAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable) {
+    uint32_t channels = 0;
+    for (const NUR_Inst* inst : AllInsts(shader))
+        if (variableIn(inst->dest) == variable && !isPlainStore(inst->opcode))
+            channels |= inst->dest->swizzle;
+    return channels;
+}
+
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable) {
     return anyInst(shader, [variable](const NUR_Inst* inst) {
         // The destination of a store only says the type.

@@ -32,6 +32,7 @@ bool reachesFurther(const NUR_Inst* inst, const NUR_Operand* operand);
 bool isInputOrOutput(const NUR_Symbol* symbol);
 // The channels of the variable that any instruction reads.
 uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);
+uint32_t channelsWrittenAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable);
 
 // ---- uniforms that the driver fills, because it finds them in the profile

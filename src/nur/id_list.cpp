@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/memory.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 
@@ -45,6 +46,12 @@ TZC_ERR destroyLocationLists(NUR_Shader* shader, NUR_IdList** slot) {
     return TZC_OK;
 }
 
+TZC_ERR refuseWithoutList() {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "there is no list to add to, which NUR_IdList_Init or NUR_ValueList_Init "
+                      "makes, or no value");
+}
+
 }  // namespace
 
 // ---- ids
@@ -79,6 +86,7 @@ TZC_ERR NUR_IdList_Reserve(NUR_IdList* list, uint32_t capacity) {
 }
 
 TZC_ERR NUR_IdList_Add(NUR_IdList* list, uint32_t id) {
+    if (!list) return refuseWithoutList();
     if (list->count == list->capacity) {
         TZC_TRY(NUR_IdList_Reserve(list, nextCapacity(list->capacity)));
     }
@@ -138,6 +146,7 @@ void NUR_ValueList_Destroy(NUR_ValueList* list) {
 }
 
 TZC_ERR NUR_ValueList_Add(NUR_ValueList* list, const void* element) {
+    if (!list || !element) return refuseWithoutList();
     if (list->count == list->capacity) {
         const uint32_t capacity = nextCapacity(list->capacity);
         void* elements = regrow(list->mm, list->elements, capacity, list->elementSize);

@@ -335,6 +335,11 @@ TEST(Mistakes, AreNamed) {
          },
          ztSTATUS_INVALID_DATA, "LABEL .* places 'end', and another places it too"},
         {[](Request& r) {
+             NUR_Inst* label = r.inst(NUR_OP_LABEL);
+             nurLabelSetDefinition(label->dest->label, r.inst(NUR_OP_ADD));
+         },
+         ztSTATUS_INVALID_DATA, "LABEL .* places 'start', whose nurLabelSetDefinition names a ADD"},
+        {[](Request& r) {
              NUR_Inst* jump;
              EXPECT_EQ(
                  NUR_Function_AddInstructionBefore(r.shader->mainFunction, NUR_OP_JMPC,
@@ -422,6 +427,8 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* names a member .* NUR_Operand_SetRelIndexingImmed"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
          "no instruction for SETP"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->subIndex = 1; }, ztSTATUS_INVALID_DATA,
+         "ADD .* the subIndex 1 for 'b', which has 1 registers"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->opcode = NUR_OP_ADD; }, ztSTATUS_INVALID_DATA,
          "ADD .* no place for so many sources"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition->opcode = NUR_OP_NOP; },
@@ -777,6 +784,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
         {"IMG_LOAD v, img, ivec2 pair, 0", ""},
         {"IMG_LOAD v, img.xxxx, ivec2 pair, 0", "IMG_LOAD .* all that describes 'img'"},
+        {"CROSS v.xyz, v.xyz, v.zyx", ""},
+        {"CROSS vec3 v.xyz, v.xyz, vec2 v.xy", "CROSS .* types vec3 and vec2"},
         {"GET_SAMPLER_LBS i, plane, 0", ""},
         {"GET_SAMPLER_LBS i, plane, 1", "GET_SAMPLER_LBS .* index 1 for 'plane', .* no array"},
         {"IMG_WIDTH i, plane", "IMG_WIDTH .* where GET_SAMPLER_LBS asks the texture 'plane'"},

@@ -1518,6 +1518,15 @@ TEST(Misfits, StagesThatTheDriverJoins) {
     // Without integers, a stage may have made floats of its own.
     EXPECT_EQ(joinedReport(mixed("ES32"), kFragment, kFragment, ztSTATUS_OK, "full-0-8"), "");
 
+    // Only `place` is written, or the other half of the location.
+    const std::string read = "vec2 in layout(location=1) v;";
+    const std::vector<std::string> apart =
+        pairWith("vec2 out layout(location=1 component=2) v;", read);
+    for (const std::vector<std::string>& texts : {std::vector{vertexText(out), apart[1]}, apart})
+        EXPECT_THAT(
+            joinedReport(texts, kFragment, kFragment, ztSTATUS_OK),
+            testing::HasSubstr("at location 1 that the vertex stage before it never writes"));
+
     LinkRequest unjoined(useChip("full"), pairWith(out, "vec2 in layout(location=1) v;"));
     unjoined.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
     hepTestCaptureConsole();

@@ -247,6 +247,7 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
     EXPECT_EQ(NUR_Shader_AddSymbol(nullptr, NUR_SYM_VARIABLE, 1, nullptr, 0, nullptr),
               TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(NUR_Shader_AddInput(nullptr, NUR_TYPE_FLOAT, 0, 1), nullptr);
+    EXPECT_EQ(NUR_IdList_Add(nullptr, 1), TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(NUR_Shader_GenSimpleAssignment(shader, function, move, nullptr, variable->id,
                                              variable->id, 0, 0, 0, 0),
               TZC_ERR_INVALID_ARGUMENT);
@@ -254,7 +255,7 @@ TEST(BuildErrors, WhatIsNotThereChangesNothing) {
                                             0, nullptr, nullptr, 4),
               TZC_ERR_INVALID_ARGUMENT);
     const std::string warnings = hepTestTakeConsole();
-    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 38) << warnings;
+    EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 39) << warnings;
 
     const uint32_t count = shader->globals.count;
     ASSERT_GT(count, 0u);

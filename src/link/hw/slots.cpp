@@ -185,11 +185,32 @@ void warnOfOtherNumbers(const Passage& passage, uint32_t index) {
     }
 }
 
+// The components that the stage's own code names.
+uint32_t channelsNamed(const TZC_IO_REG_MAPPING& slot) {
+    uint32_t channels = 0;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const uint32_t flags = slot.ioChannelMapping[channel].flags;
+        if (flags & TZC_IO_CHANNEL_USED && !(flags & TZC_IO_CHANNEL_IDLE))
+            channels |= 1u << channel;
+    }
+    return channels;
+}
+
+// Warns where the stage before writes nothing of what is read, though it has the output.
+void warnOfUnwritten(const Passage& passage, uint32_t index) {
+    const uint32_t read = channelsNamed(passage.inputs.ioRegMappings[index]);
+    if (!read || read & channelsNamed(passage.outputs.ioRegMappings[index])) return;
+    TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
+             "a stage reads components at location %u that the %s stage before it never writes",
+             index, stageName(passage.producer));
+}
+
 // Links an input to the output with the same index.
 TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     if (!isUsed(passage.outputs, index)) return refuseUnwritten(passage, index);
     TZC_TRY(checkComponents(passage, index));
     warnOfOtherNumbers(passage, index);
+    warnOfUnwritten(passage, index);
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
     // Stages that were compiled apart may keep it in different places.

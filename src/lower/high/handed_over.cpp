@@ -349,11 +349,17 @@ TZC_ERR checkOwners(NUR_Inst* inst) {
 
 TZC_ERR refuseSecondPlace(const NUR_Inst* inst) {
     const NUR_Function* function = functionOf(inst);
+    const NUR_Label* label = inst->dest->label;
+    const char* name = nameOf(NUR_Function_GetSymFromId(function, label->symbolId));
+    if (label->definition->opcode != NUR_OP_LABEL)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "LABEL in the %s stage places '%s', whose nurLabelSetDefinition names a "
+                          "%s",
+                          stageName(function->shader), name, nameOf(label->definition));
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "LABEL in the %s stage places '%s', and another places it too: a name gives "
                       "only one label",
-                      stageName(function->shader),
-                      nameOf(NUR_Function_GetSymFromId(function, inst->dest->label->symbolId)));
+                      stageName(function->shader), name);
 }
 
 // What a front end has in place of an operation that is the library's own, or that nothing

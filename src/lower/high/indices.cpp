@@ -230,6 +230,18 @@ TZC_ERR checkElement(const NUR_Inst* access, const NUR_Operand* variable, NUR_Op
                       nameOf(variable->symbol));
 }
 
+// The subIndex leads to a further register of one vector or matrix.
+TZC_ERR checkSubIndex(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Symbol* symbol = operand->symbol;
+    if (!operand->subIndex || isArray(symbol) || symbol->kind == NUR_SYM_VIRREG ||
+        operand->subIndex < builtinType(symbol->typeId).regCount)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has the subIndex %u for '%s', which has %u registers",
+                      nameOf(inst), stageName(shaderOf(symbol)), uint32_t{operand->subIndex},
+                      nameOf(symbol), uint32_t{builtinType(symbol->typeId).regCount});
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
@@ -244,6 +256,7 @@ TZC_ERR tzc::checkIndices(NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_ATTR_ST) TZC_TRY(checkElement(inst, dest, src[1], src[2]));
     const auto check = [inst](NUR_Operand* operand) {
         if (!operand || operand->kind != NUR_OPND_SYMBOL) return TZC_OK;
+        TZC_TRY(checkSubIndex(inst, operand));
         if (operand->indexWord) TZC_TRY(checkIndex(inst, operand));
         return checkVertex(inst, operand);
     };

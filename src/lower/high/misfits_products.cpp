@@ -86,6 +86,10 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
 TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     if (result.componentCount != 3)
         return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (type && type->componentCount < 3) return refuseTypes(inst, result, *type);
+    }
     if (!(inst->dest->swizzle & NUR_ENABLE_W)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage writes w, and its result has x, y and z alone",

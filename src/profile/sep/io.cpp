@@ -1,5 +1,6 @@
 // One table of a profile's inputs or outputs: for each I/O index the register or the memory that
 // carries its channels, what they mean to the hardware and how they are interpolated.
+#include "hwpass/variables.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
@@ -105,6 +106,14 @@ struct Io {
             if (component >= first && component < end) return member;
         }
         return symbol;
+    }
+
+    // What the code names, where no link has compared it with a neighbour.
+    uint32_t channelsNamed() const {
+        const bool isApart = shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
+        if (!isApart || isInMemory() || usage() != TZC_IO_USAGE_GENERIC) return NUR_ENABLE_XYZW;
+        return isInput ? channelsReadAnywhere(shader, symbol)
+                       : channelsWrittenAnywhere(shader, symbol);
     }
 
     uint32_t channelFlags(const NUR_Symbol* member) const {
@@ -242,8 +251,10 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
     const uint32_t components =
         std::min(NUR_Symbol_GetRegComponentCount(io.symbol), NUR_CHANNEL_COUNT - place.channel);
     slot.firstValidIoChannel = place.channel;
+    const uint32_t named = io.channelsNamed();
     for (uint32_t i = 0; i < components; ++i) {
         channel.flags = io.channelFlags(io.memberAt(firstReg + offset, i));
+        if (!nurEnableHas(named, i)) channel.flags |= TZC_IO_CHANNEL_IDLE;
         if (slot.inMemory) {
             // The tessellation levels lie side by side.
             channel.hwRegNo = io.symbol->ioMemOffset + offset * (isTessLevel ? 1 : 4) + i;
