@@ -986,8 +986,8 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
          "nurShaderSetInputVertexCount has not said .* patches of 3"},
         {"TC\ninput_vertices 3\noutput_vertices 3\nvec4 global t; vec4 in per_vertex "
          "layout(location=0) given;" +
-             control + "MOV gl_TessLevelOuter[1], 1.0\nATTR_LD t, given, 3, 0\nRET\n}",
-         ztSTATUS_INVALID_INDEX, "reads vertex 3, and its patches have 3"},
+             control + "ATTR_LD t, given, 3, 0\nMOV gl_TessLevelOuter[1], t.x\nRET\n}",
+         ztSTATUS_OK, "reads vertex 3, of which there are 3, and gets 0"},
         {"TE\ninput_vertices 3\ntess quads\n" + evaluation, ztSTATUS_OK, "^$"},
         {"TE\ntess quads\n" + evaluation, ztSTATUS_OK, "does not know how many vertices a patch"},
         {"fragment\nvec4 out layout(location=0) color; function @main(void)() { RET }", ztSTATUS_OK,
