@@ -1527,6 +1527,10 @@ TEST(Misfits, StagesThatTheDriverJoins) {
             joinedReport(texts, kFragment, kFragment, ztSTATUS_OK),
             testing::HasSubstr("at location 1 that the vertex stage before it never writes"));
 
+    EXPECT_THAT(joinedReport({stageText("VK:vertex", "vec4 out gl_Position;", ""), fragmentText()},
+                             kFragment, kFragment, ztSTATUS_OK),
+                testing::HasSubstr("and never writes gl_Position"));
+
     LinkRequest unjoined(useChip("full"), pairWith(out, "vec2 in layout(location=1) v;"));
     unjoined.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
     hepTestCaptureConsole();

@@ -261,7 +261,13 @@ TZC_ERR linkToFragments(Passage& passage) {
     uint32_t position = kUnassigned, pointSize = kUnassigned;
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_POSITION, &position));
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_PSIZE, &pointSize));
-    if (position != kUnassigned) passage.outputLinks[position].slot = 0;
+    if (position != kUnassigned) {
+        passage.outputLinks[position].slot = 0;
+    } else if (hintOf(passage.producer, TZC_HINT_isSeparateProgram)) {  // else the link has said it
+        TZC_WARN(TZC_ERR_OUTPUT_NOT_FOUND,
+                 "the %s stage stands before the fragment stage, and never writes gl_Position",
+                 stageName(passage.producer));
+    }
     passage.slotCount = 1;
 
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
