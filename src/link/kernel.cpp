@@ -51,9 +51,15 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
 
 ztSTATUS checkKernel(const NUR_Shader* shader) {
     TZC_TRY(checkShader(shader));
-    if (shader->kind == NUR_SHADER_COMPUTE) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the kernel is a shader of the %s stage",
-                      stageName(shader));
+    if (shader->kind != NUR_SHADER_COMPUTE)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the kernel is a shader of the %s stage",
+                          stageName(shader));
+    const NUR_Function *kernel = shader->kernelFunction, *main = shader->mainFunction;
+    if (shader->level > NUR_LEVEL_HIGH || !kernel || !main || kernel == main) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the kernelFunction of the shader is '%s', and must be main, where the code "
+                      "of a kernel stands",
+                      nameOfFunction(kernel));
 }
 
 }  // namespace

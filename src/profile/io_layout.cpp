@@ -54,13 +54,19 @@ TZC_ERR refuseIndex(TZC_ERR code, const NUR_Symbol* io) {
                       stageName(shaderOf(io)));
 }
 
+// The built-in inputs of a compute stage are known by their names alone. A front end may have given
+// all of them the location 0.
+bool isKnownByLocation(const NUR_Symbol* io) {
+    return hasLocation(io) && !(isBuiltIn(io) && shaderOf(io)->kind == NUR_SHADER_COMPUTE);
+}
+
 // What has no location takes what is left. A colour's index is its render target, so the other
 // built-ins come last.
 TZC_ERR indexByLocation(IoSymbols symbols) {
     Places places;
     places.takeIndicesOf(symbols);
     for (NUR_Symbol* io : symbols) {
-        if (needsIndex(io) && hasLocation(io) && !giveIndex(io, io->location, places)) {
+        if (needsIndex(io) && isKnownByLocation(io) && !giveIndex(io, io->location, places)) {
             return refuseIndex(TZC_ERR_VERTEX_BUFFER_FULL, io);
         }
     }

@@ -315,6 +315,8 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "TEXLD .* no texture"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->kind = NUR_OPND_UNDEF; }, ztSTATUS_INVALID_DATA,
          "MAD .* no destination"},
+        {[](Request& r) { NUR_Operand_SetImmediate(r.inst(NUR_OP_MAD)->src[1], NUR_TYPE_VOID, 3); },
+         ztSTATUS_INVALID_DATA, "MAD .* no type for a number"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->swizzle = 0; }, ztSTATUS_INVALID_DATA,
          "MAD .* no write enable"},
         {[](Request& r) {
@@ -719,7 +721,7 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "LDARR .* takes for an index 'a'"},
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; int global i; "
          "function @main(void)() { STARR a, v, i\n RET }",
-         ztSTATUS_INVALID_DATA, "STARR .* types vec4 and int"},
+         ztSTATUS_INVALID_DATA, "STARR .* takes for an index 'v'"},
         {"group_size 1 1 1  vec4[4] global a; vec4 global v; float global f; "
          "function @main(void)() { MOV v, a[f.x]\n RET }",
          ztSTATUS_INVALID_DATA, "MOV .* index of 'a' that is no integer"},
@@ -777,6 +779,13 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"ATOMADD_L u, b, 0u, 1u", "ATOMADD_L .* chip's own memory, where there is no 'b'"},
         {"STORE_L u, b, 0u, 1u", "STORE_L .* chip's own memory"},
         {"LOAD v, table, 0u", "LOAD .* for an address all of 'table'"},
+        {"LOAD v, uint table, 0u", "LOAD .* for an address the constants of 'table'"},
+        {"LOAD v, b, pair", "'pair' for an address, .* uvec2 and must be uint"},
+        {"LOAD v, b, pair.y", ""},
+        {"STORE v, b, 0u, table", "STORE .* one value from all of 'table'"},
+        {"STORE u, b, 0u, img", "STORE .* from the texture 'img'"},
+        {"ATOMADD u, b, 0u, table", "ATOMADD .* one value from all of 'table'"},
+        {"CMOV.nz v, table, 0, v", "CMOV .* one value from all of 'table'"},
         {"LDARR v, table, 0", ""},
         {"ATOMADD u, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
         {"ATOMADD uvec2 pair, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
@@ -843,6 +852,9 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"PRAGMA v, v", "PRAGMA .* nothing translates it"},
         {"STORE i.y, b, 0u, i", "STORE .* behind the last one of 'i'"},
         {"STORE v.y, b, 0u, v", ""},
+        {"STORE v.sat, b, 0u, v", "STORE .* modifier 1 for a result"},
+        {"LDARR v, table, pair.y", ""},
+        {"LDARR v, table, pair", "LDARR .* for an index 'pair'"},
     };
     for (const auto& [code, reason] : cases) {
         const ShaderPtr shader = readShader(std::string(R"(VK:compute
@@ -1851,6 +1863,27 @@ TEST(Mistakes, SharedMemoryIsAsLargeAsItsBlock) {
     EXPECT_EQ(shader->localMemorySize, 64u);
 }
 
+TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"LOAD u, s, 4u", "LOAD .* reads from 's', where nothing is stored"},
+        {"LOAD u, s, 4u\n STORE u, s, 4u, u", ""},
+        {"ADD u, s, 4u\n STORE u, u, 0u, 1u\n LOAD u, s, 4u", ""},
+        {"MOV result, 1u", "'result' is an output of the compute stage"},
+    };
+    for (const auto& [code, warning] : cases) {
+        const ShaderPtr shader = readShader(
+            std::string(
+                "VK:compute\ngroup_size 1 1 1\nuint buffer shared s size 16; uint global u;") +
+            (std::strstr(code, "result") ? "uint out result;" : "") + "function @main(void)() {" +
+            code + "\n RET }");
+        Request request;
+        request.param.shader = shader.get();
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex(warning));
+        EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << code << console;
+    }
+}
+
 // Each may be meant so, or never run.
 TEST(Mistakes, WarnOfDoubtfulCode) {
     const struct {
@@ -1910,6 +1943,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV i, 1\n CONVERT i, v.x.rtp", "CONVERT .* a rounding for its source"},
         {"MOV pair, 0.5\n CONVERT whole, pair", "CONVERT .* more components than 'pair' has"},
         {"MOV pair, 0.5\n CONVERT whole.xy, pair", ""},
+        {"MOV pair, 0.5\n CONVERT pair, dvec2(0.5, 0.5)", "CONVERT .* constant of the type dvec2"},
         {"MIN i, uint i, 2147483647", ""},
         {"MIN i, i, -1", ""},
         {"MIN i, uint i, -1", "MIN .* an int and a uint, .* -1 or 4294967295"},
@@ -1919,6 +1953,12 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"SET.lt truth, i, 4294967295u", "SET .* an int and a uint"},
         {"MIN uint i, uint i, -1", ""},
         {"SET.lt truth, v.x, 0.5\n CSELECT.nz i, truth, i, 3", ""},
+        {"SET.lt truth, v.x, 0.5\n CSELECT.nz i, i, 3, truth", "CSELECT .* 'truth' last"},
+        {"SET.lt truth, v.x, 0.5\n LOGICAL_NOT v.x, truth", "LOGICAL_NOT .* 1 to a float"},
+        {"SET.lt truth, v.x, 0.5\n XOR_BITWISE truth, truth, true\n CONVERT v.x, truth", ""},
+        {"COMPARE.lt truth, v.x, 0.5\n XOR_BITWISE truth, truth, true\n CONVERT v.x, truth",
+         "XOR_BITWISE .* COMPARE gives -1"},
+        {"MUL i, uint b, 3", "MUL .* the address of 'b'"},
         {"SET.lt truth, v.x, 0.5\n CSELECT.eq i, truth, i, 3", "CSELECT .* a boolean with 'i'"},
         {"SET.lt truth, v.x, 0.5\n CONVERT v.x, truth", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CONVERT v.x, truth", "CONVERT .* COMPARE gives -1"},
@@ -2141,7 +2181,8 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
             "uint[99] a; }"
             "struct Data buffer layout(std430 set=0 binding=3) b;\n"
             "function @main(void)() {\n" +
-            code + "\n LABEL out:\n LOAD n, s, 0u\n STORE n, b, 0u, n\n RET }");
+            code +
+            "\n LABEL out:\n STORE n, s, 0u, 1u\n LOAD n, s, 0u\n STORE n, b, 0u, n\n RET }");
         Request request;
         request.param.shader = shader.get();
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;

@@ -330,12 +330,20 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
         {"STORE   none, results, at",
          "ADD at, results, gl_GlobalInvocationID.x\nSTORE none, at, 0u", NUR_ADDRSPACE_GLOBAL,
          ztSTATUS_OK, "STORE .* takes 'gl_GlobalInvocationID' for an offset"},
+        {"BARRIER", "BARRIER\nMUL at, results, 3u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
+         "MUL .* the address of 'results'"},
+        {"BARRIER", "BARRIER\nCOMPARE.lt pair, gl_GlobalInvocationID.xy, 3u\nANY at, pair",
+         NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK, "^$"},
+        {"BARRIER", "BARRIER\nSET.lt pair, gl_GlobalInvocationID.xy, 3u\nANY at, pair",
+         NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK, "ANY .* 'pair' for its highest bit"},
+        {"float uniform", "double uniform", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
+         "'unread' .* the type double"},
     };
     for (const auto& [was, is, addressSpace, status, words] : rows) {
         SCOPED_TRACE(is);
         std::string text = kTurning;
         text.replace(text.find(was), std::string_view(was).size(), is);
-        text.insert(text.find("function"), "float global number;\n");
+        text.insert(text.find("function"), "float global number; ivec2 global pair;\n");
         Kernel kernel("full", text.c_str());
         nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
         findSymbol(kernel.shader.get(), "results")->addressSpace = addressSpace;
@@ -494,6 +502,9 @@ TEST(Kernel, KnowsItsPlace) {
                             ".x, 4u\nMAD value, " + a.name + ".x, 100u, " + b.name +
                             ".x\nSTORE none, results, at, value\nRET\n}";
                     Kernel kernel(chip, text.c_str());
+                    // A front end may give one to every input.
+                    for (const std::string& name : {place.name, a.name, b.name})
+                        nurSymbolSetLocation(findSymbol(kernel.shader.get(), name.c_str()), 0);
                     ASSERT_EQ(kernel.create(), ztSTATUS_OK);
                     const std::vector<uint32_t> results = resultsOf(
                         kernel.chip, kernel.kep, kernel.states, arguments, kResults, 16, kGroup);
@@ -662,9 +673,26 @@ TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
              findSymbol(shader, "scale")->uniform->bindingKey = 0xfff;
          },
          ztSTATUS_OK, "Warning -17: .* 'scale', which is no argument"},
+        {[](NUR_Shader* shader, NUR_Symbol*) {
+             findSymbol(shader, "tile")->addressSpace = NUR_ADDRSPACE_LOCAL;
+         },
+         ztSTATUS_OK, "Warning -17: each invocation .* its own 'tile'"},
+        {[](NUR_Shader* shader, NUR_Symbol*) {
+             shader->kernelFunction = findFunction(shader, "other");
+         },
+         ztSTATUS_INVALID_ARGUMENT, "Error -13: the kernelFunction .* 'other', and must be main"},
+        {[](NUR_Shader* shader, NUR_Symbol*) {
+             findSymbol(shader, "unread")->typeId = findSymbol(shader, "pair")->typeId;
+         },
+         ztSTATUS_INVALID_DATA, "Error -17: 'unread' .* a struct, which no argument"},
     };
+    std::string text = kTurning;
+    text.insert(text.find("function"),
+                "uint[4] global tile;\nstruct Pair { int a; int b; }\nstruct Pair global pair;\n"
+                "function @other(void)() { RET }\n");
+    text.insert(text.find("BARRIER"), "MOV tile[1], 1u\n");
     for (const auto& [make, status, report] : mistakes) {
-        Kernel kernel("full", kTurning);
+        Kernel kernel("full", text.c_str());
         nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
         make(kernel.shader.get(), findSymbol(kernel.shader.get(), "numbers"));
         hepTestCaptureConsole();
@@ -811,6 +839,11 @@ TEST(Kernel, MistakesAreNamed) {
              results->typeId = NUR_TYPE_FLOAT;
          },
          ztSTATUS_INVALID_DATA, "'results' is a pointer of the type float"},
+        {[](Kernel& k) {
+             static TZC_SHADER_RESOURCE_LAYOUT layout;
+             k.request.resourceLayout = &layout;
+         },
+         ztSTATUS_INVALID_ARGUMENT, "a kernel has a resourceLayout"},
         // The driver chooses its size.
         {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 0, 0, 0); }, ztSTATUS_OK, ""},
     };

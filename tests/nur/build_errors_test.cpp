@@ -312,6 +312,18 @@ TEST(BuildErrors, OnlyMembersHaveStrides) {
     EXPECT_EQ(std::memcmp(&record, block->storageBlock, sizeof record), 0);
 }
 
+TEST(BuildErrors, OnlyBlocksAreShared) {
+    TestShader shader;
+    NUR_Symbol* variable = shader.add(NUR_SYM_VARIABLE, "tile", NUR_TYPE_UINT);
+    hepTestCaptureConsole();
+    nurSymbolSetSharedMemory(shader, variable, 64);
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::HasSubstr("a work group shares is a NUR_SYM_BUFFER"));
+    hepTestCaptureConsole();
+    nurSymbolSetBlockFlag(variable, NUR_BLOCK_SHARED);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("the flags of a block"));
+}
+
 TEST(BuildErrors, AConstantIsAsLongAsItsType) {
     TestShader shader;
     const float whole[32] = {1, 2}, longer[32] = {1, 2, 3};

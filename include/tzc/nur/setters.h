@@ -198,6 +198,12 @@ static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symb
     variable->imageIndex = imageElement;
 }
 
+/* Says on the console that a setter is for symbols of another kind. */
+static inline void nurSymbolIsOther(const NUR_Symbol* symbol, const char* what) {
+    tzcERR_ReportWarning("setters.h", __LINE__, (uint32_t)ztSTATUS_INVALID_ARGUMENT,
+                         "%s, and not a symbol of the kind %u", what, (unsigned)symbol->kind);
+}
+
 /* Adds NUR_BlockFlag bits to the record of a uniform or storage block. */
 static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
     if (!nurSymbolIsThere(block)) return;
@@ -205,6 +211,8 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
         block->uniformBlock->flags |= bits;
     } else if (block->kind == NUR_SYM_BUFFER) {
         block->storageBlock->flags |= bits;
+    } else {
+        nurSymbolIsOther(block, "the flags of a block are for a NUR_SYM_UBO or NUR_SYM_BUFFER");
     }
 }
 
@@ -213,10 +221,7 @@ static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* bloc
                                             uint32_t byteSize) {
     if (!nurSymbolIsThere(block) || !nurIsThere(shader, "the memory of a work group")) return;
     if (block->kind != NUR_SYM_BUFFER) {
-        tzcERR_ReportWarning("setters.h", __LINE__, (uint32_t)ztSTATUS_INVALID_ARGUMENT,
-                             "what a work group shares is a NUR_SYM_BUFFER, and not a symbol of "
-                             "the kind %u",
-                             (unsigned)block->kind);
+        nurSymbolIsOther(block, "what a work group shares is a NUR_SYM_BUFFER");
         return;
     }
     block->storageBlock->flags |= NUR_BLOCK_SHARED;

@@ -47,6 +47,11 @@ TZC_ERR tzc::refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_L
                           "stage, where the %s stage has '%s'",
                           symbol->offset, stage, name);
     }
+    if (symbol->kind == NUR_SYM_UNIFORM && isOpenClKernel(shaderOf(symbol)))
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the request for a kernel has a resourceLayout, in which arguments such "
+                          "as '%s' do not stand: it must be null",
+                          name);
     // A specialisation constant, or what was to be pushed.
     if (symbol->kind == NUR_SYM_UNIFORM && symbol->storageClass == NUR_UNIFORM_PLAIN) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

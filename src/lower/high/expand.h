@@ -60,7 +60,8 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io);
 void warnOfLocation(const NUR_Symbol* global);
 // Of a colour of truth values.
 void warnOfTruthColor(const NUR_Symbol* io);
-// No chip has 64 bits for one.
+// No chip has 64 bits for a float.
+bool isDouble(uint32_t typeId);
 void warnOfDouble(const NUR_Symbol* variable);
 // The type of a built-in one alone, also of one that has become a uniform.
 TZC_ERR checkBuiltinType(const NUR_Symbol* io);

@@ -202,16 +202,29 @@ TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
                                             : _tzcHLEXPAND_FlattenStruct(leaves, member);
 }
 
+bool isDouble(uint32_t typeId) {
+    return typeId == NUR_TYPE_DOUBLE ||
+           (typeId >= NUR_TYPE_DOUBLE_X2 && typeId <= NUR_TYPE_DOUBLE_X32) ||
+           (typeId >= NUR_TYPE_DMAT2 && typeId <= NUR_TYPE_DMAT4X3);
+}
+
 void warnOfDouble(const NUR_Symbol* variable) {
     const NUR_Shader* shader = shaderOf(variable);
     const uint32_t id = typeInsideArrays(shader, variable->typeId)->typeId;
-    const bool isDouble = id == NUR_TYPE_DOUBLE ||
-                          (id >= NUR_TYPE_DOUBLE_X2 && id <= NUR_TYPE_DOUBLE_X32) ||
-                          (id >= NUR_TYPE_DMAT2 && id <= NUR_TYPE_DMAT4X3);
-    if (!isDouble) return;
+    if (!isDouble(id)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "'%s' of the %s stage has the type %s, and holds floats of 32 bits", nameOf(variable),
              stageName(shader), builtinType(id).name);
+}
+
+// Registers are never shared. A variable of one number may be a pointer, which has the address
+// space of what it leads to.
+static void warnOfOwnCopies(const NUR_Symbol* variable) {
+    if (variable->addressSpace != NUR_ADDRSPACE_LOCAL || isBuiltinType(variable->typeId)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "each invocation of the %s stage has its own '%s': what a work group shares is a "
+             "NUR_SYM_BUFFER with nurSymbolSetSharedMemory",
+             stageName(shaderOf(variable)), nameOf(variable));
 }
 
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
@@ -236,6 +249,7 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     const bool isLocal = variable->flags & NUR_SYMFLAG_LOCAL;
     const NUR_Type* regType = NUR_Type_GetVirRegType(shader, type, 0);
     if (regType != type) warnOfDouble(variable);
+    warnOfOwnCopies(variable);
     for (uint32_t i = 0; i < count; ++i) {
         uint32_t id;
         TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,

@@ -73,7 +73,16 @@ void warnOfTinyFloats(const NUR_Inst* inst, const NUR_Operand* source, uint32_t 
     }
 }
 
+void warnOfDoubleConstant(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (!isDouble(source->typeId)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage reads a constant of the type %s, and computes with floats of 32 "
+             "bits",
+             nameOf(inst), stageName(functionOf(inst)->shader), typeInfo(source->typeId).name);
+}
+
 TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
+    warnOfDoubleConstant(inst, source);
     const NUR_Const* constant = constantAt(functionOf(inst)->shader, source->constId);
     if (!constant) return refuse(inst, "constant with the id that it reads");
     const uint32_t count = typeInfo(constant->typeId).componentCount;
@@ -437,6 +446,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             warnOfNoSwizzle(inst, source);
         if (i >= info.sourceCount && info.flags & NUR_OPF_COMPONENTWISE && !isEmpty(source))
             return refuse(inst, "place for so many sources");
+        const bool isNumber = source->kind == NUR_OPND_CONST || source->kind == NUR_OPND_IMMEDIATE;
+        if (isNumber && !(typeFlagsOf(source->typeId) & NUR_BUILTIN_HAS_DATA))
+            return refuse(inst, "type for a number");
         if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
         if (source->kind == NUR_OPND_IMMEDIATE)
             warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});

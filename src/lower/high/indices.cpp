@@ -88,6 +88,11 @@ void keepInVariable(const NUR_Inst* inst, const NUR_Symbol* reg, int32_t* index)
     *index = last;
 }
 
+TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* fault) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has an index of '%s'%s",
+                      nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
+}
+
 // Code that never runs may reach behind an array, so the last element stands for what is not there.
 TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elementTypeId,
                    int32_t* index) {
@@ -104,6 +109,8 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
                               : "no array");
     }
     const auto [whole, size] = extentOf(symbol, elementTypeId);
+    if (*index && elementTypeId == symbol->typeId && !isBlock(symbol))
+        return refuseIndex(inst, symbol, ", and the type of all of it, not of an element");
     const uint32_t last = whole - std::min(whole, size);
     if (const auto place = static_cast<uint32_t>(*index); *index >= 0 && place <= last) {
         if (size > 1 && place % size) warnOfPlaceInMatrix(inst, symbol, elementTypeId, place);
@@ -112,11 +119,6 @@ TZC_ERR keepInside(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t elem
     warnOfIndexBehind(inst, symbol, *index, static_cast<int32_t>(last));
     *index = static_cast<int32_t>(last);
     return TZC_OK;
-}
-
-TZC_ERR refuseIndex(const NUR_Inst* inst, const NUR_Symbol* symbol, const char* fault) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has an index of '%s'%s",
-                      nameOf(inst), stageName(shaderOf(symbol)), nameOf(symbol), fault);
 }
 
 // The number that one of the instructions just before has put into the variable for an index, or

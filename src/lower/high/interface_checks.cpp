@@ -282,6 +282,12 @@ void warnOfHalves(const NUR_Symbol* io) {
              nameOf(io), builtinType(typeId).name);
 }
 
+void warnOfLostOutput(const NUR_Symbol* io) {
+    if (shaderOf(io)->kind != NUR_SHADER_COMPUTE || io->storageClass != NUR_STORAGE_OUT) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA, "'%s' is an output of the compute stage, which nobody gets",
+             nameOf(io));
+}
+
 }  // namespace
 
 // A stage that sees several vertices must know of each input whether it is that of a vertex or of
@@ -338,6 +344,7 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     warnOfHalves(io);
     if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
     TZC_TRY(checkIsKnown(io));
+    warnOfLostOutput(io);
     TZC_TRY(checkVertexOrPatch(io));
     TZC_TRY(checkBuiltinType(io));
     return checkKnownByName(io);

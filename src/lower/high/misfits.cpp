@@ -41,10 +41,27 @@ void warnOfUnreadSource(const NUR_Inst* inst) {
              nameOf(inst), stageName(functionOf(inst)->shader));
 }
 
+bool isChoice(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_SELECT;
+}
+
+// Other languages have the condition of a choice last, which would make a number of it.
+void warnOfLateCondition(const NUR_Inst* inst) {
+    const auto isBool = [](const NUR_Operand* operand) {
+        return typeFlagsOf(operand->typeId) & NUR_BUILTIN_BOOL;
+    };
+    const NUR_Operand* last = inst->src[2];
+    if (inst->condition != NUR_COND_NZ || last->kind != NUR_OPND_SYMBOL || !isBool(last) ||
+        isBool(inst->src[0]) || isBool(inst->dest))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has the boolean '%s' last, and its condition comes first",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(last->symbol));
+}
+
 // A choice by a boolean asks whether that is true. EQ compares it with what is to be chosen.
 void warnOfComparedChoice(const NUR_Inst* inst) {
-    const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_SELECT;
-    if (!isChoice || inst->src[1]->kind != NUR_OPND_SYMBOL ||
+    if (!isChoice(inst) || inst->src[1]->kind != NUR_OPND_SYMBOL ||
         !(typeFlagsOf(inst->src[0]->typeId) & NUR_BUILTIN_BOOL) ||
         typeFlagsOf(inst->src[1]->typeId) & NUR_BUILTIN_BOOL)
         return;
@@ -56,14 +73,12 @@ void warnOfComparedChoice(const NUR_Inst* inst) {
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
-    // Of what has a result, checkValues() looks at the sources.
-    if (!opcodeInfo(inst->opcode).definesValue)
-        for (const NUR_Operand* source : sourcesOf(inst))
-            if (source->kind == NUR_OPND_SYMBOL && !isBuiltinType(source->typeId))
-                return refuseSymbol(inst, "takes one value from all of", source->symbol);
+    if (!opcodeInfo(inst->opcode).definesValue)  // else checkValues() sees to that
+        for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkIsOneValue(inst, source));
     if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
     warnOfUnreadSource(inst);
     if (inst->srcCount) warnOfTurnedBits(inst);
+    if (isChoice(inst)) warnOfLateCondition(inst);
     if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
         return TZC_OK;
     warnOfMask(inst);
@@ -110,6 +125,18 @@ TZC_ERR checkWritten(const NUR_Inst* inst) {
     return refuseSymbol(inst, "writes a component behind the last one of", symbol);
 }
 
+// Whether the operation makes the integer 1 of what is true, whatever its result is.
+bool makesOne(uint32_t opcode) {
+    return opcode == NUR_OP_LOGICAL_NOT || opcode == NUR_OP_ANY || opcode == NUR_OP_ALL;
+}
+void warnOfOne(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (!holdsFloats(result)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage gives the integer 1 to a %s, where CONVERT makes one of a boolean",
+             nameOf(inst), stageName(functionOf(inst)->shader), result->name);
+}
+
 // ---- elements of arrays
 
 // The address of a block in an array of them.
@@ -128,16 +155,19 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(array);
     if (block && !readsAddress(inst, block))
         return refuseSymbol(inst, "is for arrays in registers, where LOAD must read", block);
-    if (index->kind == NUR_OPND_SYMBOL && !isBuiltinType(index->typeId))
+    if (index->kind == NUR_OPND_SYMBOL &&
+        (!isBuiltinType(index->typeId) || isReadWhole(index, builtinType(index->typeId))))
         return refuseSymbol(inst, "takes for an index", index->symbol);
     const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
                          !isBuiltinType(array->symbol->typeId) ||
                          builtinType(array->symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
     if (!isArray) return refuseSymbol(inst, "takes for an array", array->symbol);
-    const NUR_BuiltinTypeInfo* value = valueTypeOf(isRead ? inst->dest : inst->src[1]);
-    if (!value || array->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    if (array->kind != NUR_OPND_SYMBOL) return TZC_OK;
     const NUR_Type* element = typeInsideArrays(functionOf(inst)->shader, array->symbol->typeId);
     if (!isBuiltinType(element->typeId)) return TZC_OK;
+    if (!isRead) TZC_TRY(checkIsOneValue(inst, inst->src[1]));
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(isRead ? inst->dest : inst->src[1]);
+    if (!value) return TZC_OK;
     const NUR_BuiltinTypeInfo& type = builtinType(element->typeId);
     return areAlike(type, *value) ? TZC_OK : refuseTypes(inst, type, *value);
 }
@@ -262,6 +292,8 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
             return checkComparison(inst);
         case NUR_OP_ALL:
         case NUR_OP_ANY:
+            warnOfHighestBit(inst);
+            [[fallthrough]];
         case NUR_OP_FWIDTH:
         case NUR_OP_JMPC:
         case NUR_OP_JMP_ANY:
@@ -303,6 +335,12 @@ TZC_ERR misfits::refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                       nameOf(inst), stageName(functionOf(inst)->shader), a.name, b.name);
 }
 
+TZC_ERR misfits::refuseModifier(const NUR_Inst* inst, const char* operand, uint32_t modifier) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has the modifier %u for a %s, which it does not take",
+                      nameOf(inst), stageName(functionOf(inst)->shader), modifier, operand);
+}
+
 TZC_ERR misfits::refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sources) {
     for (const NUR_Operand* source : sources) {
         const NUR_BuiltinTypeInfo* type = source ? valueTypeOf(source) : nullptr;
@@ -327,6 +365,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
         return layout ? checkTextureBinding(inst, *layout) : TZC_OK;
     }
     if (takesAddress(opcode)) return checkAccess(inst);
+    if (makesOne(opcode)) warnOfOne(inst);
     if (opcode == NUR_OP_INTRINSIC) return checkIntrinsic(inst);
     if (info.flags & NUR_OPF_HAS_CONDITION) TZC_TRY(checkComparison(inst));
     if (opcode == NUR_OP_MUL) TZC_TRY(checkProduct(inst));

@@ -59,6 +59,7 @@ inline const NUR_Symbol* blockIn(const NUR_Operand* operand) {
 TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol);
 TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                     const NUR_BuiltinTypeInfo& b);
+TZC_ERR refuseModifier(const NUR_Inst* inst, const char* operand, uint32_t modifier);
 // Of an operation on scalars and vectors, which would read only some columns of a matrix.
 TZC_ERR refuseMatrices(const NUR_Inst* inst, std::span<NUR_Operand* const> sources);
 
@@ -81,6 +82,8 @@ Numbers numbersOf(uint32_t opcode);
 TZC_ERR checkValues(const NUR_Inst* inst);
 // Of any other, such as a dot product: whether its sources are like its result.
 TZC_ERR checkKinds(const NUR_Inst* inst);
+// Of a source from which one value is taken as it is.
+TZC_ERR checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source);
 // One of its sources, and its result.
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,
                    const NUR_BuiltinTypeInfo& result);
@@ -133,6 +136,8 @@ bool mayBeSkipped(const NUR_Inst* inst);
 void warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
 // COMPARE gives all ones for true, and an instruction soon behind it may want a 1.
 void warnOfMask(const NUR_Inst* inst);
+// ANY and ALL of a kernel ask integers for their highest bit, which SET leaves 0.
+void warnOfHighestBit(const NUR_Inst* inst);
 // Which of two numbers is less may depend on the sign of one. And only a mask is less than 0, and
 // no other boolean.
 void warnOfSign(const NUR_Inst* inst);

@@ -273,13 +273,16 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     if (isForOwnMemory(inst->opcode) && (pointer || blockIn(address)))
         return refuseSymbol(inst, "is for the chip's own memory, where there is no",
                             address->symbol);
+    if (argument && argument->flags & NUR_UNIFLAG_INITIALIZED)
+        return refuseSymbol(inst, "takes for an address the constants of", argument);
     const NUR_Symbol* block = blockAt(address);
     if (block && block->kind == NUR_SYM_UBO && inst->opcode != NUR_OP_LOAD)
         return refuseSymbol(inst, "writes to", block);
     for (const NUR_Operand* operand : {address, offset}) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
         // Two integers may be an address and the size behind it.
-        const bool isLong = operand == address && type && type->componentCount > 2;
+        const bool isLong =
+            type && (operand == address ? type->componentCount > 2 : isReadWhole(offset, *type));
         if (holdsFloats(type) || isLong) return refuseAddress(inst, operand, *type);
     }
     if (offset->kind == NUR_OPND_SYMBOL && !isBuiltinType(offset->typeId))
@@ -292,9 +295,10 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         warnOfAccessBehind(inst);
     const bool storesOne = inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId);
     const NUR_Operand* value = isAtomic(inst->opcode) || storesOne ? inst->src[2] : nullptr;
-    if (value && value->kind == NUR_OPND_SYMBOL && !isBuiltinType(value->typeId))
-        return refuseSymbol(inst, "takes one value from all of", value->symbol);
+    if (value) TZC_TRY(checkIsOneValue(inst, value));
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
+    if (inst->opcode == NUR_OP_STORE && inst->dest->modifier)
+        return refuseModifier(inst, "result", inst->dest->modifier);
     if (!storesOne) return TZC_OK;
     if (inst->dest->kind == NUR_OPND_SYMBOL && inst->dest->swizzle >> componentsOf(inst->dest))
         return refuseSymbol(inst, "writes a component behind the last one of", inst->dest->symbol);

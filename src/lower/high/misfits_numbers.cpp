@@ -148,9 +148,23 @@ bool misfits::mayBeSkipped(const NUR_Inst* inst) {
     return false;
 }
 
+void misfits::warnOfHighestBit(const NUR_Inst* inst) {
+    const NUR_Operand* source = inst->src[0];
+    if (source->kind != NUR_OPND_SYMBOL || !isOpenClKernel(functionOf(inst)->shader) ||
+        typeFlagsOf(source->typeId) & NUR_BUILTIN_BOOL)
+        return;
+    const NUR_Inst* writer = writerOf(inst, source->symbol, nurSwizzleChannel(source->swizzle, 0));
+    if (!writer || writer->opcode != NUR_OP_SET) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the kernel asks '%s' for its highest bit, and SET gives 1: see COMPARE",
+             nameOf(inst), nameOf(source->symbol));
+}
+
 void misfits::warnOfMask(const NUR_Inst* inst) {
     const bool converts = inst->opcode == NUR_OP_CONVERT;
-    if (!converts && inst->condition != NUR_COND_EQ && inst->condition != NUR_COND_NE) return;
+    if (!converts && inst->opcode != NUR_OP_XOR_BITWISE && inst->condition != NUR_COND_EQ &&
+        inst->condition != NUR_COND_NE)
+        return;
     const NUR_Operand *a = inst->src[0], *b = converts ? a : inst->src[1];
     const NUR_Operand* mask = takesOneFor(inst, a, b) ? a : takesOneFor(inst, b, a) ? b : nullptr;
     if (!mask) return;
@@ -213,6 +227,8 @@ void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
         case NUR_OP_CONVERT:
             warnOfRounding(inst);
             warnOfTurnedBits(inst);
+            return warnOfMask(inst);
+        case NUR_OP_XOR_BITWISE:
             return warnOfMask(inst);
         default:
             return;

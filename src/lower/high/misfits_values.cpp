@@ -112,12 +112,6 @@ constexpr auto kNumbers = [] {
 
 // ---- other checks of a source or a result
 
-TZC_ERR refuseModifier(const NUR_Inst* inst, const char* operand, uint32_t modifier) {
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage has the modifier %u for a %s, which it does not take",
-                      nameOf(inst), stageName(functionOf(inst)->shader), modifier, operand);
-}
-
 // Floats are kept between 0 and 1, and integers within their type.
 TZC_ERR checkResultModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     const uint32_t modifier = inst->dest->modifier;
@@ -135,10 +129,16 @@ TZC_ERR checkResource(const NUR_Inst* inst, const NUR_Operand* source,
     if (block && holdsFloats(&result))
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
     if (block) warnOfSize(inst, source);
-    const NUR_Symbol* argument = symbolOfKinds(source, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
-    if (argument && argument->uniform->isPointer && holdsFloats(&result))
+    const NUR_Symbol *argument = symbolOfKinds(source, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM),
+                     *pointer = argument && argument->uniform->isPointer ? argument : nullptr;
+    if (pointer && holdsFloats(&result))
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from the address in",
-                            argument);
+                            pointer);
+    const bool isAddress = pointer || (block && !nurSwizzleChannel(source->swizzle, 0));
+    if (isAddress && inst->opcode == NUR_OP_MUL)
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage multiplies the address of '%s': LOAD gets what lies there",
+                 nameOf(inst), stageName(shaderOf(source->symbol)), nameOf(source->symbol));
     return TZC_OK;
 }
 
@@ -181,6 +181,14 @@ TZC_ERR misfits::checkResult(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& re
     if (numbers == Numbers::kFloatsOrIntegers && result.flags & NUR_BUILTIN_BOOL)
         return refuseTypes(inst, result, builtinType(NUR_TYPE_INT));
     return TZC_OK;
+}
+
+TZC_ERR misfits::checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (const NUR_Symbol* texture = textureIn(source))
+        return refuseSymbol(inst, "takes a value from the texture", texture);
+    const bool isWhole = source->kind == NUR_OPND_SYMBOL &&
+                         isArrayOrStruct(typeAt(functionOf(inst)->shader, source->typeId));
+    return isWhole ? refuseSymbol(inst, "takes one value from all of", source->symbol) : TZC_OK;
 }
 
 TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,

@@ -34,6 +34,21 @@ void warnOfLostMemory(const NUR_Symbol* block) {
              nameOf(block));
 }
 
+// Whether code only loads from the block. Where it computes an address there, it may write.
+void warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared) {
+    const NUR_Inst* reader = nullptr;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            if (!namesSymbol(source->kind) || source->symbol != shared) continue;
+            if (!isPlainLoad(inst->opcode)) return;
+            reader = inst;
+        }
+    }
+    if (!reader) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reads from '%s', where nothing is stored",
+             nameOf(reader), stageName(shader), nameOf(shared));
+}
+
 TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
                           NUR_Symbol** outVariable) {
     uint32_t id;
@@ -141,6 +156,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
                           nameOf(shared));
     }
     dropBinding(shared, "is shared memory");
+    warnOfNoStore(shader, shared);
     TZC_TRY(NUR_Shader_AddString(shader, kSharedBlock, &shared->nameId));
     shared->flags |= NUR_SYMFLAG_COMPILER_GEN;
     return findOwnPart(shader, hw, shared);

@@ -84,6 +84,11 @@ TZC_ERR flattenUniforms(NUR_Shader* shader) {
         warnOfDouble(uniform);
         if (uniform->nameId < NUR_NAME_UPPER_BOUND) TZC_TRY(checkBuiltinType(uniform));
         if (!holdsStructs(shader, uniform->typeId)) continue;
+        if (uniform->uniform->bindingKey != kNoArgument)
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "'%s' of the %s stage is a struct, which no argument of a kernel may "
+                              "be: each of its members may",
+                              nameOf(uniform), stageName(shader));
         const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
         Flattening leaves = {
             .shader = shader,
