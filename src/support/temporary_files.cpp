@@ -52,6 +52,7 @@ bool isUpToDate(const char* path, const char* source) {
 }  // namespace tzc
 
 ztSTATUS tzcGetTemporaryDir(char* dest) {
+    if (!dest) return ztSTATUS_INVALID_ARGUMENT;
     char* directory = nullptr;
     for (const char* name : {"TMPDIR", "TEMP", "TMP", "TEMPDIR"}) {
         (void)ztoOS_GetEnv(nullptr, name, &directory);

@@ -285,6 +285,24 @@ TEST(BuildErrors, AnOperandStaysAsItIsWhenItGetsNothing) {
     EXPECT_EQ(source->kind, NUR_OPND_IMMEDIATE);
 }
 
+TEST(BuildErrors, WhatWasNotFoundIsNotCopied) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    NUR_Inst *jump, *copy;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_JMP, NUR_TYPE_VOID, &jump), 0u);
+    uint32_t id;
+    for (const TZC_ERR err :
+         {NUR_Shader_AddFunctionLike(shader, nullptr, "f"),
+          NUR_Function_DupLabel(function, nullptr, &id), NUR_Inst_Copy(jump, nullptr, 0),
+          NUR_Inst_Copy(nullptr, jump, 0), NUR_Inst_ChangeJmpTarget(jump, nullptr),
+          NUR_Inst_CopyDest(nullptr, jump->dest, 0), NUR_Operand_Negate(shader, nullptr),
+          NUR_Function_AddCopiedInstructionAfter(function, nullptr, jump, 0, &copy)})
+        EXPECT_EQ(err, TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Type_Conv2Enable(nullptr), 0u);
+    EXPECT_EQ(NUR_Inst_GetCallee(nullptr), nullptr);
+    NUR_Inst_FreeSource(nullptr, 0);
+}
+
 TEST(BuildErrors, APhiHasRoomForItsValues) {
     TestShader shader;
     NUR_Function* function = shader.function("main");

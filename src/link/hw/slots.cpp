@@ -483,6 +483,7 @@ void tzcLNK_InitHwStageRecord(TZC_HW_STAGE_RECORD* record, Sep* sep) {
 
 ztSTATUS tzcLinkHwShaders(const TZC_HW_LINK_REQUEST* request, TZC_HW_STAGE_RECORD* records,
                           uint32_t linkFlags) {
+    if (!request || !records) return ztSTATUS_INVALID_ARGUMENT;
     const StageRecords all(records, TZC_HW_STAGE_COUNT);
     const TZC_ERR err = link(request, all, linkFlags != 0);
     if (err) {

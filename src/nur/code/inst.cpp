@@ -273,7 +273,7 @@ TZC_ERR NUR_Function_ChangeInstToNop(NUR_Function* function, NUR_Inst* inst) {
 // ---- operands of an instruction
 
 void NUR_Inst_FreeSource(NUR_Inst* inst, uint32_t index) {
-    if (index >= NUR_MAX_SOURCES) return;
+    if (!inst || index >= NUR_MAX_SOURCES) return;
     (void)NUR_Function_FreeOperand(functionOf(inst), inst->src[index]);
     inst->src[index] = nullptr;
 }
@@ -329,7 +329,7 @@ uint32_t NUR_Inst_GetSourceIndex(const NUR_Inst* inst, const NUR_Operand* operan
 }
 
 NUR_Function* NUR_Inst_GetCallee(const NUR_Inst* call) {
-    return call->dest->function;
+    return call && call->dest ? call->dest->function : nullptr;
 }
 
 NUR_Inst* NUR_Inst_GetBranchTargetInst(const NUR_Inst* jump) {

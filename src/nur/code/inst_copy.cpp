@@ -62,6 +62,7 @@ TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst
 
 // Whoever made `to` gave it the opcode and type of `from`.
 TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
+    if (!to || !from) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Function* function = functionOf(to);
     const bool wasInBlock = to->inBlock;
     NUR_Inst_SetSrcNum(to, from->srcCount);
@@ -94,6 +95,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
 TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR_Inst* from,
                                                NUR_Inst* after, uint32_t keepBlockBounds,
                                                NUR_Inst** outInst) {
+    if (!from) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Inst* copy;
     const TZC_ERR err = NUR_Function_AddInstructionAfter(function, from->opcode, from->typeId,
                                                          after, keepBlockBounds, &copy);
@@ -103,6 +105,7 @@ TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR
 TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NUR_Inst* from,
                                                 NUR_Inst* before, uint32_t keepBlockBounds,
                                                 NUR_Inst** outInst) {
+    if (!from) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Inst* copy;
     const TZC_ERR err = NUR_Function_AddInstructionBefore(function, from->opcode, from->typeId,
                                                           before, keepBlockBounds, &copy);
@@ -110,6 +113,7 @@ TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NU
 }
 
 TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
+    if (!jump || !target) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Function* function = functionOf(jump);
     NUR_Label* oldLabel = jumpTarget(jump);
     if (target->opcode != NUR_OP_LABEL && labelBefore(target)) target = labelBefore(target);

@@ -200,6 +200,7 @@ static Form immediateForm(uint32_t typeId) {
 }
 
 TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
+    if (!operand) return TZC_ERR_INVALID_ARGUMENT;
     if (operand->kind != NUR_OPND_IMMEDIATE && operand->kind != NUR_OPND_CONST &&
         operand->kind != NUR_OPND_SYMBOL) {
         return TZC_OK;

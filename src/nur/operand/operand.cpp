@@ -136,7 +136,7 @@ void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
 }
 
 void NUR_Operand_SetUniform(NUR_Operand* operand, const NUR_Uniform* uniform, NUR_Shader* shader) {
-    NUR_Symbol* symbol = uniform ? symbolAt(shader, uniform->symbolId) : nullptr;
+    NUR_Symbol* symbol = uniform && shader ? symbolAt(shader, uniform->symbolId) : nullptr;
     if (!symbol)
         return TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
                         "an operand is to name a uniform, and gets none: the symbol may be of "
@@ -363,12 +363,12 @@ static TZC_ERR copyIntoSlot(NUR_Operand* slot, const NUR_Operand* from, bool isD
 }
 
 TZC_ERR NUR_Inst_CopyDest(NUR_Inst* inst, const NUR_Operand* from, uint32_t keepType) {
-    return copyIntoSlot(inst->dest, from, /*isDest=*/true, keepType);
+    return copyIntoSlot(inst ? inst->dest : nullptr, from, /*isDest=*/true, keepType);
 }
 
 TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* from,
                             uint32_t keepType) {
-    NUR_Operand* slot = index < NUR_MAX_SOURCES ? inst->src[index] : nullptr;
+    NUR_Operand* slot = inst && index < NUR_MAX_SOURCES ? inst->src[index] : nullptr;
     return copyIntoSlot(slot, from, /*isDest=*/false, keepType);
 }
 

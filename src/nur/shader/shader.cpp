@@ -131,6 +131,7 @@ TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
 }
 
 TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {
+    if (!shader) return TZC_ERR_INVALID_ARGUMENT;
     const tzc::ChunkStore chunks;  // so that its memory waits for the next shader
     (void)tzcPMP_Finalize(&shader->pool);
     rememberDestroyed(shader);

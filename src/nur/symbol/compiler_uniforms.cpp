@@ -114,7 +114,7 @@ bool holdsArray(const NUR_Symbol* symbol, uint32_t typeId, std::span<const uint3
 TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* constant,
                                       NUR_Uniform** outUniform, uint32_t* outSwizzle) {
     // An array's uniform holds a constant for each element.
-    if (!isBuiltinType(constant->typeId) || !outUniform || !outSwizzle)
+    if (!constant || !isBuiltinType(constant->typeId) || !outUniform || !outSwizzle)
         return TZC_ERR_INVALID_ARGUMENT;
     NUR_Uniform* held;
     if (NUR_Shader_FindConstUniform(shader, constant, &held, outSwizzle)) {

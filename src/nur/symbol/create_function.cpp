@@ -89,6 +89,7 @@ TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char
 
 TZC_ERR NUR_Shader_AddFunctionLike(NUR_Shader* shader, const NUR_Shader* otherShader,
                                    const char* name) {
+    if (!otherShader) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Function* model;
     TZC_TRY(NUR_Shader_FindFunctionByName(otherShader, name, &model));
     const NUR_Symbol* symbol = symbolAt(otherShader, model->symbolId);
@@ -172,6 +173,7 @@ TZC_ERR NUR_Function_AddLabel(NUR_Function* function, const char* name, uint32_t
 
 TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* label,
                               uint32_t* outLabelId) {
+    if (!label) return TZC_ERR_INVALID_ARGUMENT;
     constexpr int kMaxNameLength = 56;  // else each copy of a copy would have a longer one
     NUR_Shader* shader = function->shader;
     // The id of another function's label may be nobody's here.

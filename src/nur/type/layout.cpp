@@ -166,6 +166,7 @@ TZC_ERR NUR_Type_CalcByteOffset(const NUR_Shader*, const NUR_Type* type, uint32_
 
 TZC_ERR NUR_Type_CalcFieldLayout(NUR_Shader* shader, NUR_Symbol* field, uint32_t layoutFlags,
                                  uint32_t* offset, uint32_t writeBack) {
+    if (!field) return TZC_ERR_INVALID_ARGUMENT;
     layoutFlags = layoutOf(field, layoutFlags);
     const Shape shape = shapeOf(shader, field->typeId);
     uint32_t start, size, stride, alignment;

@@ -99,6 +99,7 @@ uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
 // The first register of a struct has the type of the whole struct, and any other one that of the
 // first member that reaches so far.
 NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type, uint32_t n) {
+    if (!type) return nullptr;
     while (!isBuiltinType(type->typeId)) {
         const NUR_Type* part = nullptr;
         if (type->kind == NUR_TYPEKIND_ARRAY) {
@@ -186,6 +187,7 @@ uint32_t NUR_Type_IsStructOrStructArray(const NUR_Shader* shader, const NUR_Type
 }
 
 uint32_t NUR_Type_GetElementTypeId(const NUR_Shader*, const NUR_Type* type) {
+    if (!type) return 0;
     switch (type->kind) {
         case NUR_TYPEKIND_ARRAY:
             return type->baseTypeId;
@@ -200,5 +202,5 @@ uint32_t NUR_Type_GetElementTypeId(const NUR_Shader*, const NUR_Type* type) {
 
 // For an array or a pointer, what its elements enable. A built-in type is its own base.
 uint32_t NUR_Type_Conv2Enable(const NUR_Type* type) {
-    return isBuiltinType(type->baseTypeId) ? NUR_TypeId_Conv2Enable(type->baseTypeId) : 0;
+    return type && isBuiltinType(type->baseTypeId) ? NUR_TypeId_Conv2Enable(type->baseTypeId) : 0;
 }
