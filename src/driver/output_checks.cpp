@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "hwpass/variables.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/state.h"
@@ -55,6 +56,13 @@ void tzc::warnOfUnwritten(const NUR_Shader* shader) {
         TZC_WARN(TZC_ERR_INVALID_DATA, "the %s stage never writes %sits output '%s'",
                  stageName(shader), isPart ? "some components of " : "", nameOf(output));
     }
+}
+
+void tzc::markUnwritten(const NUR_Shader* shader) {
+    if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return;
+    for (const uint32_t id : idsOf(shader->outputs))
+        if (!isWritten(shader, symbolAt(shader, id)))
+            symbolAt(shader, id)->flags2 |= NUR_SYMFLAG2_NEVER_WRITTEN;
 }
 
 // It may be meant so, or forgotten. Legacy stages are asked when they are linked.

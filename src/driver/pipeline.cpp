@@ -248,7 +248,9 @@ void Pipeline::highToMiddle() {
     }
     run(TZC_PASS(TZC_COMBSAMPLER));
     reach(NUR_LEVEL_MIDDLE);
-    if (!err_) warnOfUnwritten(shader_);
+    if (err_) return;
+    warnOfUnwritten(shader_);
+    markUnwritten(shader_);
 }
 
 void Pipeline::linkAtMiddle() {

@@ -1518,6 +1518,11 @@ TEST(Misfits, StagesThatTheDriverJoins) {
     // Without integers, a stage may have made floats of its own.
     EXPECT_EQ(joinedReport(mixed("ES32"), kFragment, kFragment, ztSTATUS_OK, "full-0-8"), "");
 
+    // A macro or a constant may say whether there is a value.
+    EXPECT_EQ(joinedReport({vertexText(out, "JMPC.gt on, 2, 1\nMOV v, place.xy\nLABEL on"),
+                            pairWith(out, "vec2 in layout(location=1) v;")[1]},
+                           kFragment, kFragment, ztSTATUS_OK),
+              "");
     // Only `place` is written, or the other half of the location.
     const std::string read = "vec2 in layout(location=1) v;";
     const std::vector<std::string> apart =

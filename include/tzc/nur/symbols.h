@@ -313,6 +313,7 @@ typedef enum NUR_SymbolFlag2 {
     NUR_SYMFLAG2_NOPERSPECTIVE = 0x1,
     NUR_SYMFLAG2_START_AT_X = 0x4, /* a uniform that a vision instruction reads */
     NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER = 0x10,
+    NUR_SYMFLAG2_NEVER_WRITTEN = 0x20, /* an output, by all code that its stage came with */
     /* of a variable: static in a function; of a uniform: the resource layout has a binding */
     NUR_SYMFLAG2_FUNC_STATIC = 0x1000,
 } NUR_SymbolFlag2;

@@ -112,8 +112,10 @@ struct Io {
     uint32_t channelsNamed() const {
         const bool isApart = shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
         if (!isApart || isInMemory() || usage() != TZC_IO_USAGE_GENERIC) return NUR_ENABLE_XYZW;
-        return isInput ? channelsReadAnywhere(shader, symbol)
-                       : channelsWrittenAnywhere(shader, symbol);
+        if (isInput) return channelsReadAnywhere(shader, symbol);
+        const uint32_t written = channelsWrittenAnywhere(shader, symbol);
+        const bool isSure = written || symbol->flags2 & NUR_SYMFLAG2_NEVER_WRITTEN;
+        return isSure ? written : +NUR_ENABLE_XYZW;
     }
 
     uint32_t channelFlags(const NUR_Symbol* member) const {
