@@ -68,7 +68,8 @@ struct Passage {
     // For a fragment stage: slots are given in turn also to outputs that the producer's code stores
     // in memory. moveStoredOutputs() then changes that code, so that it stores them there.
     bool rewritesStores = false;
-    bool hasIntegers = true;  // else the chip has floats for them
+    bool hasIntegers = true;   // else the chip has floats for them
+    bool lacksOutput = false;  // of which the driver has been warned
     uint32_t slotCount = 0;
 
     // `entry` is that of the input, or of the output where no input reads it.
@@ -196,10 +197,12 @@ uint32_t channelsNamed(const TZC_IO_REG_MAPPING& slot) {
     return channels;
 }
 
-// Warns where the stage before writes nothing of what is read, though it has the output.
-void warnOfUnwritten(const Passage& passage, uint32_t index) {
+// Warns once where the stage before writes nothing of what is read, though it has the output.
+void warnOfUnwritten(Passage& passage, uint32_t index) {
     const uint32_t read = channelsNamed(passage.inputs.ioRegMappings[index]);
-    if (!read || read & channelsNamed(passage.outputs.ioRegMappings[index])) return;
+    if (!read || read & channelsNamed(passage.outputs.ioRegMappings[index]) ||
+        std::exchange(passage.lacksOutput, true))
+        return;
     TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
              "a stage reads components at location %u that the %s stage before it never writes",
              index, stageName(passage.producer));
