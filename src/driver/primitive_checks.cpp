@@ -62,10 +62,31 @@ uint64_t outputWrittenBy(const NUR_Inst* inst) {
     return outputIn(inst, inst->dest);
 }
 
+// What is written in front of a loop that emits vertices, and not in the loop.
+uint64_t outputsLostInLoops(const NUR_Shader* geometry) {
+    uint64_t lost = 0;
+    for (const NUR_Inst* jump : instsOf(geometry->mainFunction)) {
+        const NUR_Label* label = jumpTarget(jump);
+        uint64_t inside = 0, before = 0;
+        bool emits = false, calls = false;
+        const NUR_Inst* inst = label ? jump : nullptr;
+        for (; inst && inst != label->definition; inst = inst->prev) {
+            inside |= outputWrittenBy(inst);
+            emits |= inst->opcode == NUR_OP_EMIT0;
+            calls |= inst->opcode == NUR_OP_CALL;
+        }
+        if (!inst || !emits || calls) continue;  // it leads forwards, or is another loop
+        for (; inst; inst = inst->prev) before |= outputWrittenBy(inst);
+        lost |= before & ~inside;
+    }
+    return lost;
+}
+
 // An EMIT0 leaves all outputs undefined. One that is written for one vertex and not for another may
 // have been forgotten there.
 void warnOfPartialVertex(const NUR_Shader* geometry) {
-    uint64_t all = 0, written = 0, forgotten = 0;
+    if (!geometry->mainFunction) return;
+    uint64_t all = 0, written = 0, forgotten = outputsLostInLoops(geometry);
     forEachFirst(geometry, [&](const NUR_Inst* inst) { all |= outputWrittenBy(inst); });
     forEachFirst(geometry, [&](const NUR_Inst* inst) {
         written |= outputWrittenBy(inst);

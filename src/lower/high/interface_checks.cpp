@@ -297,6 +297,13 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     const bool isInput = io->storageClass == NUR_STORAGE_IN,
                seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
+    const bool isMarked = io->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX;
+    if (isMarked && !isInput && !seesVertices && io->storageClass == NUR_STORAGE_OUT &&
+        shader->kind != NUR_SHADER_LIBRARY)
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has NUR_SYMFLAG_ARRAYED_PER_VERTEX, and only a "
+                          "tessellation control stage has outputs of several vertices",
+                          nameOf(io), stageName(shader));
     const uint32_t spared = NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_COMPILER_GEN;
     if (!seesVertices || io->flags & spared || (!isInput && io->storageClass != NUR_STORAGE_OUT))
         return TZC_OK;

@@ -130,8 +130,8 @@ void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                                const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
     const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
     if (!isLonger || !isReadWhole(source, type)) return;
-    // Other clients may have only registers of four components, and say by the result what counts.
-    if (functionOf(inst)->shader->clientKind != NUR_CLIENT_VK) return;
+    // Direct3D has only registers of four components, and says by the result what counts.
+    if (functionOf(inst)->shader->clientKind == NUR_CLIENT_D3D) return;
     // Whoever writes the first components of a longer variable has chosen them.
     const uint32_t written = inst->dest->swizzle;
     const bool fillsVariable = written == leadingChannels(result.componentCount) &&
