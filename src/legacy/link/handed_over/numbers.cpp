@@ -25,6 +25,20 @@ bool isShift(const Inst& inst) {
     return inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT || inst.opcode == ztSL_ROTATE;
 }
 
+// Whether it keeps too few bits for the exponent of a float, as code does that unpacks a colour. A
+// longer number may hold a float in its other half.
+bool keepsFewBits(const Inst& inst) {
+    if (sl::isFloat(inst.target.format) || sl::isLong(inst.target.format)) return false;
+    constexpr uint32_t kMantissaBits = 23;
+    const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
+    if (inst.opcode == ztSL_RSHIFT)
+        return second.isConstant() && second.bits() >= 32 - kMantissaBits && second.bits() < 32;
+    const auto isSmall = [](const Source& mask) {
+        return mask.isConstant() && mask.bits() && mask.bits() < 1u << kMantissaBits;
+    };
+    return inst.opcode == ztSL_AND_BITWISE && (isSmall(first) || isSmall(second));
+}
+
 }  // namespace
 
 bool takesAddress(const Inst& inst) {
@@ -169,6 +183,7 @@ Numbers numbersComputed(const ztSHADER* shader, const Inst& inst) {
     const bool isTest = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
                         inst.target.condition && inst.target.condition < ztSL_COND_NZ;
     if (sl::isArithmetic(inst) || isTest) return numbersOfFormat(inst.target.format);
+    if (keepsFewBits(inst)) return Numbers::kIntegers;
     const Source source = sl::sourceOf(inst, 0);
     if (!sl::hasFlag(inst, sl::kTextureLoad) || !source.isUniform()) return Numbers::kAny;
     return numbersOfTexel(inst, sl::uniformByNumber(shader, source.number()));

@@ -67,7 +67,7 @@ Numbers numbersWanted(const ztSL_INSTRUCTION& inst, uint32_t which);
 Numbers numbersHeld(const ztSHADER* shader, const sl::Source& source, bool isAddress);
 
 // What the instruction makes, whatever the format of its target says. kAny for a MOV, and for
-// operations on bits, which may make a float.
+// operations on bits, which may make a float if they keep enough of them.
 Numbers numbersComputed(const ztSHADER* shader, const ztSL_INSTRUCTION& inst);
 // The same for a load from a texture.
 Numbers numbersOfTexel(const ztSL_INSTRUCTION& load, const ztUNIFORM* texture);
