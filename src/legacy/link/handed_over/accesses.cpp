@@ -76,6 +76,23 @@ void warnOfMovedAddress(HandedOver& handed, const Inst& inst, const ztUNIFORM* u
                       sl::stageName(handed.shader), uniform->name);
 }
 
+// No buffer lies at a small address, and 0 asks whether there is one. Component y may have the size
+// of the block.
+void warnOfAddressAsValue(HandedOver& handed, const Inst& inst, uint32_t which,
+                          const ztUNIFORM* uniform) {
+    const Source other = sl::sourceOf(inst, !which);
+    const bool isCompared = compares(inst) && inst.target.condition >= ztSL_COND_NE &&
+                            inst.target.condition <= ztSL_COND_GE && other.isConstant() &&
+                            other.bits() && other.bits() < 0x1000;
+    const uint32_t read = sl::componentsRead(inst.source[which].swizzle, sl::positionsRead(inst));
+    if ((inst.opcode == ztSL_I2F || isCompared) && read == ztSL_ENABLE_X &&
+        handed.shader->type != ztSHADER_TYPE_CL)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader takes the address of '%s' for a value, which a LOAD "
+                      "reads from there",
+                      nameOf(inst), sl::stageName(handed.shader), uniform->name);
+}
+
 // One member may be read-only beside others, and which one is written is not always known.
 void warnOfReadOnly(HandedOver& handed, const Inst& store, const ztSTORAGE_BLOCK* block) {
     bool isReadOnly = block->description.firstMember != -1;
@@ -314,6 +331,7 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform) {
     const bool isOfBlock = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
     if (isOfBlock) noteShared(handed, inst, which, uniform);
+    if (isOfBlock) warnOfAddressAsValue(handed, inst, which, uniform);
     if (which) {
         if (isOfBlock) warnOfStoredAddress(handed, inst, uniform);
         return ztSTATUS_OK;
