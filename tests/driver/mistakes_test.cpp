@@ -788,6 +788,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"CMOV.nz v, table, 0, v", "CMOV .* one value from all of 'table'"},
         {"LDARR v, table, 0", ""},
         {"ATOMADD u, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
+        {"ATOMADD b, b, 0u, 1u", "ATOMADD .* writes to 'b'"},
         {"ATOMADD uvec2 pair, b, 0u, pair", "ATOMADD .* types uint and uvec2"},
         {"TEXLD_U v, texels, i", ""},
         {"TEXLD v, texels, i", "TEXLD .* samplerBuffer, whose texels TEXLD_U reads"},
@@ -1866,6 +1867,7 @@ TEST(Mistakes, SharedMemoryIsAsLargeAsItsBlock) {
 TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
     const std::pair<const char*, const char*> cases[] = {
         {"LOAD u, s, 4u", "LOAD .* reads from 's', where nothing is stored"},
+        {"ATOMADD u, s, 4u, 1u", "ATOMADD .* reads from 's', where nothing is stored"},
         {"LOAD u, s, 4u\n STORE u, s, 4u, u", ""},
         {"ADD u, s, 4u\n STORE u, u, 0u, 1u\n LOAD u, s, 4u", ""},
         {"MOV result, 1u", "'result' is an output of the compute stage"},
@@ -2252,6 +2254,7 @@ TEST(Mistakes, OfAtomicsWhoseResultNobodyWantsAreNamed) {
             uint global u; uvec2 global pair;
             function @main(void)() {
                 MOV pair, 1u
+                STORE u, s, 0u, 0u
                 )") + code + "\n RET }");
         for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
             if (tzc::isAtomic(inst->opcode)) {

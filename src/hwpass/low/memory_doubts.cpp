@@ -228,12 +228,22 @@ bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
 
 }  // namespace
 
+// Whether only some invocations may go on, such as each fourth one, whose number is the place in
+// bytes of a whole element.
+static bool choosesNumbers(const NUR_Inst* inst) {
+    return isConditionalJump(inst) &&
+           (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE);
+}
+
 void warnOfMemoryDoubts(const NUR_Shader* shader, const TZC_DU_INFO* du) {
     if (wasLegacy(shader)) return;
-    for (const NUR_Inst* inst : AllInsts(shader))
+    bool areChosen = false;
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        areChosen |= choosesNumbers(inst);
         if (takesAddress(inst->opcode) &&
-            (warnOfNoAddress(du, inst) || warnOfElementNumber(du, inst)))
+            (warnOfNoAddress(du, inst) || (!areChosen && warnOfElementNumber(du, inst))))
             break;  // says it for all
+    }
     if (!shader->localMemorySize || !shader->mainFunction) return;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (isConditionalJump(inst)) return;  // not all invocations go on

@@ -175,8 +175,11 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& typ
     };
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
                          bytesOf(type) == bytesOf(*place.type);
-    // An array may stand for bytes of any kind, as that of a raw buffer does.
-    if (place.isInArray || isAlike || !hasTypedNumbers(shaderOf(block))) return;
+    // An array may stand for bytes of any kind, as that of a raw buffer does. And a float may be
+    // copied as a uint, or read for its bits.
+    const bool takesBits = type.flags & NUR_BUILTIN_UNSIGNED && !isAtomic(inst->opcode) &&
+                           bytesOf(type) == bytesOf(*place.type);
+    if (place.isInArray || isAlike || takesBits || !hasTypedNumbers(shaderOf(block))) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),

@@ -359,7 +359,8 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     if (opcode == NUR_OP_PARM || isVision(opcode)) return TZC_OK;
     if (opcode == NUR_OP_BREAK || opcode == NUR_OP_TRAP) return refuseLostJump(inst);
     if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
-    if (info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) TZC_TRY(checkWritten(inst));
+    if ((info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) || isAtomic(opcode))
+        TZC_TRY(checkWritten(inst));
     if (nurOpcodeIsTextureSample(opcode)) {
         TZC_TRY(checkTexture(inst));
         return layout ? checkTextureBinding(inst, *layout) : TZC_OK;

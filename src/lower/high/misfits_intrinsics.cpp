@@ -127,7 +127,7 @@ void warnOfLimits(const NUR_Inst* clamp, std::span<NUR_Operand* const> args) {
     };
     if (args.size() != 3) return;
     const float least = numberIn(args[1]), most = numberIn(args[2]);
-    if (!(least > most)) return;
+    if (!(least > most) || mayBeSkipped(clamp)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage keeps a number between %g and %g: the least comes first",
              nameOf(clamp), stageName(functionOf(clamp)->shader), least, most);

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lower/high/expand.h"
+#include "lower/high/misfits.h"
 #include "nur/code/group_place.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -34,17 +34,22 @@ void warnOfLostMemory(const NUR_Symbol* block) {
              nameOf(block));
 }
 
-// Whether code only loads from the block. Where it computes an address there, it may write.
+// Whether the instruction takes what lies in memory. An ATOMXCHG may be the first to write there.
+bool readsMemory(const NUR_Inst* inst) {
+    return isPlainLoad(inst->opcode) || (isAtomic(inst->opcode) && inst->opcode != NUR_OP_ATOMXCHG);
+}
+
+// Whether code only takes what lies in the block. Where it computes an address there, it may write.
 void warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared) {
     const NUR_Inst* reader = nullptr;
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (const NUR_Operand* source : AllSources(inst)) {
             if (!namesSymbol(source->kind) || source->symbol != shared) continue;
-            if (!isPlainLoad(inst->opcode)) return;
+            if (!readsMemory(inst)) return;
             reader = inst;
         }
     }
-    if (!reader) return;
+    if (!reader || misfits::mayBeSkipped(reader)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reads from '%s', where nothing is stored",
              nameOf(reader), stageName(shader), nameOf(shared));
 }
