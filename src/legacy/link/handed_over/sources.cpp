@@ -20,7 +20,8 @@ uint32_t neededSources(const Inst& inst) {
 
 // Whether it takes its sources for values, and not for textures, images or addresses.
 bool computes(const Inst& inst) {
-    return compares(inst) || sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst);
+    return compares(inst) || sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst) ||
+           inst.opcode == ztSL_NORM || inst.opcode == ztSL_CROSS;
 }
 
 // A uniform or input without a type has no register.
@@ -60,7 +61,7 @@ ztSTATUS refuseTexture(const ztSHADER* shader, const Record* record) {
 // Components that a register does not have, of those that the result depends on.
 uint32_t componentsBeyond(const Inst& inst, const Source& source, bool isAddress,
                           uint32_t components) {
-    if (!isAddress && !sl::hasFlag(inst, sl::kPerComponent) && !sl::isDotProduct(inst)) return 0;
+    if (!isAddress && !computes(inst)) return 0;
     const uint32_t positions = isAddress ? +ztSL_ENABLE_X : sl::positionsRead(inst);
     return sl::componentsRead(source.swizzle, positions) & ~sl::firstComponents(components);
 }
