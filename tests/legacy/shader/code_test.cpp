@@ -361,6 +361,20 @@ TEST(LegacyBuilder, WarnsWhereTheNextTempWouldBeTheSame) {
     EXPECT_EQ(said([&] { ztSHADER_NewTempRegs(s, 0, ztTYPE_UNKNOWN); }), "");
     EXPECT_THAT(said([&] { ztSHADER_NewTempRegs(s, 0, ztTYPE_INT); }),
                 testing::HasSubstr("takes 0 of the 1 temps that a int needs"));
+
+    const auto addTable = [&](uint32_t temps) {
+        const uint32_t first = ztSHADER_NewTempRegs(s, temps, ztTYPE_FLOAT_X4);
+        require(ztSHADER_AddVariable(s, "table", ztTYPE_FLOAT_X4, 4, first));
+    };
+    const auto takeTwo = [&] {
+        for (int i = 0; i < 2; ++i) ztSHADER_NewTempRegs(s, 1, ztTYPE_FLOAT);
+    };
+    addTable(4);
+    EXPECT_EQ(said(takeTwo), "");
+    addTable(1);
+    const std::string console = said(takeTwo);
+    EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
+    EXPECT_THAT(console, testing::HasSubstr("takes 1 of the 4 temps that its array 'table' needs"));
 }
 
 // The sanitizers tell of those that read its memory.

@@ -14,6 +14,7 @@
 
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -292,6 +293,16 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
     shader->tempRegCount = std::max(shader->tempRegCount, temp + 1);
 }
 
+// The new temp is to be the second element of an array that was declared before.
+static void warnOfShortArray(const ztSHADER* shader, uint32_t newTemp) {
+    const ztVARIABLE* last = variablesOf(shader).at(int64_t{shader->variableCount} - 1);
+    if (last && last->arrayLength > 1 && newTemp == last->tempIndex + 1 &&
+        sl::tempRangeOf(last).holds(newTemp))
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader takes 1 of the %u temps that its array '%s' needs",
+                 sl::stageName(shader), sl::tempRangeOf(last).size(), sl::shownName(last));
+}
+
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
     if (failed(checkAlive(shader))) return 0;
     // What lies in the temps behind would overwrite the other columns, or all of it.
@@ -300,7 +311,9 @@ uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
                  "the %s shader takes %u of the %u temps that a %s needs", sl::stageName(shader),
                  count, info.rows, info.name);
-    return sl::newTemps(shader, count);
+    const uint32_t first = sl::newTemps(shader, count);
+    warnOfShortArray(shader, first);
+    return first;
 }
 
 uint32_t sl::newTemps(ztSHADER* shader, uint32_t count) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "legacy/shader/code/builder.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/merge/interface.h"
@@ -30,7 +31,7 @@ ztSTATUS moveTemps(ztSHADER* shader, uint32_t first, uint32_t count, uint32_t to
 ztSTATUS lengthenOutput(ztSHADER* shader, uint32_t start, uint32_t length) {
     const ztOUTPUT* array = shader->outputs[start];
     const uint32_t oldLength = array->arrayLength, rows = std::max(typeInfoOf(array).rows, 1u);
-    const uint32_t temps = ztSHADER_NewTempRegs(shader, length * rows, array->type);
+    const uint32_t temps = newTemps(shader, length * rows);
     // All elements may name the temp of the first, from which firstTempOf() counts on. So that one
     // moves last.
     for (uint32_t element = oldLength; element-- > 0;)
@@ -76,7 +77,7 @@ ztSTATUS lengthenArrays(ztSHADER* shader, const ztSHADER* object) {
         if (!twin) continue;
         const uint32_t oldCount = registerCountOf(own);
         own->arrayLength = own->arrayLengths[0] = twin->arrayLength;
-        const uint32_t temps = ztSHADER_NewTempRegs(shader, registerCountOf(own), own->type);
+        const uint32_t temps = newTemps(shader, registerCountOf(own));
         TZC_TRY(moveTemps(shader, own->tempIndex, oldCount, temps));
     }
     for (uint32_t i = 0, count = shader->outputCount; i < count; ++i) {

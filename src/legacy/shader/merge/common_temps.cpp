@@ -1,6 +1,6 @@
 #include "legacy/shader/merge/common_temps.h"
 
-#include "tzc/legacy/code.h"
+#include "legacy/shader/code/builder.h"
 
 namespace tzc::sl {
 
@@ -34,7 +34,7 @@ void CommonTemps::join(uint32_t theirs, uint32_t own, uint32_t count) {
 void CommonTemps::numberRest(ztSHADER* shader) {
     for (uint32_t temp = 0; temp < isCommon_.size(); ++temp)
         if (isCommon_[temp] && map_->temps[temp] == ztNO_TEMP)
-            map_->temps[temp] = ztSHADER_NewTempRegs(shader, 1, ztTYPE_FLOAT_X4);
+            map_->temps[temp] = newTemps(shader, 1);
 }
 
 }  // namespace tzc::sl
