@@ -1902,6 +1902,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
          "LABEL on:",
          ""},
         {"JMPC.gt on, i, 3\n LABEL on:\n MOD i, i, 0", "MOD .* divides by 0"},
+        {"JMPC.gt on, i, 3\n INTRINSIC v, clamp, [v, 1.0, 0.0]\n LABEL on:", ""},
         {"JMPC.gt on, i, 3\n RET\n LABEL on:\n MOD i, i, 0", ""},
         {"DIV v, v, 0.0", ""},
         {"KILL.lt v.x, 0.0", ""},
@@ -2121,6 +2122,9 @@ TEST(Mistakes, WarnOfOffsetsThatCountElements) {
         {"LOAD v, b, uint gl_LocalInvocationIndex", "uint", local + bytes},
         {"LOAD v, b, uint gl_GlobalInvocationID.x", "uvec4", "'gl_GlobalInvocationID'" + bytes},
         {"LOAD v, b, uint gl_LocalInvocationIndex", "uchar", ""},
+        {"AND_BITWISE n, gl_GlobalInvocationID.x, 3u\n JMPC.ne on, n, 0u\n"
+         "LOAD v, b, uint gl_GlobalInvocationID.x\n LABEL on:",
+         "uint", ""},
         {"MUL i, gl_LocalInvocationIndex, 4u\n LOAD v, b, i", "uint", ""},
         {"MIN i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", local + bytes},
         {"MUL i, gl_LocalInvocationID.y, n\n ADD i, i, 16\n LOAD v, b, i", "uint", ""},
@@ -2490,6 +2494,8 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD v, b, 16u", ""},  // a front end may read a register whole
         {"LOAD v.xyz, b, 20u", "byte 20 of 'b', and goes on behind 'k'"},
         {"LOAD f, b, 24u", ""},
+        {"LOAD i, b, 24u", "'k' of 'b' for int"},
+        {"LOAD uint i, b, 24u", ""},
         {"LOAD f, b, 48u", ""},
         {"LOAD f, b, 36u", "byte 36 of 'b', behind 'list'"},
         {"LOAD f, b, 96u", "'n' of 'b' for float"},

@@ -961,6 +961,10 @@ TEST(Misfits, GeometryStages) {
         {"max_vertices 0 in 3 out 6", load + "0" + emit, ztSTATUS_OK, "may emit no vertex"},
         {"max_vertices 3 in 3 out 6", load + "0", ztSTATUS_OK, "emits no vertex"},
         {"max_vertices 3 in 3 out 6", strip, ztSTATUS_OK, ""},
+        {"max_vertices 3 in 3 out 6",
+         "MOV gl_Position, 1.0\nMOV i, 0\nLABEL again:\nEMIT0\nADD i, i, 1\n"
+         "JMPC.lt again, i, 3\nRESTART0",
+         ztSTATUS_OK, "writes 'gl_Position' for one vertex and not for another"},
         {"max_vertices 2 in 3 out 6", strip, ztSTATUS_OK, "emits 3 vertices, and may emit 2"},
         {"max_vertices 3 in 3 out 6", load + "0\n" + numbered(2, "EMIT0"), ztSTATUS_OK,
          "ends a strip of 2 vertices, which gives no triangle"},
@@ -1278,6 +1282,8 @@ TEST(Misfits, Interfaces) {
         {"flat on one side", pairWith(out, "vec2 in flat layout(location=1) v;"), ztSTATUS_OK},
         {"flat on one side in ES", pairWith("vec2 out v;", "vec2 in flat v;", "ES32"),
          ztSTATUS_INTERFACE_MISMATCH, "qualifiers"},
+        {"an output of several vertices", pairWith("vec2 out per_vertex v;", "vec2 in v;", "ES32"),
+         ztSTATUS_INVALID_DATA, "only a tessellation control stage has outputs of several"},
         {"another client, and not expanded", raw, ztSTATUS_INVALID_ARGUMENT,
          "the vertex stage has NUR_LEVEL_HIGH, which only those of NUR_CLIENT_VK have"},
         {"a built-in flat on one side in ES",
@@ -1382,7 +1388,9 @@ TEST(Misfits, WhatExpandedShadersMayNotSay) {
 
 TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
     const std::string pass = "MOV v, place",
-                      take = "vec4[3] global t; int uniform n; int global i; vec4 in v;";
+                      take =
+                          "vec4[3] global t; int uniform n; int global i; float global f;"
+                          "vec4 in v;";
     for (const auto& [vertex, fragment, warning] :
          {std::tuple{pass, "MOV color, v", "^$"},
           {pass, "MOV t[0], v\nMOV t[1], v\nMOV t[2], v\nLDARR color, t, 3",
@@ -1396,6 +1404,7 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
           {pass, "DIV i, n, 0\nCONVERT color, i.xxxx", "DIV in the fragment stage divides by 0"},
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},
+          {pass, "MOV f, v\nMOV color, f.xxxx", "makes a float of 'v', a vec4"},
           {pass, "MUL t[0], v, 2.0", "the fragment stage never writes its output 'color'"},
           {"MOV v, place\nMOV gl_PointSize.x, place", "MOV color, v", "^$"},  // a vec4 here
           {"", "MOV color, v", "the vertex stage never writes its output 'v'"},
