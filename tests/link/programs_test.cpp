@@ -508,6 +508,23 @@ TEST(Programs, NumbersAndUniformsForWhichThereAreNoRegistersLieInMemory) {
     }
 }
 
+// What has one name in two stages that are linked together is one uniform, and so has one type.
+TEST(Programs, StagesThatAreCompiledApartHaveUniformsOfTheirOwn) {
+    for (const char* chip : {"full", "small", "unified"}) {
+        for (const char* client : {"D3D", "ES32"}) {
+            EXPECT_EQ(linksRight({vertexText("vec4 out layout(location=0) v;"
+                                             "vec2 uniform a; vec4 uniform b;",
+                                             "MUL v, place, a.xyxy\nADD v, v, b", client),
+                                  fragmentText("vec4 in layout(location=0) v;"
+                                               "vec4 uniform a; vec2 uniform b;",
+                                               "MUL color, v, a\nADD color.xy, color, b", client)},
+                                 {.chip = useChip(chip), .flags = TZC_COMPILE_SEPARATE_STAGES}),
+                      "")
+                << client << chip;
+        }
+    }
+}
+
 // A front end may end each branch with a jump, also behind a `return`. Whether a LABEL stands
 // between them depends on who has cleaned up before.
 TEST(Programs, WhatAnEarlyReturnLeavesIsWritten) {
