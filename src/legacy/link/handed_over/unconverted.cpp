@@ -71,6 +71,15 @@ static bool makesFloatOfBits(const ztSHADER* shader, const Inst& inst, const Sou
            (!isSmall || shader->clientApiVersion == ztCLIENT_D3D);
 }
 
+// As in x == uintBitsToFloat(n), which reads the uniform n in the format of x.
+static bool comparesBits(const ztSHADER* shader, const Inst& inst, uint32_t which) {
+    const uint32_t condition = inst.target.condition;
+    const Source source = sl::sourceOf(inst, which);
+    return compares(inst) && (condition == ztSL_COND_EQ || condition == ztSL_COND_NE) &&
+           !source.isConstant() && sl::isFloat(source.format) &&
+           numbersHeld(shader, sl::sourceOf(inst, 1 - which), false) == Numbers::kFloats;
+}
+
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     warnOfOddBool(handed, inst, sl::sourceOf(inst, which));
     // The place in an image. Only a kernel may give it in floats, for a sampler.
@@ -87,7 +96,9 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         numbersHeld(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
-    if (!isFloat && makesFloatOfBits(handed.shader, inst, sl::sourceOf(inst, which))) return;
+    if (!isFloat && (makesFloatOfBits(handed.shader, inst, sl::sourceOf(inst, which)) ||
+                     comparesBits(handed.shader, inst, which)))
+        return;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
         sl::stageName(handed.shader), isFloat ? "a float for an integer" : "an integer for a float",
