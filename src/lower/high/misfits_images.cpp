@@ -10,12 +10,13 @@ using namespace tzc::misfits;
 
 namespace {
 
-bool hasSamples(const NUR_Operand* attachment) {
-    const uint32_t typeId = attachment->typeId;
-    return attachment->kind == NUR_OPND_SYMBOL &&
-           (typeId == NUR_TYPE_SUBPASS_INPUT_MS || typeId == NUR_TYPE_ISUBPASS_INPUT_MS ||
-            typeId == NUR_TYPE_USUBPASS_INPUT_MS);
-}
+constexpr uint32_t kAttachmentsWithSamples[] = {
+    NUR_TYPE_SUBPASS_INPUT_MS, NUR_TYPE_ISUBPASS_INPUT_MS, NUR_TYPE_USUBPASS_INPUT_MS};
+constexpr uint32_t kImagesWithSamples[] = {
+    NUR_TYPE_IMAGE_2D_MSSA,       NUR_TYPE_IMAGE_2D_ARRAY_MSSA,
+    NUR_TYPE_IMAGE_2D_MSSA_DEPTH, NUR_TYPE_IMAGE_2D_ARRAY_MSSA_DEPTH,
+    NUR_TYPE_IIMAGE_2D_MSSA,      NUR_TYPE_IIMAGE_2D_ARRAY_MSSA,
+    NUR_TYPE_UIMAGE_2D_MSSA,      NUR_TYPE_UIMAGE_2D_ARRAY_MSSA};
 
 enum class Access : uint8_t {
     kRead,
@@ -59,8 +60,8 @@ constexpr uint32_t kFormatsOfOneChannel[] = {
     NUR_IMAGE_R16I, NUR_IMAGE_R16UI,    NUR_IMAGE_R16,   NUR_IMAGE_R16_SNORM,
     NUR_IMAGE_R8,   NUR_IMAGE_R8_SNORM, NUR_IMAGE_R8I,   NUR_IMAGE_R8UI};
 
-bool isOneOf(std::span<const uint32_t> formats, uint32_t format) {
-    return std::ranges::find(formats, format) != formats.end();
+bool isOneOf(std::span<const uint32_t> numbers, uint32_t number) {
+    return std::ranges::find(numbers, number) != numbers.end();
 }
 
 // It goes into all channels. One that stands in the code is meant so, but a variable's may have
@@ -118,6 +119,18 @@ TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
                       nameOf(access.image->symbol), image.name);
 }
 
+// Neither these operations nor the chip's have an operand for the sample: only a texture load has.
+TZC_ERR checkHasNoSamples(const NUR_Inst* inst, const NUR_Operand* image) {
+    if (isOneOf(kAttachmentsWithSamples, image->typeId))
+        return refuseSymbol(inst,
+                            "names no sample of an attachment, which is a texture with "
+                            "NUR_UNIFLAG_READ_AS_TEXTURE then,",
+                            image->symbol);
+    if (isOneOf(kImagesWithSamples, image->typeId))
+        return refuseSymbol(inst, "reaches no single sample of the image", image->symbol);
+    return TZC_OK;
+}
+
 // Each fragment reads what lies under itself. Front ends have an offset from there, which is 0.
 void warnOfFixedPlace(const NUR_Inst* inst, const NUR_Operand* attachment,
                       const NUR_Operand* place) {
@@ -146,6 +159,7 @@ TZC_ERR checkReadsNoTexel(const NUR_Inst* inst) {
 TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     if (access.image->kind != NUR_OPND_SYMBOL) return TZC_OK;
     TZC_TRY(checkIsImage(inst, access.image));
+    TZC_TRY(checkHasNoSamples(inst, access.image));
     const NUR_Symbol* symbol = access.image->symbol;
     const NUR_BuiltinTypeInfo& image = typeInfo(access.image->typeId);
     TZC_TRY(checkFormat(symbol, image));
@@ -187,11 +201,6 @@ ImageAccess accessOf(const NUR_Inst* inst) {
 TZC_ERR misfits::checkImage(const NUR_Inst* inst) {
     if (isOpenClKernel(functionOf(inst)->shader)) return TZC_OK;
     const ImageAccess access = accessOf(inst);
-    if (hasSamples(access.image))
-        return refuseSymbol(inst,
-                            "names no sample of an attachment, which is a texture with "
-                            "NUR_UNIFLAG_READ_AS_TEXTURE then,",
-                            access.image->symbol);
     TZC_TRY(checkAccessTo(inst, access));
     if (access.kind == Access::kRead) TZC_TRY(checkReadsNoTexel(inst));
     const NUR_BuiltinTypeInfo& image = typeInfo(inst->src[0]->typeId);
