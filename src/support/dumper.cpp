@@ -1,10 +1,13 @@
 #include "support/dumper.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <span>
 
 #include "hep.h"
+#include "support/refuse.h"
 #include "tzc/options.h"
 
 void tzcDumper_Initialize(TZC_DUMPER* dumper, void* os, void* file, char* buffer, size_t size) {
@@ -63,7 +66,23 @@ __attribute__((format(printf, 5, 0))) void report(const char* kind, const char* 
                 message);
 }
 
+thread_local tzc::OneWarningOfEachKind* warnings;  // null where all are told
+
 }  // namespace
+
+tzc::OneWarningOfEachKind::OneWarningOfEachKind() {
+    warnings = this;
+}
+tzc::OneWarningOfEachKind::~OneWarningOfEachKind() {
+    warnings = nullptr;
+}
+
+bool tzc::OneWarningOfEachKind::markTold(const char* format) {
+    const std::span told(told_, count_);
+    if (std::ranges::find(told, format) != told.end()) return false;
+    if (count_ < std::size(told_)) told_[count_++] = format;
+    return true;
+}
 
 void tzcERR_ReportError(const char* fileName, uint32_t line, uint32_t code, const char* format,
                         ...) {
@@ -75,6 +94,7 @@ void tzcERR_ReportError(const char* fileName, uint32_t line, uint32_t code, cons
 
 void tzcERR_ReportWarning(const char* fileName, uint32_t line, uint32_t code, const char* format,
                           ...) {
+    if (warnings && !warnings->markTold(format)) return;
     va_list arguments;
     va_start(arguments, format);
     report("Warning", fileName, line, code, format, arguments);

@@ -28,6 +28,26 @@ inline constexpr char kNoLimits[] =
 #define TZC_REFUSE(code, ...) \
     (tzcERR_ReportError(__FILE_NAME__, __LINE__, tzc::shownStatus(code), __VA_ARGS__), code)
 
+namespace tzc {
+
+// A front end that does something odd most often does it everywhere. So while this lives, its
+// thread tells of each kind, which is one TZC_WARN, only the first.
+class OneWarningOfEachKind {
+  public:
+    OneWarningOfEachKind();
+    OneWarningOfEachKind(const OneWarningOfEachKind&) = delete;
+    ~OneWarningOfEachKind();
+
+    // Gives whether it was untold. What finds no room any more always is.
+    bool markTold(const char* format);
+
+  private:
+    const char* told_[32];
+    uint32_t count_ = 0;
+};
+
+}  // namespace tzc
+
 // Of what may be meant so: a line on the console, with no other effect.
 #define TZC_WARN(code, ...) \
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, tzc::shownStatus(code), __VA_ARGS__)

@@ -1501,14 +1501,18 @@ TEST(Mistakes, GiveWarnings) {
         if (inst->opcode == NUR_OP_LOAD && inst->src[0]->symbol == request.symbol("surface"))
             inst->src[1]->immediate = 64;
     nurSymbolSetBinding(request.symbol("surface"), -1, -1);
-    request.inst(NUR_OP_LOAD)->src[1]->immediate = 16;
     TZC_SHADER_EXECUTABLE_PROFILE sep;
     EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
     const std::string console = request.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
-    EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
-    EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 32 of 'pushed', which has 16"));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+
+    Request ofPushed;
+    ofPushed.inst(NUR_OP_LOAD)->src[1]->immediate = 16;
+    const std::string pushed = ofPushed.compile(ztSTATUS_OK, &sep);
+    EXPECT_THAT(pushed, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
+    EXPECT_THAT(pushed, testing::ContainsRegex("LOAD .* byte 32 of 'pushed', which has 16"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 
     const ShaderPtr plain = readShader(R"(VK:fragment
@@ -1523,7 +1527,6 @@ TEST(Mistakes, GiveWarnings) {
             TEXLD   c.w, plain.xxxx, a
             TEXLD   c, plain, a.xx
             MOV     c.x, 4
-            TEXLDPCF c.x, plain, vec3(0.5, 0.5, 0.5)
             TEXLDPCF c, depth, a, [gather_refZ, 0.5]
             TEXLDPCF c.x, depth, a, [gather_refZ, 0.5]
             MUL.lt  c, c, c
@@ -1540,7 +1543,6 @@ TEST(Mistakes, GiveWarnings) {
     ofPlain.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
     const std::string doubts = ofPlain.compile(ztSTATUS_OK, &sep);
     EXPECT_THAT(doubts, testing::ContainsRegex("TEXLD .* does not compare,.* 'depth'"));
-    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     const size_t alone = doubts.find("needs a component too, by NUR_Operand_SetTexldGather");
     EXPECT_NE(alone, std::string::npos) << doubts;
     EXPECT_EQ(doubts.find("needs a component too", alone + 1), std::string::npos) << doubts;
@@ -1551,6 +1553,19 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_THAT(doubts, testing::ContainsRegex("MOV .* bits of the integer 4 for a float"));
     EXPECT_THAT(doubts, testing::ContainsRegex("MUL .* has a condition"));
     EXPECT_THAT(doubts, testing::ContainsRegex("CMOV .* makes more components than 'a' has"));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+
+    const ShaderPtr compared = readShader(R"(VK:fragment
+        sampler2D uniform layout(set=0 binding=3) plain;
+        vec4 out layout(location=0) color;
+        function @main(void)() {
+            MOV     color, 0.5
+            TEXLDPCF color.x, plain, vec3(0.5, 0.5, 0.5)
+            RET
+        })");
+    ofPlain.param.shader = compared.get();
+    EXPECT_THAT(ofPlain.compile(ztSTATUS_OK, &sep),
+                testing::ContainsRegex("TEXLDPCF .* compares .* 'plain', a sampler2D"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 
     Request shortRange;
@@ -2367,6 +2382,34 @@ TEST(Mistakes, WithImagesAreNamed) {
         const std::string console = request.compile(status);
         EXPECT_THAT(console, testing::ContainsRegex(words));
         EXPECT_EQ(std::ranges::count(console, '\n'), *words ? 1 : 0) << console;
+    }
+}
+
+// Each shader has its own.
+TEST(Mistakes, OfEachKindTheFirstIsTold) {
+    const std::string code = R"(
+        struct S { int n; uint u; float f; }
+        struct S buffer layout(std430 set=0 binding=3) b;
+        vec4 out layout(location=0) color;
+        float global a; int global i;
+        function @main(void)() {
+            LOAD a, b, 0u
+            LOAD i, b, 8u
+            LOAD a, b, 4u
+            BARRIER
+            BARRIER
+            CONVERT color, i
+            MOV color.x, a
+            RET
+        })";
+    for (int shader = 0; shader < 2; ++shader) {
+        const ShaderPtr read = readShader("VK:fragment" + code);
+        Request request;
+        request.param.shader = read.get();
+        request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+        const std::string console = request.compile();
+        EXPECT_THAT(console, testing::ContainsRegex("takes 'n' of 'b' for float.*\n.*BARRIER"));
+        EXPECT_EQ(std::ranges::count(console, '\n'), 2) << console;
     }
 }
 

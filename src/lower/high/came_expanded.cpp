@@ -178,27 +178,26 @@ void prepareAddressOf(const NUR_Symbol* block) {
                  nameOf(block), stageName(shader));
 }
 
-// Code behind a CALL reads the result from the registers of the function's parameter. Returns
-// whether nobody has written that: neither a call, which mostly stands close before, nor the code
-// itself, as where its front end has put the function's code in place of the call.
-bool warnOfLackingCall(const NUR_Inst* reader, const NUR_Operand* source) {
+// Code behind a CALL reads the result from the registers of the function's parameter. Warns if
+// nobody has written that: neither a call, which mostly stands close before, nor the code itself,
+// as where its front end has put the function's code in place of the call.
+void warnOfLackingCall(const NUR_Inst* reader, const NUR_Operand* source) {
     const NUR_Symbol* result = underlyingSymbol(source);
     if (!result || !(result->flags & NUR_SYMFLAG_LOCAL) ||
         result->storageClass != NUR_STORAGE_OUTPARM || result->ownerFunction == functionOf(reader))
-        return false;
+        return;
     const auto gives = [result](const NUR_Inst* inst) {
         const NUR_Operand* dest = functionOf(inst) == result->ownerFunction ? nullptr : inst->dest;
         return dest && (dest->kind == NUR_OPND_FUNCTION ? dest->function == result->ownerFunction
                                                         : underlyingSymbol(dest) == result);
     };
     for (const NUR_Inst* inst = reader->prev; inst; inst = inst->prev)
-        if (gives(inst)) return false;
-    if (anyInst(shaderOf(result), gives)) return false;
+        if (gives(inst)) return;
+    if (anyInst(shaderOf(result), gives)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage reads '%s', which '%s' gives, and nobody calls that",
              nameOf(reader), stageName(shaderOf(result)), nameOf(result),
              nameOfFunction(result->ownerFunction));
-    return true;
 }
 
 // In code that nobody takes apart any more, it would only be the first column. The functions of the
@@ -263,7 +262,7 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
 TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
     warnOfCalls(shader);
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(checkPlaces(function, mm));
-    bool hasToldResult = false;
+    const OneWarningOfEachKind warnings;
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(checkOperands(inst));
         if (isAtomic(inst->opcode) && inst->dest->kind <= NUR_OPND_UNDEF)
@@ -283,7 +282,7 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
         for (const NUR_Operand* source : AllSources(inst)) {
             TZC_TRY(checkRegisters(source));
             TZC_TRY(checkIsDelivered(inst, source));
-            if (!hasToldResult) hasToldResult = warnOfLackingCall(inst, source);
+            warnOfLackingCall(inst, source);
             TZC_TRY(checkIsNoMatrix(inst, source));
         }
         TZC_TRY(checkIndices(inst));

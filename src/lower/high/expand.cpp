@@ -65,12 +65,8 @@ void warnOfLostResult(const NUR_Inst* inst) {
 
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
-    bool hasLost = false;
     for (NUR_Inst* inst : instsOf(function)) {
-        if (!hasLost && isLost(inst)) {
-            warnOfLost(inst);
-            hasLost = true;
-        }
+        if (isLost(inst)) warnOfLost(inst);
         TZC_TRY(checkOperands(inst));  // that none is missing
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst, layout));  // that they go together
@@ -189,8 +185,11 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(readIntegerAs(shader, NUR_NAME_GL_SUBGROUP_INVOCATION_ID, 0));
     warnOfCalls(shader);  // now, since checkCodeAndExpandCalls() gives an empty function its RET
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
-    for (NUR_Function* function : functionsOf(shader))
-        TZC_TRY(checkCodeAndExpandCalls(function, layout));
+    {
+        const OneWarningOfEachKind warnings;
+        for (NUR_Function* function : functionsOf(shader))
+            TZC_TRY(checkCodeAndExpandCalls(function, layout));
+    }
     // The checks there go by the offsets that the front end has counted from its blocks.
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform

@@ -178,16 +178,12 @@ TZC_ERR checkAtomic(const NUR_Inst* inst) {
 }
 
 // A cast may make an address of a number, but far more often the front end has not said that the
-// kernel's argument is a pointer. The first access says it for all.
+// kernel's argument is a pointer.
 void warnOfUnmarkedPointer(const NUR_Inst* inst) {
     const NUR_Symbol* argument = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
     const bool isUnmarked =
         argument && !argument->uniform->isPointer && argument->addressSpace == NUR_ADDRSPACE_NONE;
     if (!isUnmarked || !isOpenClKernel(shaderOf(argument))) return;
-    for (const NUR_Inst* before = inst->prev; before; before = before->prev)
-        if (takesAddress(before->opcode) &&
-            symbolOfKinds(before->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM) == argument)
-            return;  // said before
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the kernel takes its argument '%s' for an address, and isPointer "
              "of its uniform is 0",
