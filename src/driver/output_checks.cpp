@@ -65,11 +65,13 @@ void tzc::markUnwritten(const NUR_Shader* shader) {
             symbolAt(shader, id)->flags2 |= NUR_SYMFLAG2_NEVER_WRITTEN;
 }
 
-// It may be meant so, or forgotten. Legacy stages are asked when they are linked.
+// It may be meant so, or forgotten. Legacy stages are asked when they are linked, and those that are
+// compiled apart when they are joined.
 void tzc::warnWithoutPosition(std::span<NUR_Shader* const> shaders, const Pep& pep) {
     uint32_t last = TZC_PEP_STAGE_FRAGMENT;
     while (last && !shaders[last - 1]) --last;
     if (!last-- || !shaders[TZC_PEP_STAGE_FRAGMENT] || wasLegacy(shaders[last]) ||
+        (shaders[last]->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM) ||
         hasUsage(pep.stages[last].outputMapping.perVertex, TZC_IO_USAGE_POSITION))
         return;
     TZC_WARN(ztSTATUS_OUTPUT_NOT_FOUND,

@@ -1543,7 +1543,8 @@ TEST(Misfits, StagesThatTheDriverJoins) {
 
     EXPECT_THAT(joinedReport({stageText("VK:vertex", "vec4 out gl_Position;", ""), fragmentText()},
                              kFragment, kFragment, ztSTATUS_OK),
-                testing::HasSubstr("and never writes gl_Position"));
+                testing::AllOf(testing::HasSubstr("and never writes gl_Position"),
+                               testing::Not(testing::HasSubstr("has an output gl_Position"))));
 
     LinkRequest unjoined(useChip("full"), pairWith(out, "vec2 in layout(location=1) v;"));
     unjoined.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
