@@ -14,4 +14,8 @@ inline constexpr uint32_t kMaxCallDepth = 3;
 // and save next to nothing.
 inline constexpr int64_t kInstsWorthACallStep = 24;
 
+// Where a chain is longer, code is copied, and copies of copies multiply. No program is as long as
+// this, and to compile it would take minutes, so it is refused.
+inline constexpr int64_t kMostInstsWithCopies = 1 << 17;
+
 }  // namespace tzc

@@ -459,6 +459,20 @@ TEST(Inliner, CutsDeepChainsOfCalls) {
     EXPECT_EQ(functionNames(shared.get()), "f5 f2 f1 main ");
 }
 
+// Each calls the next one twice, if only once when it runs.
+TEST(Inliner, CutsTheLongestChainsIntoPartsOfLikeLength) {
+    constexpr uint32_t kDepth = 40, kLeastCopies = 4 << kDepth / 4;
+    std::string chain = functionOfLength("f" + std::to_string(kDepth), 1);
+    for (uint32_t i = kDepth; i-- > 1;) {
+        const std::string call = "CALL @f" + std::to_string(i + 1) + "\n";
+        chain += "function @f" + std::to_string(i) + "(void)() {\nADD o, o, a\n" + call +
+                 "JMPC.lt once, a.x, 1000.0\n" + call + "LABEL once:\nRET\n}\n";
+    }
+    const ShaderPtr shader = smallShader("MOV o, b; CALL @f1", chain);
+    ASSERT_EQ(judge(shader.get(), {{kPass}, "-IL:heuristics:1"}), "");
+    EXPECT_LE(NUR_Shader_GetTotalInstCount(shader.get()), 5 * 2 * kLeastCopies);
+}
+
 // What a driver links later may call it.
 TEST(Inliner, KeepsWhatNobodyCallsYet) {
     for (const auto prepare :

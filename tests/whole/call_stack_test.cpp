@@ -37,9 +37,16 @@ TEST(CallStack, HasRoomForALibraryFunctionBelowTheDeepestCall) {
 
 // Copied at every call, the deepest function would be there a million times and more.
 TEST(CallStack, RefusesWhatWouldOutgrowEveryChip) {
-    const auto link = Road(kVulkanRoad).prepare(pairWith(chainOf(60, 2)));
-    const std::string said = hepTestPrintedBy([&] { (void)link(); });
-    EXPECT_EQ(faultOfReport(said, ztSTATUS_OUT_OF_RESOURCES, "too long without calls"), "");
+    const auto modules = pairWith(chainOf(60, 2));
+    for (const uint32_t road : kAllRoads) {
+        const auto link = Road(road).prepare(modules);
+        const std::string said = hepTestPrintedBy([&] { (void)link(); });
+        const auto [status, reason] =
+            road == kVulkanRoad
+                ? std::pair{ztSTATUS_OUT_OF_RESOURCES, "too long without calls"}
+                : std::pair{ztSTATUS_TOO_MANY_INSTRUCTIONS, "too long where .* is called"};
+        EXPECT_EQ(faultOfReport(said, status, reason), "") << "road " << road;
+    }
 }
 
 // 70,000 vectors for each thread

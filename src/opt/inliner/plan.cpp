@@ -14,12 +14,11 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;  // must be inlined
-// No program is as long, and to find that out later would take minutes.
-constexpr int64_t kMostInsts = 1 << 17;
 // Functions that call each other twice at every step double the code as often. Products of two
 // such numbers are still right.
 constexpr int64_t kMany = 1 << 30;
 constexpr double kRoundsOfLoop = 8;
+constexpr int64_t kMuchCopied = 1 << 12;  // instructions
 constexpr double kInstsWorthARound = 16;  // what code may grow to save a call each time it runs
 
 // Many moves go later on, and those of parameters with the calls.
@@ -36,6 +35,11 @@ bool isLong(const NUR_Function* function, int64_t work) {
     for (const uint32_t id : idsOf(function->parameters))
         steps += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
     return work >= kInstsWorthACallStep * steps;
+}
+
+// Whether a chain of calls through the function is.
+bool isTooDeep(const Plan::Row& row) {
+    return row.calls && row.depth + row.below > kMaxCallDepth;
 }
 
 }  // namespace
@@ -59,7 +63,7 @@ TZC_ERR Plan::build() {
         rows_.pushReserved({.node = node,
                             .firstCall = calls_.size(),
                             .ownSize = std::max<int64_t>(instCountOf(function) - saved, 0)});
-        if (!isMain && function->flags & kForced) take(rows_.back());
+        if (mustTake(rows_.back())) take(rows_.back());
         TZC_ERR err = TZC_OK;
         forEachCallOf(node, [&](const NUR_Inst* call) {
             // One from a function that comes later closes a cycle.
@@ -79,6 +83,10 @@ bool Plan::canTake(const Row& row) const {
 
 bool Plan::mayTake(const Row& row) const {
     return canTake(row) && !(row.node->function->flags & NUR_FUNCFLAG_NOINLINE);
+}
+
+bool Plan::mustTake(const Row& row) const {
+    return row.node != mainNode(context_.callGraph) && row.node->function->flags & kForced;
 }
 
 void Plan::take(Row& row) {
@@ -125,6 +133,7 @@ int64_t Plan::length() const {
 }
 
 TZC_ERR Plan::fitCallStack() {
+    const int64_t much = length() + kMuchCopied;
     const auto costOf = [](const Row& row) {
         const bool isUnwanted = row.node->function->flags & NUR_FUNCFLAG_NOINLINE;
         return std::pair(isUnwanted, row.growth());
@@ -132,7 +141,7 @@ TZC_ERR Plan::fitCallStack() {
     for (;;) {
         Row* least = nullptr;
         for (Row& row : rows_) {
-            if (row.depth + row.below <= kMaxCallDepth || !canTake(row) || !row.calls) continue;
+            if (!isTooDeep(row) || !canTake(row)) continue;
             if (!least || costOf(row) < costOf(*least)) least = &row;
         }
         if (!least) return TZC_OK;
@@ -140,11 +149,37 @@ TZC_ERR Plan::fitCallStack() {
                              nameOfFunction(least->node->function));
         take(*least);
         update();
-        if (length() > kMostInsts)
-            return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
-                              "'%s' is too long without calls that nest deeper than %u",
-                              nameOfFunction(least->node->function), kMaxCallDepth);
+        if (length() > much) return cutLongChains();
     }
+}
+
+// Copies of copies multiply: of ten functions that call the next one twice, the last would be there
+// a thousand times. So a chain is best cut into parts of like length, and the functions go that are
+// short with what was copied into them.
+TZC_ERR Plan::cutLongChains() {
+    for (int64_t mostCopied = 1; mostCopied <= kMostInstsWithCopies; mostCopied *= 2) {
+        for (Row& row : rows_) {
+            row.size = row.ownSize;
+            row.isTaken = mustTake(row);
+        }
+        for (uint32_t index = rows_.size(); index--;) {
+            Row& row = rows_[index];
+            const auto calls = callsOf(row);
+            if (canTake(row) && (std::ssize(calls) - 1) * row.size <= mostCopied)
+                row.isTaken = !calls.empty();
+            for (const Call& call : calls) {
+                int64_t& callerSize = rows_[call.caller].size;
+                if (row.isTaken) callerSize = std::min(callerSize + row.size, kMany);
+            }
+        }
+        update();
+        if (std::ranges::any_of(rows_, isTooDeep)) continue;
+        if (length() <= kMostInstsWithCopies) return TZC_OK;
+        break;
+    }
+    return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                      "the shader is too long without calls that nest deeper than %u",
+                      kMaxCallDepth);
 }
 
 // By the loops that each call stands in: labels to which a later instruction jumps back.

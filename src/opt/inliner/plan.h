@@ -68,7 +68,9 @@ class Plan {
     }
     bool canTake(const Row& row) const;
     bool mayTake(const Row& row) const;
+    bool mustTake(const Row& row) const;
     void take(Row& row);
+    TZC_ERR cutLongChains();
     TZC_ERR keepShort(Vector<Row*>& candidates) const;
     bool haveRoom(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR takeBest(const Vector<Row*>& candidates, const Limit& limit);

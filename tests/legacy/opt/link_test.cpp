@@ -153,7 +153,8 @@ TEST_F(LegacyOptimizerInLinks, NestedCallsAreFlattenedAsFarAsTheStackNeedsOrTheB
     for (const auto& [depth, calls, length, stack, mostCodes] : {Nest{4, 2, 10, 2, 200},
                                                                  {3, 100, 200, 3, 1000},
                                                                  {4, 20, 200, 3, 5000},
-                                                                 {9, 2, 300, 3, 20000}}) {
+                                                                 {9, 2, 300, 3, 20000},
+                                                                 {40, 2, 2, 3, 25000}}) {
         const LegacyShaderPtr shader = parseLegacy(nestedCalls(depth, calls, length));
         runLegacyPass(shader.get(), ztOpt_InlineDeepCallStacks);
         EXPECT_EQ(stackOf(shader.get()), stack) << depth << " " << calls;
@@ -167,6 +168,21 @@ TEST_F(LegacyOptimizerInLinks, NestedCallsAreFlattenedAsFarAsTheStackNeedsOrTheB
     hepTestCaptureConsole();
     EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), kTooLong);
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), kTooLong, "too long where '.*' is called"), "");
+}
+
+// Each function calls the next one twice, if only once when it runs.
+TEST_F(LegacyOptimizerInLinks, PartsOfALongChainKeepTheirMeaning) {
+    constexpr uint32_t kDepth = 28;
+    std::string text = nestedCalls(kDepth, 2, 2);
+    for (uint32_t level = 1; level < kDepth; ++level) {
+        const std::string call = "CALL f" + std::to_string(level) + "\n";
+        const std::string once = "once" + std::to_string(level);
+        const std::string guarded =
+            call + "JMP.L " + once + ", #global_id.x, 1000u\n" + call + once + ":\n";
+        text = replaced(text, (call + call).c_str(), guarded.c_str());
+    }
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(legacyLinksRight({text}, {.level = level, .runs = 1}), "") << level;
 }
 
 // The chip of the tests stops at a fourth call.

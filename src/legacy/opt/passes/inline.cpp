@@ -146,9 +146,59 @@ class Inliner {
     ztSTATUS fitCallStack() { return flattenTo(kMostCallsBelow); }
 
   private:
+    // What becomes of a function when all go whose copies add no more than a given length.
+    struct Outlook {
+        int64_t size;  // with what is copied into it
+        uint32_t callDepth;
+        bool goes;
+    };
+
+    Outlook& outlookOf(const ztOPT_FUNCTION* function) const {
+        return outlooks_[function - optimizer_->functionArray.begin()];
+    }
+
+    // Whether the call stack would hold all chains then.
+    bool foresee(int64_t mostCopied) const {
+        for (const ztOPT_FUNCTION& function : optimizer_->functionArray)
+            outlookOf(&function) = {.size = sizeOf(&function)};
+        for (const ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
+            if (function == optimizer_->main || function->isRecursive) continue;
+            Outlook& own = outlookOf(function);
+            own.goes = mayInline(function) && (countCalls(function) - 1) * own.size <= mostCopied;
+            if (!own.goes && own.callDepth > kMostCallsBelow) return false;
+            for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
+                if (!call->callee) continue;
+                Outlook& caller = outlookOf(call->function);
+                if (own.goes) caller.size = std::min(caller.size + own.size, kMostInstsWithCopies);
+                caller.callDepth = std::max(caller.callDepth, own.callDepth + !own.goes);
+            }
+        }
+        return true;
+    }
+
+    // Copies of copies multiply: of ten functions that call the next one twice, the last would be
+    // there a thousand times. Where much has to be copied, a chain is best cut into parts of like
+    // length, so the functions go that are short with what was copied into them.
+    ztSTATUS cutLongChains() {
+        constexpr int64_t kMuch = 256;
+        TZC_TRY(outlooks_.grow(optimizer_->functionArray.size()));
+        int64_t mostCopied = 1;
+        while (!foresee(mostCopied))
+            if ((mostCopied *= 2) > kMostInstsWithCopies) return ztSTATUS_OK;
+        if (mostCopied < kMuch) return ztSTATUS_OK;
+        for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
+            if (!outlookOf(function).goes) continue;
+            charge(growthOf(function));
+            TZC_TRY(calls_.ztOpt_InlineFunction(function));
+        }
+        ztOpt_ComputeCallDepths(optimizer_);
+        return ztSTATUS_OK;
+    }
+
     // Callees first, so that the chain below a function that is too deep is short. Copies of copies
     // multiply, so beyond the budget only that is inlined which the stack cannot hold.
     ztSTATUS flattenTo(uint32_t mostCallsBelow) {
+        TZC_TRY(cutLongChains());
         for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
             if (function == optimizer_->main || function->isRecursive) continue;
             while (function->firstCode && presentDepthOf(function) > mostCallsBelow) {
@@ -236,6 +286,7 @@ class Inliner {
 
     ztOPTIMIZER* optimizer_;
     FunctionInliner calls_;
+    Scratch<Outlook> outlooks_;  // by function
     uint32_t level_ = 0;
     int64_t budget_ = 0;  // for what need not be inlined, in instructions
 };

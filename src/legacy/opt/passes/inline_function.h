@@ -1,6 +1,7 @@
 // Puts the code of a function in place of its calls. inline.cpp chooses the functions.
 #pragma once
 
+#include "config/call_stack.h"
 #include "legacy/opt/passes/passes.h"
 
 namespace tzc::sl::opt {
@@ -22,16 +23,15 @@ class FunctionInliner {
     explicit FunctionInliner(ztOPTIMIZER* optimizer)
         : optimizer_(optimizer), temps_(optimizer->tempArray) {}
 
-    // All of its calls go, and then the function. Fails when a machine jump could no longer reach
-    // over all instructions.
+    // All of its calls go, and then the function. Fails when the code would grow too long.
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function);
     bool hasInlined() const { return hasInlined_; }
     // By how many instructions the code may still grow until then.
-    int64_t room() const { return kMostCodes - optimizer_->codes.size() - growth_; }
+    int64_t room() const {
+        return std::max<int64_t>(0, kMostInstsWithCopies - optimizer_->codes.size() - growth_);
+    }
 
   private:
-    static constexpr int64_t kMostCodes = 1 << 20;
-
     // What a temp of the function has become in one of the copies.
     struct Renamed {
         uint32_t copy;  // as renamedCopies_ counts them; entries of earlier ones count no more
