@@ -948,7 +948,7 @@ TEST(Programs, ChecksOfAddressesBringNumbers) {
 // In the driver's buffer, in local memory by the group's id, and where the chip says, if it can.
 TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
     const ShaderPtr sharing =
-        makeRandomShader(1, {.instCount = 40, .stage = NUR_SHADER_COMPUTE, .workGroup = true});
+        makeRandomShader(3, {.instCount = 40, .stage = NUR_SHADER_COMPUTE, .workGroup = true});
     const FeatureSettings chips[] = {
         {},
         {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE},
@@ -964,7 +964,11 @@ TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
         const LinkedProgram program(std::vector{sharing.get()}, {.chip = chip, .runs = 8});
         EXPECT_EQ(program.complaint, "") << &features - chips;
         EXPECT_EQ(program.difference(), "") << &features - chips << program.listing();
-        EXPECT_EQ(program.states.hints.sharedMemorySize != 0, &features != chips);
+        EXPECT_NE(program.listing().find("BARRIER"), std::string::npos) << "nothing is shared";
+        const ztHINTS& hints = program.states.hints;
+        EXPECT_EQ(hints.sharedMemorySize != 0, &features != chips);
+        EXPECT_LE(hints.concurrentGroupCount * hints.sharedMemorySize, chip.caps.localMemorySize)
+            << &features - chips;
     }
 }
 

@@ -174,12 +174,14 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
         shader->state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
-    if (!shader->state->isSharedMemoryRebased) {
-        if (NUR_Shader_GetLocalMemorySize(shader)) {
-            TZC_TRY(placeParts(ctx, &groups));
-        } else {
-            shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
-        }
+    const uint32_t partSize = NUR_Shader_GetLocalMemorySize(shader);
+    if (shader->state->isSharedMemoryRebased) {
+        // The chip runs no more groups than have room in its local memory.
+        groups = std::min(groups, ctx->hw->caps.localMemorySize / partSize);
+    } else if (partSize) {
+        TZC_TRY(placeParts(ctx, &groups));
+    } else {
+        shader->flags &= ~NUR_SHADERFLAG_LOCAL_MEMORY;
     }
     if (isCompute) shader->concurrentGroups = groups;
     return TZC_OK;
