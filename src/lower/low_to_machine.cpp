@@ -46,11 +46,15 @@ bool changesBitsOfInteger(const NUR_Inst* inst) {
 }
 
 // What the chip's own form of the instruction would do only in part; null if there is nothing.
-const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers, bool divides) {
+const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers, bool hasB0, bool divides) {
     if (!divides && inst->opcode == NUR_OP_PRE_DIV)
         return "two factors: its description lacks TZC_HW_DIV_TRIG_PI";
     if (!hasIntegers && changesBitsOfInteger(inst))
         return "integers: its description lacks TZC_HW_TORVE0";
+    if (!hasIntegers && hasB0 && inst->opcode == NUR_OP_LDARR && isUniform(inst->src[0]) &&
+        !isImmediate(inst->src[1]))
+        return "a float for the index: its description has TZC_HW_B0_REGISTER, which takes "
+               "integers, and lacks TZC_HW_TORVE0";
     if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) {
         const bool areKnown = isOpenClKernel(functionOf(inst)->shader) &&
                               ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR];
@@ -105,6 +109,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = context->shader;
     const bool hasHelper = hasHelperInput(shader),
                hasIntegers = tzcHW_HasFeature(context->hwConfig, TZC_HW_TORVE0),
+               hasB0 = tzcHW_HasFeature(context->hwConfig, TZC_HW_B0_REGISTER),
                divides = tzcHW_HasFeature(context->hwConfig, TZC_HW_DIV_TRIG_PI);
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
@@ -116,7 +121,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
                 context->hasAnySetChanged = true;
                 context->chains = nullptr;  // which do not know the new moves
                 TZC_TRY(expandCopy(shader, inst));
-            } else if (const char* what = beyondTheChip(inst, hasIntegers, divides)) {
+            } else if (const char* what = beyondTheChip(inst, hasIntegers, hasB0, divides)) {
                 return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                                   "the chip has no instruction for %s in the %s stage with %s",
                                   NUR_OpcodeNames[inst->opcode], stageName(shader), what);

@@ -330,16 +330,24 @@ TEST(LowPreprocess, WholeNumbersAreDividedOnAChipWithoutIntegers) {
     }
 }
 
-TEST(LowPreprocess, AVariableShiftIsRefusedOnAChipWithoutIntegers) {
-    const ShaderPtr shader = readShader(
-        withMain("VK:fragment\nvec2 in layout(location=0) a; float out layout(location=0) r;"
-                 "ivec2 global i;",
-                 "CONVERT i, a\nLSHIFT i.x, i, i.yyyy\nCONVERT r, i"));
-    hepTestCaptureConsole();
-    const ztSTATUS status =
-        CompiledStage(shader.get(), {.chip = chipWith({{TZC_HW_TORVE0, false}})}).status;
-    EXPECT_EQ(status, ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "for LSHIFT .* lacks TZC_HW_TORVE0"), "");
+TEST(LowPreprocess, WhatTakesIntegersIsRefusedOnAChipWithoutThem) {
+    const FeatureSettings chips[] = {{{TZC_HW_TORVE0, false}},
+                                     {{TZC_HW_TORVE0, false}, TZC_HW_B0_REGISTER}};
+    for (const auto& [code, chip, reason] :
+         {std::tuple{"LSHIFT i.x, i, i.yyyy\nCONVERT r, i.x", chips[0],
+                     "for LSHIFT .* lacks TZC_HW_TORVE0"},
+          {"LDARR r, table, i.x", chips[1], "a float for the index: .* lacks TZC_HW_TORVE0"},
+          {"LDARR r, table, i.x", chips[0], ""}}) {
+        const ShaderPtr shader = readShader(
+            withMain("VK:fragment\nvec2 in layout(location=0) a; float out layout(location=0) r;"
+                     "float[3] uniform table; ivec2 global i;",
+                     "CONVERT i, a\n" + std::string(code)));
+        hepTestCaptureConsole();
+        const ztSTATUS status = CompiledStage(shader.get(), {.chip = chipWith(chip)}).status;
+        const std::string said = hepTestTakeConsole();
+        EXPECT_EQ(status, *reason ? ztSTATUS_INVALID_DATA : ztSTATUS_OK) << code;
+        EXPECT_EQ(*reason ? faultOfReport(said, status, reason) : said, "") << code;
+    }
 }
 
 // What a driver makes of `a < 0.5 ? 1.0 : 2.0`, with each kind of mask.
