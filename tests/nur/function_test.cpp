@@ -1,11 +1,12 @@
 // Instructions and operands: making them, taking them out again, and what hangs on them.
 #include "tzc/nur/function.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstring>
 #include <vector>
 
+#include "hep_test.h"
 #include "nur/code/questions.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
@@ -89,7 +90,9 @@ TEST_F(FunctionTest, OperandsRunOut) {
         ASSERT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);
     }
     NUR_Operand* last = operand;
+    hepTestCaptureConsole();
     EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), uint32_t{TZC_ERR_OUT_OF_MEMORY});
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("'main' is too long"));
     EXPECT_EQ(operand, nullptr);
     (void)NUR_Function_FreeOperand(main_, last);
     EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);

@@ -7,6 +7,7 @@
 #include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
 #include "nur/symbol/reg_symbol.h"
+#include "nur/views.h"
 #include "support/block_table.h"
 #include "support/destroyed.h"
 #include "support/memory.h"
@@ -176,10 +177,12 @@ TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand
     operand->id = id;
     openSwizzle(operand);
     if (operand->id == id) return TZC_OK;
-    // A million operands: the next ones would have the ids of others.
+    // The next ones would have the ids of others.
     recycleEntry(function->operandTable, operand, id);
     *outOperand = nullptr;
-    return TZC_ERR_OUT_OF_MEMORY;
+    return TZC_REFUSE(TZC_ERR_OUT_OF_MEMORY,
+                      "'%s' is too long: it has more operands than the %u that can be numbered",
+                      nameOfFunction(function), id);
 }
 
 // Argument lists and texture modifiers stay, since plain copies of an operand share them.
