@@ -65,8 +65,8 @@ void tzc::markUnwritten(const NUR_Shader* shader) {
             symbolAt(shader, id)->flags2 |= NUR_SYMFLAG2_NEVER_WRITTEN;
 }
 
-// It may be meant so, or forgotten. Legacy stages are asked when they are linked, and those that are
-// compiled apart when they are joined.
+// It may be meant so, or forgotten. Legacy stages are asked when they are linked, and those that
+// are compiled apart when they are joined.
 void tzc::warnWithoutPosition(std::span<NUR_Shader* const> shaders, const Pep& pep) {
     uint32_t last = TZC_PEP_STAGE_FRAGMENT;
     while (last && !shaders[last - 1]) --last;
