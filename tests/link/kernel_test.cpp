@@ -592,6 +592,14 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "DIV number, uchar 200, char 7\nCONVERT quotient, number\n"
          "STORE quotient, results, at, quotient",
          {0u - 8}},
+        // The narrower of two that are compared counts in full.
+        {"uchar global c; char global minus; ushort global s; bool global is; ivec4 global wide",
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 200u\n"
+         "CONVERT c, value\nCONVERT minus, c\nMUL value, value, 300u\nCONVERT s, value\n"
+         "SET.lt is, c, 300u\nCONVERT wide.x, is\nCOMPARE.gt wide.y, minus, -300\n"
+         "SET.lt is, minus, s\nCONVERT wide.z, is\nMOV wide.w, 7\nSTORE wide, results, at, wide\n"
+         "JMPC.ge over, c, 300u\nMOV wide.w, 9\nSTORE wide, results, at, wide\nLABEL over:",
+         {1, 0xffffffff, 1, 9}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

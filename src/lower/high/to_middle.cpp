@@ -8,6 +8,7 @@
 #include "lower/high/patterns.h"
 #include "lower/operands.h"
 #include "lower/passes.h"
+#include "nur/constant/fold.h"
 #include "nur/emitter.h"
 #include "nur/views.h"
 #include "tzc/nur/shader.h"
@@ -56,6 +57,26 @@ TZC_ERR compareForBool(NUR_Inst* inst) {
     code.into(inst->dest).op(NUR_OP_SET, {number, zero}, NUR_COND_NE);
     TZC_TRY(code.finish());
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
+}
+
+// A narrow integer counts in full beside a wider one, as in C and in sums. The chip would compare
+// both in the width of the first, and read no more of an int beside a char. Registers hold a narrow
+// one with its sign, so it can be read as the wider type.
+void compareInFull(NUR_Inst* inst) {
+    if (inst->srcCount < 2 || !(opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION) ||
+        isOneOperandCondition(inst->condition))
+        return;
+    NUR_Operand* first = inst->src[0];
+    const NUR_Operand* second = inst->src[1];
+    const auto isWord = hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>;
+    const auto isNarrow = [](const NUR_Operand* operand) {
+        return (isInt8(operand) || isInt16(operand)) && !isPacked(operand);
+    };
+    if (!isNarrow(first) || !(isNarrow(second) || isWord(second)) ||
+        componentBytes(first) == componentBytes(second))
+        return;
+    const uint32_t component = isWord(second) ? componentOf(second) : uint32_t{NUR_TYPE_INT};
+    first->typeId = vectorType(component, typeInfo(first).componentCount);
 }
 
 bool takesAnswer(uint32_t opcode) {
@@ -113,6 +134,7 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(checkExpanded(shader, worker->mm));
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED) {
         for (NUR_Inst* inst : AllInsts(shader)) {
+            compareInFull(inst);
             TZC_TRY(compareForBool(inst));  // in a converted legacy shader it only truncates
             TZC_TRY(compareUnordered(inst));
         }
