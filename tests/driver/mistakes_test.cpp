@@ -1883,6 +1883,7 @@ TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
     const std::pair<const char*, const char*> cases[] = {
         {"LOAD u, s, 4u", "LOAD .* reads from 's', where nothing is stored"},
         {"ATOMADD u, s, 4u, 1u", "ATOMADD .* reads from 's', where nothing is stored"},
+        {"ATOMAND u, s, 4u, 0u\n ATOMADD u, s, 4u, 1u", ""},
         {"LOAD u, s, 4u\n STORE u, s, 4u, u", ""},
         {"ADD u, s, 4u\n STORE u, u, 0u, 1u\n LOAD u, s, 4u", ""},
         {"MOV result, 1u", "'result' is an output of the compute stage"},

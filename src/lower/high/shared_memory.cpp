@@ -34,9 +34,29 @@ void warnOfLostMemory(const NUR_Symbol* block) {
              nameOf(block));
 }
 
-// Whether the instruction takes what lies in memory. An ATOMXCHG may be the first to write there.
+// Whether the atomic operation leaves nothing of what lay in memory.
+bool replacesAll(const NUR_Inst* atomic) {
+    const auto takes = [atomic](uint32_t bits) {
+        const NUR_Operand* value = atomic->src[2];
+        return value->kind == NUR_OPND_IMMEDIATE && value->immediate == bits;
+    };
+    switch (atomic->opcode) {
+        case NUR_OP_ATOMXCHG:
+            return true;
+        case NUR_OP_ATOMAND:
+        case NUR_OP_ATOMMIN:
+            return takes(0);
+        case NUR_OP_ATOMOR:
+        case NUR_OP_ATOMMAX:
+            return takes(UINT32_MAX);
+        default:
+            return false;
+    }
+}
+
+// Whether the instruction takes what lies in memory, and so cannot be the first to write there.
 bool readsMemory(const NUR_Inst* inst) {
-    return isPlainLoad(inst->opcode) || (isAtomic(inst->opcode) && inst->opcode != NUR_OP_ATOMXCHG);
+    return isPlainLoad(inst->opcode) || (isAtomic(inst->opcode) && !replacesAll(inst));
 }
 
 // Whether code only takes what lies in the block. Where it computes an address there, it may write.
