@@ -240,17 +240,15 @@ class PhiReplacer {
         TZC_TRY(checkOperands(phi));
         const std::span<NUR_PhiOperand> incoming = operandsOf(phi->src[0]->phi);
         bool isInPlace = isBehindCode;
-        uint32_t wayCount = 0;
         for (const NUR_PhiOperand& entry : incoming) {
             const Region* region = regionOf(entry.label);
             TZC_TRY(checkEntry(entry, region, here));
             warnOfType(phi, entry.value);
             isInPlace |= needsOldValue(region, here);
-            wayCount += here && (region->leadsTo(here) || region->earlyJumpTo(here));
         }
         warnOfSharedOperand(incoming);
-        if (here && wayCount < here->wayCount) warnOfWayWithoutValue(incoming, here);
 
+        uint32_t wayCount = 0;  // with a value
         NUR_Symbol* duplicate;
         TZC_TRY(duplicateVariableOf(phi, &duplicate));
         for (const NUR_PhiOperand& entry : incoming) {
@@ -261,6 +259,7 @@ class PhiReplacer {
                 if (NUR_Operand_Identical(copy->src[0], entry.value, function_->shader)) continue;
                 return refuse("has two values for one label");
             }
+            wayCount += early || (here && region->leadsTo(here));
             NUR_Inst* after = early  ? Region::beforeJumps(early->prev)
                               : copy ? copy
                                      : region->lastBeforeJumps();
@@ -273,6 +272,7 @@ class PhiReplacer {
             TZC_TRY(addMove(phi, *region, after, &region->phiCopy));
             read(duplicate, phi->dest, region->phiCopy->src[0]);
         }
+        if (here && wayCount < here->wayCount) warnOfWayWithoutValue(incoming, here);
         if (isInPlace) return turnIntoMove(phi, duplicate);
         if (here && here->last == phi) here->last = phi->prev;
         return NUR_Function_DeleteInstruction(function_, phi);
