@@ -103,6 +103,14 @@ TZC_ERR checkFormat(const NUR_Symbol* symbol, const NUR_BuiltinTypeInfo& image) 
                       hasIntegers ? "integers" : "floats", image.name);
 }
 
+// A place between 0 and 1, as for a texture, would always lead to the first texel.
+void warnOfFloats(const NUR_Inst* inst, const NUR_Symbol* image) {
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has floats for the place of a texel in '%s', which takes whole "
+             "numbers",
+             nameOf(inst), stageName(shaderOf(image)), nameOf(image));
+}
+
 // Lowering makes integers of the floats that an operation has for the place that it reads. Writes
 // and functions get them as they are.
 TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
@@ -110,8 +118,12 @@ TZC_ERR checkPlace(const NUR_Inst* inst, const ImageAccess& access,
     const NUR_BuiltinTypeInfo* place = valueTypeOf(access.place);
     if (!place) return TZC_OK;
     const bool takesFloats = access.kind == Access::kRead && inst->opcode != NUR_OP_INTRINSIC;
-    if ((takesFloats || !holdsFloats(place)) && place->componentCount >= coordinatesOf(image))
+    if ((takesFloats || !holdsFloats(place)) && place->componentCount >= coordinatesOf(image)) {
+        // The place of a fragment is right in floats, too.
+        if (holdsFloats(place) && !(image.flags & NUR_BUILTIN_SUBPASS_INPUT))
+            warnOfFloats(inst, access.image->symbol);
         return TZC_OK;
+    }
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "%s in the %s stage has a %s for the place of a texel in '%s', whose type is "
                       "%s",
