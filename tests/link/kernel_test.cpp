@@ -323,6 +323,8 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
          "STORE .* where 'results' points, which is constant memory"},
         {"results, at", "results, 2u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
          "STORE .* takes a uint at the offset 2 from 'results', which counts bytes"},
+        {"numbers, other", "numbers, 3u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
+         "LOAD .* takes a uint at the offset 3 from 'numbers', which counts bytes"},
         {"BARRIER", "BARRIER\nMOV number, results", NUR_ADDRSPACE_GLOBAL, ztSTATUS_INVALID_DATA,
          "MOV .* the address in 'results'"},
         {"gl_GlobalInvocationID.x, 4u", "gl_GlobalInvocationID.x, 1u", NUR_ADDRSPACE_GLOBAL,

@@ -125,16 +125,16 @@ TZC_ERR checkAlignment(const NUR_Inst* inst) {
 
 // A packed struct may have a member there. But far more often the offset counts elements.
 void warnOfElementOffset(const NUR_Inst* inst) {
-    const NUR_Symbol* pointer = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_UNIFORM);
+    const NUR_Symbol* memory = symbolOfKinds(inst->src[0], NUR_SYM_UNIFORM, NUR_SYM_BUFFER);
     const NUR_Operand* offset = inst->src[1];
     const NUR_BuiltinTypeInfo& type = accessedType(inst);
     const uint32_t size = std::min<uint32_t>(builtinType(type.componentTypeId).byteSize, 4);
-    if (!pointer || !isOpenClKernel(shaderOf(pointer)) || offset->kind != NUR_OPND_IMMEDIATE ||
+    if (!memory || !isOpenClKernel(shaderOf(memory)) || offset->kind != NUR_OPND_IMMEDIATE ||
         !size || offset->immediate % size == 0)
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the kernel takes a %s at the offset %u from '%s', which counts bytes",
-             NUR_OpcodeNames[inst->opcode], type.name, offset->immediate, nameOf(pointer));
+             NUR_OpcodeNames[inst->opcode], type.name, offset->immediate, nameOf(memory));
 }
 
 // Which number is less depends on the sign, which only the type of the result tells.
