@@ -111,31 +111,43 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
         warnOfPlace(inst, block, "and goes on behind", place.member);
 }
 
-// What gave a source its value, if that is near, and computes it with a number.
-const NUR_Inst* sumOrProductIn(const NUR_Inst* reader, const NUR_Operand* source) {
+// How an offset grows with some number: by the same distance each time, from its value for 0 on.
+struct Steps {
+    uint32_t distance = 1;
+    uint32_t start = 0;
+};
+
+// By the code shortly before the reader. What that does not tell is taken for the number itself.
+Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostParts = 4) {
     const NUR_Inst* writer =
-        source->kind == NUR_OPND_SYMBOL
+        source->kind == NUR_OPND_SYMBOL && mostParts
             ? misfits::writerOf(reader, source->symbol, nurSwizzleChannel(source->swizzle, 0))
             : nullptr;
-    const bool isEither = writer && (writer->opcode == NUR_OP_ADD || writer->opcode == NUR_OP_MUL ||
-                                     writer->opcode == NUR_OP_LSHIFT);
-    return isEither && writer->src[1]->kind == NUR_OPND_IMMEDIATE ? writer : nullptr;
+    const uint32_t opcode = writer ? writer->opcode : uint32_t{NUR_OP_NOP};
+    const bool isShift = opcode == NUR_OP_LSHIFT, isMad = opcode == NUR_OP_MAD;
+    if (!isShift && !isMad && opcode != NUR_OP_ADD && opcode != NUR_OP_MUL) return {};
+    const bool isTurned = !isShift && writer->src[0]->kind == NUR_OPND_IMMEDIATE;
+    const NUR_Operand *number = writer->src[isTurned ? 0 : 1],
+                      *other = writer->src[isTurned ? 1 : 0];
+    if (number->kind != NUR_OPND_IMMEDIATE || (isMad && writer->src[2]->kind != NUR_OPND_IMMEDIATE))
+        return {};
+    Steps steps = stepsIn(writer, other, mostParts - 1);
+    if (opcode == NUR_OP_ADD) {
+        steps.start += number->immediate;
+        return steps;
+    }
+    const uint32_t factor = isShift ? 1u << number->immediate % 32 : number->immediate;
+    steps.distance *= factor;
+    steps.start = steps.start * factor + (isMad ? writer->src[2]->immediate : 0);
+    return steps;
 }
 
 }  // namespace
 
 void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_Symbol* block) {
     if (isOpenClKernel(shaderOf(block))) return;
-    const NUR_Inst* writer = sumOrProductIn(inst, inst->src[1]);
-    uint32_t start = 0;
-    if (writer && writer->opcode == NUR_OP_ADD) {
-        start = writer->src[1]->immediate;
-        writer = sumOrProductIn(writer, writer->src[0]);
-    }
-    // What is multiplied may have been so before.
-    if (!writer || writer->opcode == NUR_OP_ADD || sumOrProductIn(writer, writer->src[0])) return;
-    const uint32_t number = writer->src[1]->immediate,
-                   distance = writer->opcode == NUR_OP_MUL ? number : 1u << number % 32;
+    const auto [distance, start] = stepsIn(inst, inst->src[1]);
+    if (distance == 1) return;  // it is no product
     const Place place = placeIn(block, start);
     // Without gaps between them, the elements may stand for bytes of any kind.
     if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
