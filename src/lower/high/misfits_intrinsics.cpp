@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
+#include "tzc/nur/constant.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -116,17 +117,23 @@ void warnOfOrder(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
 }
 
 // Between them there is nothing.
-void warnOfLimits(const NUR_Inst* clamp, std::span<NUR_Operand* const> args) {
+void warnOfLimits(const NUR_Inst* clamp, std::span<NUR_Operand* const> args,
+                  const NUR_BuiltinTypeInfo& result) {
     // The first component of a vector stands for all. What is no number in the code is none here.
-    const auto numberIn = [clamp](const NUR_Operand* limit) {
-        if (typeInfo(limit->typeId).componentTypeId != NUR_TYPE_FLOAT) return NAN;
-        if (limit->kind == NUR_OPND_IMMEDIATE) return std::bit_cast<float>(limit->immediate);
-        return limit->kind == NUR_OPND_CONST
-                   ? constantAt(functionOf(clamp)->shader, limit->constId)->value.f32[0]
-                   : NAN;
+    const auto numberIn = [&](const NUR_Operand* limit) -> double {
+        const NUR_BuiltinTypeInfo& type = typeInfo(limit->typeId);
+        if (!areAlike(result, type) || type.componentTypeId == NUR_TYPE_HALF ||
+            (limit->kind != NUR_OPND_IMMEDIATE && limit->kind != NUR_OPND_CONST))
+            return NAN;
+        const uint32_t bits = NUR_Operand_GetConstChannelValue(limit, functionOf(clamp)->shader,
+                                                               NUR_CHANNEL_X, nullptr);
+        if (holdsFloats(&type)) return std::bit_cast<float>(bits);
+        // A front end may give an int where the numbers have no sign.
+        return result.flags & NUR_BUILTIN_SIGNED ? static_cast<int32_t>(bits)
+                                                 : static_cast<double>(bits);
     };
     if (args.size() != 3) return;
-    const float least = numberIn(args[1]), most = numberIn(args[2]);
+    const double least = numberIn(args[1]), most = numberIn(args[2]);
     if (!(least > most) || mayBeSkipped(clamp)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage keeps a number between %g and %g: the least comes first",
@@ -175,7 +182,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     TZC_TRY(checkResult(inst, *result, known.numbers));
     if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));
     warnOfOrder(inst, args);
-    if (function == NUR_INTRIN_CLAMP) warnOfLimits(inst, args);
+    if (function == NUR_INTRIN_CLAMP) warnOfLimits(inst, args, *result);
     for (const NUR_Operand* argument : args) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(argument);
         if (known.keepsLength) {
