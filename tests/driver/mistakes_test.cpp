@@ -1991,6 +1991,10 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 2.0, 1.0", "CMOV .* its second source"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.eq v, truth, true, 1.0", "CMOV .* COMPARE gives -1"},
+        {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.nz v, truth, 0, 1.0", ""},
+        {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
+         "CMOV .* compares 'truth' with 1, which none of its bits is"},
+        {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };

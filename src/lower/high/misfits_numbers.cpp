@@ -113,6 +113,24 @@ bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operan
            (inst->opcode == NUR_OP_CONVERT || truthIn(inst, other) == Truth::kOne);
 }
 
+// Whether the boolean has bits of a number, and the first one is not among them.
+bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* boolean) {
+    const NUR_Inst* writer = writerOfBoolean(inst, boolean);
+    const NUR_Operand* copied = writer && writer->opcode == NUR_OP_MOV ? writer->src[0] : nullptr;
+    if (copied && copied->kind == NUR_OPND_SYMBOL)
+        writer = misfits::writerOf(writer, copied->symbol, nurSwizzleChannel(copied->swizzle, 0));
+    return writer && writer->opcode == NUR_OP_AND_BITWISE &&
+           writer->src[1]->kind == NUR_OPND_IMMEDIATE && !(writer->src[1]->immediate & 1);
+}
+
+void warnOfBitsForOne(const NUR_Inst* inst, const NUR_Operand* bits, const NUR_Operand* one) {
+    if (!inst->condition || truthIn(inst, one) != Truth::kOne || !isNeverOne(inst, bits)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage compares '%s' with 1, which none of its bits is: NUR_COND_NZ asks "
+             "whether it is true",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(bits->symbol));
+}
+
 }  // namespace
 
 const NUR_Inst* misfits::writerOf(const NUR_Inst* inst, const NUR_Symbol* variable,
@@ -167,7 +185,7 @@ void misfits::warnOfMask(const NUR_Inst* inst) {
         return;
     const NUR_Operand *a = inst->src[0], *b = converts ? a : inst->src[1];
     const NUR_Operand* mask = takesOneFor(inst, a, b) ? a : takesOneFor(inst, b, a) ? b : nullptr;
-    if (!mask) return;
+    if (!mask) return warnOfBitsForOne(inst, a, b);
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
              "-1: see SET",
