@@ -155,6 +155,11 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
             ztSTATUS_INVALID_ARGUMENT,
             "the request has something else for a shader, which tzcCreateShader makes");
     }
+    if (shader->kind == NUR_SHADER_UNKNOWN || shader->kind >= NUR_SHADER_KIND_COUNT)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the shader has the kind %u, and no NUR_SHADER_ "
+                          "of a stage has that number",
+                          shader->kind);
     const uint32_t given =
         shader->clientKind == NUR_CLIENT_VK ? NUR_LEVEL_HIGH : NUR_LEVEL_HIGH_EXPANDED;
     if (shader->level > given) return ztSTATUS_OK;  // the library has brought it there

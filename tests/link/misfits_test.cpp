@@ -117,6 +117,8 @@ TEST(Misfits, RequestsThatContradictThemselves) {
              request.shaders[5]->kind = NUR_SHADER_LIBRARY;
          },
          ztSTATUS_INVALID_ARGUMENT, "a library stage stands in place 5"},
+        {[](auto& request) { request.shaders[4]->kind = NUR_SHADER_UNKNOWN; },
+         ztSTATUS_INVALID_ARGUMENT, "the kind 0, and no NUR_SHADER_"},
         {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_CODEGEN; },
          ztSTATUS_INVALID_ARGUMENT, "TZC_COMPILE_CODEGEN"},
         {[](auto& request) { request.compileFlags &= ~TZC_COMPILE_TO_MACHINE; },
