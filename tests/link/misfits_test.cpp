@@ -505,6 +505,18 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
     const std::string reader = pairWith(out, in)[1];
     const std::string sum =
         "LABEL again:\nADD k, k, gl_Position\nJMPC.lt again, k.x, 9.0\nMOV color, k";
+    const std::string
+        best =
+            "LABEL again:\nJMPC.gt next, k.x, gl_Position.x\nADD k, gl_Position, "
+            "1.0\nMOV color, k\nLABEL next:\nJMPC.lt again, k.y, 9.0",
+        notFirst =
+            "MOV color, 0.0\nLABEL again:\nJMPC.eq first, color.x, 0.0\nADD color, "
+            "color, k\nLABEL first:\nMUL k, color, gl_Position\nADD color, color, "
+            "1.0\nJMPC.lt again, color.x, gl_Position.x",
+        chosen =
+            "MOV color, 0.0\nLABEL again:\nCSELECT.nz color, color.x, k, gl_Position\n"
+            "MUL k, color, gl_Position\nADD color, color, 1.0\n"
+            "JMPC.lt again, color.x, gl_Position.x";
     // Arrays are worth a look at who reads what while a vec16 is still written as a whole.
     const std::string wide =
                           "vec4 in gl_Position; vec16[1] global k; vec4[2] global a; int global i;",
@@ -556,6 +568,13 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + sum)},
          nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", best)},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", "MOV k, 0.0\n" + best)},
+         nullptr},
+        // The first round leaves it alone, or chooses another value.
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", notFirst)}, nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k;", chosen)}, nullptr},
         {{vertexText(), fragmentText(wide, "MOV k[0], 0.5" + thirdPart)}, nullptr},
         {{vertexText(), fragmentText(wide, "MOV vec4 k[1], 0.5" + thirdPart)},
          "the fragment stage reads from 'k' what nothing has written before"},

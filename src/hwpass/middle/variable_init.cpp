@@ -4,16 +4,20 @@
 //
 // What nothing has written on any way is a fault of the shader, and the driver is warned of it too:
 //
-//                                     hasNoWriteBefore()     neverWritten()
-//                                     starts at 0            the driver is warned
-//     if (c) v = x; use(v);           no                     no
-//     for (;;) { use(v); v = x; }     yes                    no
-//     for (;;) sum += x;              yes                    yes
-//     use(v);                         yes                    yes
+//                                          hasNoWriteBefore()     neverWritten()
+//                                          starts at 0            the driver is warned
+//     if (c) v = x; use(v);                no                     no
+//     for (;;) { if (c) use(v); v = x; }   yes                    no
+//     for (;;) { use(v); v = x; }          yes                    yes
+//     for (;;) if (c) sum += x;            yes                    yes
+//     use(v);                              yes                    yes
 //
 // An output that the code does not read gets no zero. But gl_PointSize must have a value, which is
 // 1 where the shader writes none: see the last functions.
+#include <utility>
+
 #include "analysis/def_use/def_use.h"
+#include "analysis/dominators.h"
 #include "hwpass/low/steps.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -84,18 +88,47 @@ bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
     return true;
 }
 
+// Whether the reader runs before the writer ever does: all ways to that lead through it.
+bool comesFirst(const Dominance& dominance, const NUR_Inst* reader, const NUR_Inst* writer) {
+    return reader->block == writer->block ? reader->id <= writer->id
+                                          : dominance.holds(reader->block, writer->block);
+}
+
+// Whether the instruction only hands the source on, so that what it gets may not count: the front
+// end may know that only a later round of a loop will look at it.
+bool handsOn(const TZC_DU_USAGE& usage) {
+    const auto sources = sourcesOf(usage.inst);
+    const auto place = std::ranges::find(sources, usage.operand) - sources.begin();
+    switch (usage.inst->opcode) {
+        case NUR_OP_MOV:
+            return true;
+        case NUR_OP_CSELECT:
+        case NUR_OP_SELECT:
+            return place != 0;
+        case NUR_OP_CMOV:
+        case NUR_OP_CMP:
+            return place > 1;
+        case NUR_OP_BITINSERT:
+            return place == 0;
+        default:
+            return usage.operand->isDest;
+    }
+}
+
 // The channels that are read and have no write at all. One on one of several ways is enough: the
-// front end may know that on the others the value does not matter. But what a loop collects, such
-// as a sum, has no beginning if nothing else writes it, so its own steps do not count. In legacy
-// shaders they do, since the link has already warned of such a sum.
-uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    const bool looksAtSteps = !wasLegacy(shader);
+// front end may know that on the others the value does not matter. But a write that only a later
+// round of a loop finds gives the first round nothing, and what a loop collects, such as a sum, has
+// no beginning if nothing else writes it. In legacy shaders these do count, since the link has
+// already warned of such a sum.
+uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage,
+                      const Dominance& dominance) {
     uint32_t unwritten = channelsNeeded(usage);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
-        const bool isOwn = def.inst == usage.inst && collects(def.inst->opcode),
-                   isStepAlone = isOwn || (isStep(def) && hasNoBeginning(du, def));
-        if (!isEmit(def.inst) && !(looksAtSteps && isStepAlone)) unwritten &= ~(1u << def.channel);
+        if (isEmit(def.inst)) continue;
+        const bool isLater = !handsOn(usage) && comesFirst(dominance, usage.inst, def.inst),
+                   isStepAlone = isStep(def) && hasNoBeginning(du, def);
+        if (wasLegacy(shader) || !(isLater || isStepAlone)) unwritten &= ~(1u << def.channel);
     }
     return unwritten;
 }
@@ -215,7 +248,10 @@ TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>&
     return TZC_OK;
 }
 
-TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
+TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts,
+                   TZC_MM* mm) {
+    Dominance dominance(mm);
+    const NUR_Function* dominated = nullptr;
     for (uint32_t index = 0, count = usageCount(du); index < count; ++index) {
         const TZC_DU_USAGE& usage = *usageAt(du, index);
         if (!usage.inst || isOutputUsage(&usage) || !usage.operand || !hasNoWriteBefore(du, usage))
@@ -229,7 +265,10 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0, false});
         start.enable |= channelsNeeded(usage);
-        const uint32_t unwritten = start.isNeverWritten ? 0 : neverWritten(shader, du, usage);
+        if (std::exchange(dominated, functionOf(usage.inst)) != functionOf(usage.inst))
+            TZC_TRY(dominance.find(cfgOf(functionOf(usage.inst))));
+        const uint32_t unwritten =
+            start.isNeverWritten ? 0 : neverWritten(shader, du, usage, dominance);
         start.isNeverWritten |=
             unwritten && !hasUpperWords(du, reg) && Need(du).isThere(usage, unwritten);
         TZC_TRY(starts.set(reg, start));
@@ -307,7 +346,7 @@ TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     // This needs the chains too, and loops that have been unrolled.
     if (shader->level == NUR_LEVEL_MIDDLE_LOWERED) warnOfMemoryDoubts(shader, worker->duInfo);
     Map<NUR_Symbol*, Start> starts(worker->mm);
-    TZC_TRY(findStarts(shader, worker->duInfo, starts));
+    TZC_TRY(findStarts(shader, worker->duInfo, starts, worker->mm));
     const NUR_Symbol* missingSize = findMissingPointSize(shader, worker->duInfo);
     if (starts.empty() && !missingSize) return TZC_OK;
 
