@@ -323,6 +323,8 @@ TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
          "STORE .* where 'results' points, which is constant memory"},
         {"results, at", "results, 2u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
          "STORE .* takes a uint at the offset 2 from 'results', which counts bytes"},
+        {"BARRIER", "BARRIER\nLSHIFT value, value, 33u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
+         "LSHIFT .* shifts by 33, which is the same as by 1"},
         {"numbers, other", "numbers, 3u", NUR_ADDRSPACE_GLOBAL, ztSTATUS_OK,
          "LOAD .* takes a uint at the offset 3 from 'numbers', which counts bytes"},
         {"BARRIER", "BARRIER\nMOV number, results", NUR_ADDRSPACE_GLOBAL, ztSTATUS_INVALID_DATA,

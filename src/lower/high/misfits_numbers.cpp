@@ -19,8 +19,13 @@ void warnOfUndefined(const NUR_Inst* inst, const char* what, uint32_t number) {
 void warnOfShift(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
     const NUR_Operand* distance = inst->src[1];
     const uint32_t bits = 8 * builtinType(result.componentTypeId).byteSize;
-    if (distance->kind == NUR_OPND_IMMEDIATE && distance->immediate >= bits)
-        warnOfUndefined(inst, "shifts by", distance->immediate);
+    if (distance->kind != NUR_OPND_IMMEDIATE || distance->immediate < bits) return;
+    // OpenCL says what comes of it.
+    if (!isOpenClKernel(functionOf(inst)->shader) || bits != 32)
+        return warnOfUndefined(inst, "shifts by", distance->immediate);
+    if (mayBeSkipped(inst)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the kernel shifts by %d, which is the same as by %u",
+             nameOf(inst), static_cast<int>(distance->immediate), distance->immediate % bits);
 }
 
 void warnOfDivision(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
