@@ -239,11 +239,11 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* no variable for its result, but a label"},
         // operands that do not go together
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
-         "LSHIFT .* types vec4 and uint"},
+         "LSHIFT .* makes integers, .* a vec4"},
         {[](Request& r) { NUR_Operand_SetImmediateInt(r.inst(NUR_OP_ADD)->src[1], 1); },
          ztSTATUS_INVALID_DATA, "ADD .* types vec4 and int"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_AND_BITWISE; }, ztSTATUS_INVALID_DATA,
-         "AND_BITWISE .* types vec4 and uint"},
+         "AND_BITWISE .* makes integers"},
         {[](Request& r) {
              r.inst(NUR_OP_ADD)->src[1]->typeId = NUR_TYPE_MAT3;
              r.inst(NUR_OP_ADD)->opcode = NUR_OP_MUL;
@@ -634,15 +634,15 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { ADD b, b, b\n RET }",
-         ztSTATUS_INVALID_DATA, "ADD .* types bool and int"},
+         ztSTATUS_INVALID_DATA, "ADD .* makes numbers, .* a bool"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { BITFIND_MSB v, v\n RET }",
-         ztSTATUS_INVALID_DATA, "BITFIND_MSB .* types vec4 and uint"},
+         ztSTATUS_INVALID_DATA, "BITFIND_MSB .* makes integers"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { MULHI v, v, v\n RET }",
-         ztSTATUS_INVALID_DATA, "MULHI .* types vec4 and uint"},
+         ztSTATUS_INVALID_DATA, "MULHI .* makes integers"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { BITINSERT i, v.x, i, i, i\n RET }",
@@ -650,7 +650,7 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { NORM i, i\n RET }",
-         ztSTATUS_INVALID_DATA, "NORM .* types int and float"},
+         ztSTATUS_INVALID_DATA, "NORM .* makes floats, .* a int"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { IMG_WIDTH i, v\n RET }",
@@ -803,15 +803,15 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD_U v, plane, ivec2 pair, [lod, v.x]",
          "level or sample of TEXLD_U .* type float, and must be int"},
         {"INTRINSIC i, madsat, [i, i, i]", ""},
-        {"INTRINSIC v, madsat, [v, v, v]", "madsat .* vec4 and uint"},
+        {"INTRINSIC v, madsat, [v, v, v]", "madsat .* makes integers"},
         {"CONV v, i, 2", ""},
         {"CONV v, i, 4", "CONV .* chip's number of a type .* CONVERT needs none"},
-        {"INTRINSIC i, pow, [i, i]", "pow .* types int and float"},
+        {"INTRINSIC i, pow, [i, i]", "pow .* makes floats"},
         {"INTRINSIC i, findlsb, [i]", ""},
-        {"INTRINSIC v, findlsb, [v]", "findlsb .* types vec4 and uint"},
+        {"INTRINSIC v, findlsb, [v]", "findlsb .* makes integers"},
         {"LOAD v, b.y, 0u", "LOAD .* for an address the size, which is in y, of 'b'"},
-        {"ADDSAT v, v, v", "ADDSAT .* types vec4 and uint"},
-        {"SINPI i, i", "SINPI .* types int and float"},
+        {"ADDSAT v, v, v", "ADDSAT .* makes integers"},
+        {"SINPI i, i", "SINPI .* makes floats"},
         {"DOT u, pair, pair", "DOT .* types float and uvec2"},
         {"GETEXP i, v.x", ""},
         {"GETEXP i, i", "GETEXP .* types int and float"},
@@ -839,7 +839,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"MOV two, 0.5", "MOV .* one value for all of 'two'"},
         {"JMPC.lt on, table, 0.5\n LABEL on:", "JMPC .* one value from all of 'table'"},
         {"JMPC.lt on, b, 5u\n LABEL on:", "JMPC .* one value from all of 'b'"},
-        {"FMA i, i, i, i", "FMA .* types int and float"},
+        {"FMA i, i, i, i", "FMA .* makes floats"},
         {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
          "TEXLD_U .* the number of a sample, which TEXLD takes"},
         {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
@@ -2322,8 +2322,8 @@ TEST(Mistakes, WithImagesAreNamed) {
          "image_fetch .* types vec4 and int"},
         {"image_2d uniform", "IMG_LOAD v, img, v, 0", kStored, ztSTATUS_OK,
          "IMG_LOAD .* floats for the place of a texel in 'img', which takes whole numbers"},
-        {"subpassInput uniform", "ADD v, v, v\nIMG_LOAD v, img, v, 0", TZC_DESCRIPTOR_INPUT_ATTACHMENT,
-         ztSTATUS_OK, ""},
+        {"subpassInput uniform", "ADD v, v, v\nIMG_LOAD v, img, v, 0",
+         TZC_DESCRIPTOR_INPUT_ATTACHMENT, ztSTATUS_OK, ""},
         {"image_2d uniform", "IMG_READ v, img, p", kStored, ztSTATUS_OK, ""},
         {"image_2d uniform", "IMG_READ v, img, p, 0", kStored, ztSTATUS_OK, ""},
         {"image_2d uniform", "IMG_READ v, img, p, v", kStored, ztSTATUS_INVALID_DATA,

@@ -174,13 +174,15 @@ Numbers misfits::numbersOf(uint32_t opcode) {
 
 TZC_ERR misfits::checkResult(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
                              Numbers numbers) {
-    if (numbers == Numbers::kFloats && !holdsFloats(&result))
-        return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT));
-    if (numbers == Numbers::kIntegers && holdsFloats(&result))
-        return refuseTypes(inst, result, builtinType(NUR_TYPE_UINT));
-    if (numbers == Numbers::kFloatsOrIntegers && result.flags & NUR_BUILTIN_BOOL)
-        return refuseTypes(inst, result, builtinType(NUR_TYPE_INT));
-    return TZC_OK;
+    const bool isFloat = holdsFloats(&result);
+    const char* made = numbers == Numbers::kFloats && !isFloat    ? "floats"
+                       : numbers == Numbers::kIntegers && isFloat ? "integers"
+                       : numbers == Numbers::kFloatsOrIntegers && result.flags & NUR_BUILTIN_BOOL
+                           ? "numbers"
+                           : nullptr;
+    if (!made) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage makes %s, and its result is a %s",
+                      nameOf(inst), stageName(functionOf(inst)->shader), made, result.name);
 }
 
 TZC_ERR misfits::checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source) {

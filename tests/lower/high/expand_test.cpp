@@ -475,9 +475,9 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         const char* code;
         const char* reason = nullptr;  // none for what must pass
     } rows[] = {
-        {"FLOOR k, i", "FLOOR .* ivec4 and float"},
-        {"SIN k, i", "SIN .* ivec4 and float"},
-        {"POW k, i, i", "POW .* ivec4 and float"},
+        {"FLOOR k, i", "FLOOR .* makes floats"},
+        {"SIN k, i", "SIN .* makes floats"},
+        {"POW k, i, i", "POW .* makes floats"},
         {"SIGN k, i"},
         {"SIGN w, i", "SIGN .* vec4 and ivec4"},
         {"STEP w, i, a", "STEP .* vec4 and ivec4"},
@@ -498,7 +498,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MAX w, a, i", "MAX .* vec4 and ivec4"},
         {"TEXLD w, maps, v.xy", "TEXLD .* one texture, .* 'maps'"},
         {"TEXLD w, maps[1], v.xy"},
-        {"NOT_BITWISE w, a", "NOT_BITWISE .* vec4 and uint"},
+        {"NOT_BITWISE w, a", "NOT_BITWISE .* makes integers"},
         {"ADD m, n, m", "ADD .* mat3 and mat2"},
         {"ADD m, m, o", "ADD .* mat3 and mat3X2"},
         {"ADD m, m, 1.0"},
