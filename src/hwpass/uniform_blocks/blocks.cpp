@@ -6,6 +6,7 @@
 //     each thread may index in its own way        always, on chips with B0: these are slow at that
 //     came with NUR_UNIFLAG_MOVING_TO_DUBO        always
 //     is the application's own, or a constant     while some stage is short of registers
+//     is one that the driver computes from, too   the same, when there are no others left
 //     is any other                                never: the driver sets it, or nobody reads it
 //
 // canMove() asks besides whether the driver and the code can do with it at all. Where registers are
@@ -286,17 +287,18 @@ bool canMove(const Item* item) {
 }
 
 // Whether moving it may free registers. That is asked of the application's own uniforms and of all
-// constants: what the driver sets by itself, or computes other uniforms from (LTC), stays in
-// registers unless an index has forced it out.
+// constants: what the driver sets by itself stays in registers unless an index has forced it out.
+// So does what it computes other uniforms from (LTC), as long as any others are left.
 bool mayFreeRegisters(const State* state, const Item* item) {
     const uint32_t heuristics = state->options->heuristics;
+    const uint32_t ofLtc = state->isOutOfOthers ? 0u : uint32_t{NUR_UNIFLAG_USED_IN_LTC};
     return isCounted(item) && !isLoneNumber(state, item) &&
            allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
                const bool isConstant = symbol->flags & NUR_UNIFLAG_INITIALIZED;
                const uint32_t unwanted =
                    isConstant ? TZC_DUBO_ONLY_VARIABLES : TZC_DUBO_ONLY_CONSTANTS;
-               const uint32_t ofDriver = NUR_SYMFLAG_BUILTIN | NUR_UNIFLAG_USED_IN_LTC |
-                                         (isConstant ? 0 : NUR_SYMFLAG_COMPILER_GEN);
+               const uint32_t ofDriver =
+                   NUR_SYMFLAG_BUILTIN | ofLtc | (isConstant ? 0 : NUR_SYMFLAG_COMPILER_GEN);
                return symbol->storageClass == NUR_UNIFORM_PLAIN && !(symbol->flags & ofDriver) &&
                       !(heuristics & unwanted);
            });
@@ -344,7 +346,8 @@ void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
     for (Item* member = item->group; member; member = member->nextInGroup) moveOne(state, member);
 }
 
-// Where each stage is in the list of items. No item becomes a candidate later, so once is enough.
+// Where each stage is in the list of items. No item becomes a candidate during the walk, so once is
+// enough.
 struct StageWalk {
     TZC_UL_ITERATOR position;
     Item* next;  // null when the stage has no more to give
@@ -408,6 +411,8 @@ void pickUniforms(State* state) {
             if (_tzcUF_IsDUBOCandidate(state, item)) _tzcUF_MoveUniformToUBO(state, item);
         }
     } else if (heuristics & TZC_DUBO_MOVE_UNTIL_ALL_FITS) {
+        moveUntilAllFits(state);
+        state->isOutOfOthers = true;
         moveUntilAllFits(state);
     }
     trace(state, TZC_DUBO_TRACE_PICKING, "DUBO byte size: %d\n", state->dubo.byteSize);

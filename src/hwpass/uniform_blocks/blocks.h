@@ -27,6 +27,7 @@ struct TZC_DUBO_STATE {
     TZC_DUBO_BLOCK dubo;          // #DefaultUBO
     TZC_DUBO_BLOCK cubo;          // #ConstantUBO
     uint32_t offsetAddressCount;  // numbers the uniforms that point into the default block
+    bool isOutOfOthers;  // only what the driver computes other uniforms from can still be moved
 };
 
 enum TZC_DUBO_TRACE : uint32_t {

@@ -855,6 +855,31 @@ TEST(Roads, WhatMovesToMemoryNeedsNoRegisterInAValidatedProgramEither) {
     }
 }
 
+// The driver computes the differences, each of which takes a register that the table may need.
+TEST(Roads, WhatTheDriverComputesFromMovesToMemoryToo) {
+    ztHW_CAPS caps = useChip("full").caps;
+    std::ranges::fill(caps.stageConstRegCount, 24);
+    useCaps(caps);
+    for (uint32_t length = 20; length <= 25; ++length) {
+        const std::string vertex = "vertex\n uniform float4 table[" + std::to_string(length) + R"(]
+            attribute float4 a
+            attribute int k
+            output float4 gl_Position = t1
+            SUB t3, table[0], table[2]
+            SUB t4, table[3], table[1]
+            MUL t3, t3, a
+            MUL t4, t4, a
+            ADD t3, t3, t4
+            AND_BITWISE i2.x, k, 15
+            ADD t1, t3, table[i2.x])";
+        for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+            EXPECT_EQ(linksRight({vertex, "fragment\n output float4 color = t1\n MOV t1, 1.0"},
+                                 {.chip = "", .level = level}),
+                      "")
+                << level << ' ' << length;
+    }
+}
+
 // Bit by bit they are denormal numbers, which no load of floats keeps here.
 TEST(Roads, SmallIntegersLieBesideFloatsInABlock) {
     const std::string vertex =
