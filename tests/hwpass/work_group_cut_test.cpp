@@ -4,6 +4,8 @@
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
+#include "bed/refusal.h"
+#include "hep_test.h"
 #include "hwpass/passes.h"
 #include "nur/views.h"
 #include "tzc/nur/operand.h"
@@ -210,6 +212,12 @@ function @main(void)() {
         EXPECT_EQ(compiled.shader->layout.compute.cutFactors[*size == '7'], factor) << code;
         EXPECT_EQ(compiled.difference(source.get()), "") << code;
     }
+    const ShaderPtr odd = readShader("VK:compute\ngroup_size 7 19 1" + head + cases[0].code +
+                                     "\nSTORE unused, data, own, a\nRET\n}");
+    odd->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
+    hepTestCaptureConsole();
+    const ztSTATUS status = CompiledStage(odd.get(), {.chip = chipOf(1)}).status;
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "only one of an even size"), "");
 }
 
 }  // namespace

@@ -279,6 +279,17 @@ TZC_ERR allocate(TZC_RA_CONTEXT* ctx) {
     return rewrite(ctx);
 }
 
+// Ends the sentence about a shortage.
+const char* wayOut(const TZC_RA_CONTEXT* ctx, bool isBoundByGroup) {
+    if (!ctx->hw->caps.threadBudget) return ": threadBudget in the chip's description is 0";
+    if (!isBoundByGroup) return "";
+    const auto& [x, y, z] = ctx->shader->layout.compute.groupSize;
+    const bool isOddGroup = ctx->shader->kind == NUR_SHADER_COMPUTE && x * y * z % 2;
+    return isOddGroup ? ": a smaller work group leaves each invocation more, and only one of an "
+                        "even size can be halved"
+                      : ": a smaller work group leaves each invocation more";
+}
+
 }  // namespace
 
 // ---- the pass
@@ -315,11 +326,7 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
         const uint32_t most = ctx.usage[TZC_RA_GENERAL].regCount;
         const uint32_t left = NUR_Shader_GetMaxRegCountForWorkGroup(shader, ctx.hw);
         return TZC_REFUSE(err, "the %s stage needs more registers than the %u that it may have%s",
-                          stageName(shader), std::min(most, left),
-                          !ctx.hw->caps.threadBudget
-                              ? ": threadBudget in the chip's description is 0"
-                          : left < most ? ": a smaller work group leaves each invocation more"
-                                        : "");
+                          stageName(shader), std::min(most, left), wayOut(&ctx, left < most));
     }
     TZC_TRY(err);
     if (ctx.isDebugging && shader->debugInfo) tzcRA_AddDebugHwLocations(&ctx);
