@@ -185,7 +185,9 @@ enum {
     ztGLSL_SAMPLES = 1,
     ztGLSL_STAGE_SAMPLERS = 2,
     ztGLSL_COMBINED_SAMPLERS = 8,
-    ztGLSL_STAGE_UNIFORM_VECTORS = 30, /* each element of an array takes one, also of floats */
+    /* Of OpenGL ES. Each uniform takes one for each row of each element, be it a single float. A
+     * driver that lets applications pack them sets a higher number here than it tells them. */
+    ztGLSL_STAGE_UNIFORM_VECTORS = 30,
     ztGLSL_UNIFORM_LOCATIONS = 36,
     ztGLSL_UNIFORM_BLOCK_SIZE = 46,     /* 64 bits */
     ztGLSL_STAGE_COUNTED_UNIFORMS = 60, /* atomic counters */

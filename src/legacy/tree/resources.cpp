@@ -118,6 +118,11 @@ void markThoseWithCompanions(const ztSHADER* shader) {
     }
 }
 
+// Some applications count on it that a float or a vector takes only the components that it has.
+bool countsExactly(const ztLINKTREE* tree) {
+    return isListed(kExactUniformCountApps, tree->patchId);
+}
+
 // What a uniform takes of the limits:
 //
 //     a sampler or image with companions       all its elements, even if no code reads them
@@ -139,7 +144,7 @@ void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
         uniform->category == ztUNIFORM_BLOCK_MEMBER)
         return;
     const uint64_t length = countedLength(tree, uniform);
-    const bool isExact = type.rows == 1 && isListed(kExactUniformCountApps, tree->patchId);
+    const bool isExact = type.rows == 1 && countsExactly(tree);
     if (type.category == ztCATEGORY_SAMPLER)
         used.samplers += length;
     else if (type.category == ztCATEGORY_IMAGE)
@@ -256,18 +261,21 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     const struct {
         const char* what;
         uint64_t count, limit;
+        const char* remark = "";
     } rows[] = {
-        {"components of uniforms", used.components, limits.components},
+        {"components of uniforms", used.components, limits.components,
+         countsExactly(tree) ? "" : "; a float counts as four"},
         {"textures", used.samplers, limits.samplers},
         {"images", used.images, limits.images},
         {"counters", used.counters, limits.counters},
     };
-    for (const auto& [what, count, limit] : rows) {
+    for (const auto& [what, count, limit, remark] : rows) {
         if (count <= limit) continue;
-        return TZC_REFUSE(
-            ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
-            sl::stageName(shader), static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)),
-            what, static_cast<uint32_t>(limit), limits.components ? "" : whyNothingFits(shader));
+        return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the %s stage has %u %s, of at most %u%s",
+                          sl::stageName(shader),
+                          static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)), what,
+                          static_cast<uint32_t>(limit),
+                          limits.components ? remark : whyNothingFits(shader));
     }
     return ztSTATUS_OK;
 }

@@ -1803,7 +1803,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {"full",
          {vertex + reading(9000)},
          ztSTATUS_LIMIT_EXCEEDED,
-         "36004 components of uniforms, of at most 1024"},
+         "36004 components of uniforms, of at most 1024; a float counts as four"},
         {"full",
          {vertex + "uniform sampler2D s[40]\n TEXLD t1, s, t1"},
          ztSTATUS_LIMIT_EXCEEDED,
