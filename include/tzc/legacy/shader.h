@@ -144,7 +144,7 @@ struct ztSHADER {
     uint32_t ltcUniformNameCount;
     uint32_t tempRegCount;
     uint32_t sharedTempCount;      /* temps that all kernels of a program have in common */
-    uint32_t defaultUBO;           /* a link may put uniforms that find no registers into a block */
+    uint32_t defaultUBO;           /* -CREATEDEFAULTUBO is to make a block of the uniforms */
     int32_t defaultUboIndex;       /* of "#DefaultUBO", or -1 */
     int32_t constantUboIndex;      /* of "#ConstantUBO...", or -1 */
     uint32_t constantUboRegisters; /* registers of constants in that block */
@@ -328,6 +328,8 @@ TZC_API uint32_t ztSHADER_IsTorveCompiler(const ztSHADER* shader);
 
 TZC_API ztSTATUS ztSHADER_SetFlag(ztSHADER* shader, uint32_t mask);
 TZC_API ztSTATUS ztSHADER_ResetFlag(ztSHADER* shader, uint32_t mask);
+/* No uniform moves to memory by this. Links at levels 1 and 2 see to that themselves where
+ * registers run short, and at level 0 all uniforms need some. */
 TZC_API ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value);
 /* 1 stands for ztOPTIMIZE_DEFAULT. */
 TZC_API ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option);

@@ -1804,6 +1804,8 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          {vertex + reading(9000)},
          ztSTATUS_LIMIT_EXCEEDED,
          "36004 components of uniforms, of at most 1024; a float counts as four"},
+        {"full", asDesktop("4, 1", {vertex + reading(600)}), ztSTATUS_NOT_FOUND,
+         "more constant registers for its uniforms than"},
         {"full",
          {vertex + "uniform sampler2D s[40]\n TEXLD t1, s, t1"},
          ztSTATUS_LIMIT_EXCEEDED,

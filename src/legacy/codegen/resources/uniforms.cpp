@@ -337,7 +337,9 @@ ztSTATUS _ztCG_MapUniforms(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints)
     if (_ztSHADER_HasFlag4(shader)) return _ztCG_ReserveMappedUniforms(shader, codegen, hints);
     TZC_TRY(ztSHADER_UpdateUniformUsage(shader, tree->buildFlags));
     TZC_TRY(_ztCG_NumberSamplers(tree, codegen, hints));
-    TZC_TRY(Mapping(tree, codegen).run());
+    const ztSTATUS status = Mapping(tree, codegen).run();
+    if (status == ztSTATUS_NOT_FOUND) tree->shortage = "constant registers for its uniforms";
+    TZC_TRY(status);
     if (ztGetOptimizerOption()[ztOPTION_DUMP_UNIFORM]) dumpMapping(shader);
     return ztSTATUS_OK;
 }
