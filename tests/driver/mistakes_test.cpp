@@ -795,6 +795,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"IMG_LOAD v, img, ivec2 pair, 0", ""},
         {"IMG_LOAD v, img.xxxx, ivec2 pair, 0", "IMG_LOAD .* all that describes 'img'"},
         {"CROSS v.xyz, v.xyz, v.zyx", ""},
+        {"CROSS vec4 v.xyz, v.xyz, v.zyx", ""},
         {"CROSS vec3 v.xyz, v.xyz, vec2 v.xy", "CROSS .* types vec3 and vec2"},
         {"GET_SAMPLER_LBS i, plane, 0", ""},
         {"GET_SAMPLER_LBS i, plane, 1", "GET_SAMPLER_LBS .* index 1 for 'plane', .* no array"},

@@ -602,14 +602,16 @@ TEST(Programs, ModifiersOfIntegersMayStandAnywhere) {
 
 TEST(Programs, FunctionsOfVectorsMayWriteAnyChannels) {
     const std::string variables = "vec4 in layout(location=0) v;vec4 global n;";
-    for (const char* call : {"normalize, [v.xxyz]", "faceforward, [v.xxyz, n.wwzy, n.xxyz]",
-                             "refract, [v.xxyz, n.xxyz, 0.5]", "refract, [v.xxyz, n.xxyz, 3.0]"}) {
+    for (const char* call :
+         {"color.yzw, normalize, [v.xxyz]", "color.yzw, faceforward, [v.xxyz, n.wwzy, n.xxyz]",
+          "color.yzw, refract, [v.xxyz, n.xxyz, 0.5]", "color.yzw, refract, [v.xxyz, n.xxyz, 3.0]",
+          "vec4 color.xyz, cross, [v.xyz, n.zxy]"}) {
         SCOPED_TRACE(call);
         EXPECT_EQ(
             linksRight({vertexText("vec4 out layout(location=0) v;",
                                    "MUL v, place, vec4(0.5, -0.25, 0.125, 1.0)"),
                         fragmentText(variables, std::string("MOV color, v\nMUL n, v.wzyx, 0.5\n"
-                                                            "INTRINSIC color.yzw, ") +
+                                                            "INTRINSIC ") +
                                                     call)},
                        {.chip = useChip("full")}),
             "");

@@ -38,6 +38,10 @@ void takeModifiers(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand
     NUR_Operand_Copy(operand, &none);
 }
 
+bool enablesW(const NUR_Operand* dest) {
+    return dest->swizzle & NUR_ENABLE_W;
+}
+
 // MAX and MIN compare by the sign of their first source: both are to have that of the value.
 void signLikeValue(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId,
@@ -102,7 +106,7 @@ constexpr TZC_PATTERN kStep[] = BINARY(NUR_OP_STEP);
 
 // OpenCL has it of vectors of four too, and then w is 0.
 constexpr TZC_PATTERN kCross[] = {
-    {{kCall.when(destIs<hasType<NUR_TYPE_FLOAT_X4>>)},
+    {{kCall.when(destIs<hasType<NUR_TYPE_FLOAT_X4>, enablesW>)},
      {emit(NUR_OP_CROSS, t1(setType<NUR_TYPE_FLOAT_X3>),
            o3(inTurn<takeArgument<0>, setType<NUR_TYPE_FLOAT_X3>>),
            o3(inTurn<takeArgument<1>, setType<NUR_TYPE_FLOAT_X3>>)),

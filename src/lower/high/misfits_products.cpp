@@ -84,7 +84,9 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
 }
 
 TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
-    if (result.componentCount != 3)
+    // Of a vec4 it may write the first three components.
+    const bool isPart = result.componentCount == 4 && !(inst->dest->swizzle & NUR_ENABLE_W);
+    if (result.componentCount != 3 && !isPart)
         return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
     for (const NUR_Operand* source : sourcesOf(inst)) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
