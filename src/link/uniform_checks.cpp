@@ -91,6 +91,13 @@ TZC_ERR refusePair(TZC_ERR err, const NUR_Symbol* earlier, const NUR_Symbol* sym
                       stageName(shaderOf(symbol)));
 }
 
+// Those that are to be found by a binding and have none are found by their names.
+bool mayBePair(const NUR_Symbol* symbol, const NUR_Symbol* earlier) {
+    const bool lacksBinding =
+        symbol->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && symbol->binding == -1;
+    return !lacksBinding || !std::strcmp(nameOf(symbol), nameOf(earlier));
+}
+
 // compare(symbol, earlier, &isPair) for the symbols of two stages, until each has found its pair.
 template <class Compare>
 TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
@@ -105,6 +112,7 @@ TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
         if (!counts(symbol)) continue;
         uint32_t isPair = 0;
         for (uint32_t i = 0; i < unpaired.size() && !isPair; ++i) {
+            if (!mayBePair(symbol, unpaired[i])) continue;
             if (const TZC_ERR err = compare(symbol, unpaired[i], &isPair)) {
                 return refusePair(err, unpaired[i], symbol);
             }

@@ -618,6 +618,24 @@ TEST(Programs, FunctionsOfVectorsMayWriteAnyChannels) {
     }
 }
 
+// A front end that serves Vulkan too may set them for every client.
+TEST(Programs, FlagsForVulkanDoNoHarmInOtherShaders) {
+    const ShaderPtr shaders[] = {
+        readShader(vertexText("vec4 uniform scale; vec4 out v; vec4 out w;",
+                              "MUL v, place, scale\nADD w, place, 1.0", "ES32")),
+        readShader(fragmentText("vec3 uniform tint; float uniform gain; vec4 in v; vec4 in w;",
+                                "MUL color, w, gain\nMAD color, v, tint.xyzz, color", "ES32"))};
+    for (const ShaderPtr& shader : shaders) {
+        for (const uint32_t id : tzc::idsOf(shader->uniforms))
+            tzc::symbolAt(shader.get(), id)->flags |= NUR_SYMFLAG_MATCH_BY_LOCATION;
+        for (const NUR_IdList* list : {&shader->attributes, &shader->outputs})
+            for (const uint32_t id : tzc::idsOf(*list))
+                tzc::symbolAt(shader.get(), id)->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
+    }
+    NUR_Shader* const sources[] = {shaders[0].get(), shaders[1].get()};
+    EXPECT_EQ(linksRight(sources, {.chip = useChip("full")}), "");
+}
+
 // Those of 1 and 2 meet in an AND, and a jump tests that of 0.5.
 TEST(Programs, ABoolOfAnExpandedShaderIsMadeOfAnyNumber) {
     for (const char* client : {"GL", "ES32", "D3D"}) {

@@ -237,7 +237,8 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
     for (const NUR_IdList* list : {&shader->attributes, &shader->outputs, &shader->perPatchInputs,
                                    &shader->perPatchOutputs}) {
         for (const uint32_t id : idsOf(*list)) {
-            const NUR_Symbol* io = symbolAt(shader, id);
+            NUR_Symbol* io = symbolAt(shader, id);
+            io->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;  // it has its registers already
             warnOfName(io);
             warnOfTruthColor(io);
             if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
