@@ -796,6 +796,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"IMG_LOAD v, img.xxxx, ivec2 pair, 0", "IMG_LOAD .* all that describes 'img'"},
         {"CROSS v.xyz, v.xyz, v.zyx", ""},
         {"CROSS vec4 v.xyz, v.xyz, v.zyx", ""},
+        {"CONVERT v.x, uvec2 b.yyyy", ""},
         {"CROSS vec3 v.xyz, v.xyz, vec2 v.xy", "CROSS .* types vec3 and vec2"},
         {"GET_SAMPLER_LBS i, plane, 0", ""},
         {"GET_SAMPLER_LBS i, plane, 1", "GET_SAMPLER_LBS .* index 1 for 'plane', .* no array"},
@@ -1326,6 +1327,8 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
         // operands
         {[](Request& r) { r.inst(NUR_OP_LOAD)->src[0]->symbol = r.symbol("data"); },
          ztSTATUS_INVALID_DATA, "LOAD .* names the block 'data' itself"},
+        {[](Request& r) { r.inst(NUR_OP_MUL)->src[0]->symbol = r.symbol("data_BaseAddr"); },
+         ztSTATUS_INVALID_DATA, "MUL .* LOAD must get it, from the address in 'data_BaseAddr'"},
         {[](Request& r) { r.inst(NUR_OP_MUL)->src[0] = r.inst(NUR_OP_ADD)->src[0]; },
          ztSTATUS_INVALID_DATA, "MUL .* has an operand that stands elsewhere too"},
         {[](Request& r) { takePair(r, NUR_SWIZZLE_XYZW); }, ztSTATUS_INVALID_DATA,

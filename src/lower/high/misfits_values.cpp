@@ -120,22 +120,33 @@ TZC_ERR checkResultModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
     return refuseModifier(inst, "result", modifier);
 }
 
+// Whether the uniform has an address in x: that of a pointer, or of a block of an expanded shader.
+// The registers of Direct3D may hold one whatever type they have.
+bool holdsAddress(const NUR_Symbol* uniform) {
+    const bool isOfBlock = uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+                           uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    return uniform->uniform->isPointer || (isOfBlock && hasTypedNumbers(shaderOf(uniform)));
+}
+
 // Whatever type the operand has, a texture is no value, and a block only an address and a size.
 TZC_ERR checkResource(const NUR_Inst* inst, const NUR_Operand* source,
                       const NUR_BuiltinTypeInfo& result) {
     if (const NUR_Symbol* texture = textureIn(source))
         return refuseSymbol(inst, "takes a value from the texture", texture);
     const NUR_Symbol* block = blockIn(source);
-    if (block && holdsFloats(&result))
+    const bool convertsSize = inst->opcode == NUR_OP_CONVERT &&
+                              source->typeId == NUR_TYPE_UINT_X2 &&
+                              source->swizzle == NUR_SWIZZLE_YYYY;
+    if (block && holdsFloats(&result) && !convertsSize)
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
     if (block) warnOfSize(inst, source);
-    const NUR_Symbol *argument = symbolOfKinds(source, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM),
-                     *pointer = argument && argument->uniform->isPointer ? argument : nullptr;
+    const bool readsX = !nurSwizzleChannel(source->swizzle, 0);
+    const NUR_Symbol *uniform = symbolOfKinds(source, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM),
+                     *pointer = uniform && readsX && holdsAddress(uniform) ? uniform : nullptr;
     if (pointer && holdsFloats(&result))
         return refuseSymbol(inst, "takes a value, where LOAD must get it, from the address in",
                             pointer);
-    const bool isAddress = pointer || (block && !nurSwizzleChannel(source->swizzle, 0));
-    if (isAddress && inst->opcode == NUR_OP_MUL)
+    if ((pointer || (block && readsX)) && inst->opcode == NUR_OP_MUL)
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "%s in the %s stage multiplies the address of '%s': LOAD gets what lies there",
                  nameOf(inst), stageName(shaderOf(source->symbol)), nameOf(source->symbol));
