@@ -1303,6 +1303,20 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
          "'glow' .* has no location, .* and 'color' has one"},
         {[](Request& r) { r.symbol("table")->storageClass = NUR_STORAGE_SHARED; },
          ztSTATUS_INVALID_DATA, "'table' .* NUR_STORAGE_SHARED, and .* is a storage block"},
+        {[](Request& r) {
+             NUR_Symbol* v = r.inst(NUR_OP_CONVERT)->src[0]->symbol = r.symbol("v");
+             v->firstVirReg = v->endVirReg = 0;
+         },
+         ztSTATUS_INVALID_DATA, "'v' .* has no registers"},
+        {[](Request& r) { r.inst(NUR_OP_LDARR)->src[0]->symbol->variableId = NUR_NONE; },
+         ztSTATUS_INVALID_DATA, "LDARR .* index of register .*, whose variableId names no"},
+        {[](Request& r) {
+             r.inst(NUR_OP_LDARR)->opcode = NUR_OP_NOP;
+             r.inst(NUR_OP_MAX)->src[1]->symbol->variableId = NUR_NONE;
+         },
+         ztSTATUS_INVALID_DATA, "MAX .* index of register .*, whose variableId names no"},
+        {[](Request& r) { r.inst(NUR_OP_CONVERT)->dest->symbol->typeId = NUR_TYPE_FLOAT; },
+         ztSTATUS_INVALID_DATA, "MAX .* index of .* whose register has a type of floats"},
         // uniforms and blocks
         {[](Request& r) {
              const uint32_t value[32] = {std::bit_cast<uint32_t>(3.0f)};
@@ -1345,6 +1359,9 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
             float uniform gain;
             int uniform i;
             vec4[3] global table;
+            int global k;
+            vec4 in layout(location=0) u;
+            vec4 in layout(location=1) v;
             vec4 out layout(location=0) color;
             vec4 out layout(location=1) glow;
             function @main(void)() {
@@ -1353,6 +1370,9 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
                 MOV     table[2], 1.0
                 LDARR   color, table, i
                 MUL     glow, table[1], 0.5
+                CONVERT k, v.x
+                MAX     glow, glow, table[k]
+                ADD     glow, glow, u
                 RET
             })");
         request.param.shader = request.shader.get();

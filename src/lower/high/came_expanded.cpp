@@ -16,8 +16,15 @@ using namespace tzc;
 
 namespace {
 
+bool isInputOrOutput(const NUR_Symbol* variable) {
+    return variable->storageClass >= NUR_STORAGE_IN &&
+           variable->storageClass <= NUR_STORAGE_PATCH_OUT;
+}
+
 bool hasRegisters(const NUR_Symbol* variable) {
-    if (variable->kind != NUR_SYM_VARIABLE || !NUR_Symbol_IsVirRegBacked(variable)) return true;
+    if (variable->kind != NUR_SYM_VARIABLE ||
+        (!NUR_Symbol_IsVirRegBacked(variable) && !isInputOrOutput(variable)))
+        return true;
     const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
     const bool wasGiven = variable->endVirReg || (reg && variableOf(reg) == variable);
     return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) && reg && wasGiven;

@@ -130,6 +130,15 @@ const NUR_Operand* numberIn(const NUR_Inst* inst, const NUR_Symbol* index, uint3
     return isNumber ? writer->src[0] : nullptr;
 }
 
+// From a register that belongs to no variable, an index leads to no other one.
+TZC_ERR checkHasVariable(const NUR_Inst* inst, const NUR_Symbol* symbol) {
+    if (symbol->kind != NUR_SYM_VIRREG || variableOf(symbol)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "%s in the %s stage has an index of register %u, whose variableId names no "
+                      "variable",
+                      nameOf(inst), stageName(shaderOf(symbol)), symbol->regNumber);
+}
+
 // A register that chooses the element, by the channel that the operand's index mode names.
 TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
     const NUR_Symbol *symbol = operand->symbol,
@@ -143,11 +152,17 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
         index->kind == NUR_SYM_VIRREG ? nullptr : typeInsideArrays(shaderOf(symbol), index->typeId);
     if (type && typeInfo(type->typeId).flags & NUR_BUILTIN_FLOAT)
         return refuseIndex(inst, symbol, " that is no integer");
+    const NUR_Symbol* owner = index->kind == NUR_SYM_VIRREG ? variableOf(index) : nullptr;
+    if (owner && typeFlagsOf(index->typeId) & NUR_BUILTIN_FLOAT &&
+        typeFlagsOf(typeInsideArrays(shaderOf(symbol), owner->typeId)->typeId) &
+            NUR_BUILTIN_INTEGER_OR_BOOL)
+        return refuseIndex(inst, symbol,
+                           " whose register has a type of floats, unlike its variable");
     if (operand->indexMode > std::max(1u, typeInfo(type ? type->typeId : index->typeId).channels))
         return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");
     // A vector of 8 components has two registers, which an index counts like those of a matrix.
     const bool hasSeveral = isArray(symbol) || builtinType(symbol->typeId).regCount > 1;
-    if (hasSeveral || symbol->kind == NUR_SYM_VIRREG) return TZC_OK;
+    if (hasSeveral || symbol->kind == NUR_SYM_VIRREG) return checkHasVariable(inst, symbol);
     return refuseIndex(inst, symbol, ", which is no array");
 }
 
@@ -210,8 +225,9 @@ TZC_ERR checkVertex(const NUR_Inst* inst, const NUR_Operand* operand) {
 // An index that is a source of its own.
 TZC_ERR checkSourceIndex(const NUR_Inst* inst, const NUR_Operand* array, NUR_Operand* index,
                          const NUR_Operand* value) {
-    if (array->kind != NUR_OPND_SYMBOL || index->kind != NUR_OPND_IMMEDIATE || isFloat(index))
-        return TZC_OK;
+    if (array->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    if (index->kind != NUR_OPND_IMMEDIATE) return checkHasVariable(inst, array->symbol);
+    if (isFloat(index)) return TZC_OK;
     int32_t number = static_cast<int32_t>(index->immediate);
     TZC_TRY(keepInside(inst, array->symbol, value->typeId, &number));
     index->immediate = static_cast<uint32_t>(number);
