@@ -767,6 +767,29 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
     }
 }
 
+TEST(Mistakes, WhatRecursionReadsIsNotSaidToBeUnwritten) {
+    Request request;
+    request.shader = readShader(R"(ES32:vertex
+        level 2
+        vec4[8] uniform table;
+        vec4 in place;
+        vec4 out gl_Position;
+        int global i;
+        vec4 global v;
+        function @f(void)() { CONVERT i, place.x
+            MUL v, table[i], place
+            CALL @f
+            MUL gl_Position, v, place
+            RET }
+        function @main(void)() { CALL @f
+            RET })");
+    request.param.shader = request.shader.get();
+    request.param.clientApi = NUR_CLIENT_ES32;
+    request.param.resourceLayout = nullptr;
+    EXPECT_THAT(request.compile(ztSTATUS_INVALID_DATA),
+                testing::MatchesRegex("[^\n]*'f' of the vertex stage calls itself[^\n]*\n"));
+}
+
 // Each has one instruction whose operands do not suit it, or suit it just so.
 TEST(Mistakes, OfOperandsAreNamed) {
     const struct {

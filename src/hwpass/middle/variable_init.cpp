@@ -16,6 +16,7 @@
 // 1 where the shader writes none: see the last functions.
 #include <utility>
 
+#include "analysis/call_graph.h"
 #include "analysis/def_use/def_use.h"
 #include "analysis/dominators.h"
 #include "hwpass/low/steps.h"
@@ -240,6 +241,8 @@ TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>&
     for (const auto& [reg, start] : starts) {
         const NUR_Symbol* variable = variableOf(reg);
         if (!start.isNeverWritten || !variable || named.contains(variable)) continue;
+        // A function that calls itself is refused later, and what it reads is not known.
+        if (findRecursion(callGraphOf(shader))) return TZC_OK;
         TZC_TRY(named.set(variable));
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "the %s stage reads from '%s' what nothing has written before", stageName(shader),
