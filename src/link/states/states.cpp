@@ -75,7 +75,7 @@ void warnWithoutVertices(const TZC_HW_LINK_REQUEST& request) {
 }
 
 // With link flags the states are for programs of one stage each.
-void warnOfUnjoined(const TZC_HW_LINK_REQUEST& request, uint32_t linkFlags) {
+void warnOfUnjoined(const TZC_HW_LINK_REQUEST& request) {
     const std::span stages(request.stages);
     const Sep* fragment = stages[TZC_PEP_STAGE_FRAGMENT];
     const bool isAlone =
@@ -84,9 +84,8 @@ void warnOfUnjoined(const TZC_HW_LINK_REQUEST& request, uint32_t linkFlags) {
         !hasUsage(fragment->inputMapping.perVertex, TZC_IO_USAGE_GENERIC))
         return;
     TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-             "the linkFlags 0x%x keep the stages apart, and the fragment stage gets none of the "
-             "varyings that it reads: 0 joins them",
-             linkFlags);
+             "TZC_COMPILE_SEPARATE_STAGES, or linkFlags that are not 0, keep the stages apart, and "
+             "the fragment stage gets none of the varyings that it reads");
 }
 
 // Of two stages whose constants have places of their own, but too close together. Of one that has
@@ -215,7 +214,7 @@ ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
         TZC_TRY(checkPatches(*request));
         warnWithoutVertices(*request);
     } else {
-        warnOfUnjoined(*request, linkFlags);
+        warnOfUnjoined(*request);
     }
     StageRecord records[TZC_HW_STAGE_COUNT];
     TZC_HW_LINK_REQUEST fitted = *request;
