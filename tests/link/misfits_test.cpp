@@ -551,6 +551,12 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          nullptr},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",
+                                     "MOV k.xyz, 1.0\nCALL @f")},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",
+                                     "MOV k.xyz, 1.0\nMOV k.w, 0.5\nCALL @f")},
+         nullptr},
         // Of a result by components, those count that somebody reads.
         {{vertexText(), fragmentText("vec4 global k; vec4 global twice;",
                                      "MOV k.xy, 0.5\nMUL twice, k, 2.0\nADD twice, twice, k\n"

@@ -48,17 +48,18 @@ uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
 }
 
 // Whether some channel that is read has no write at all, or all writes stand behind the read in the
-// code, as in a loop. What comes from outside counts as written, and so does what another function
-// may have written, whose place in the code tells nothing.
+// code, as in a loop. What comes from outside counts as written. Of a write in another function the
+// place tells nothing.
 bool hasNoWriteBefore(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsNeeded(usage);
     bool isWrittenBefore = false;
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
-        if (!isRealInst(def.inst) || functionOf(def.inst) != functionOf(usage.inst)) return false;
+        if (!isRealInst(def.inst)) return false;
         if (isEmit(def.inst)) continue;  // gives no register a value
         unwritten &= ~(1u << def.channel);
-        isWrittenBefore |= def.inst->id < usage.inst->id;
+        isWrittenBefore |=
+            functionOf(def.inst) != functionOf(usage.inst) || def.inst->id < usage.inst->id;
         if (isWrittenBefore && !unwritten) return false;
     }
     return true;
