@@ -1757,6 +1757,11 @@ TEST(Misfits, Blocks) {
               {.location = 2, .flags = kByLocation},
               ztSTATUS_NO_MATCHING_OUTPUT,
               "'Data'"},
+             {"by a location that it lacks",
+              {},
+              {.name = "Date", .flags = kByLocation},
+              ztSTATUS_NO_MATCHING_OUTPUT,
+              "'Date'"},
              {"a built-in block", {}, {.name = "Date", .member = "vec4 gl_Position;"}, ztSTATUS_OK},
          }) {
         SCOPED_TRACE(c.what);

@@ -20,12 +20,13 @@ static bool hasBuiltInMember(const NUR_Shader* shader, uint32_t typeId) {
 }
 
 // Takes the partner of `input` out of `outputs`: its namesake, which must be at the same location,
-// or the block that shares its location. With MATCH_BY_LOCATION the names do not count.
+// or the block that shares its location. With MATCH_BY_LOCATION the names do not count, unless the
+// input has no location.
 static TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Shader* producer) {
     for (uint32_t i = 0; i < outputs.size(); ++i) {
         const NUR_Symbol* output = outputs[i];
         const bool isSamePlace = output->location == input->location;
-        if (input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION) {
+        if (input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && hasLocation(input)) {
             if (!isSamePlace) continue;
         } else if (NUR_Symbol_IoNamesMatch(shaderOf(input), input, shaderOf(output), output)) {
             if (!isSamePlace)
