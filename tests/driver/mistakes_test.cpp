@@ -1326,11 +1326,6 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
          "'glow' .* has no location, .* and 'color' has one"},
         {[](Request& r) { r.symbol("table")->storageClass = NUR_STORAGE_SHARED; },
          ztSTATUS_INVALID_DATA, "'table' .* NUR_STORAGE_SHARED, and .* is a storage block"},
-        {[](Request& r) {
-             NUR_Symbol* v = r.inst(NUR_OP_CONVERT)->src[0]->symbol = r.symbol("v");
-             v->firstVirReg = v->endVirReg = 0;
-         },
-         ztSTATUS_INVALID_DATA, "'v' .* has no registers"},
         {[](Request& r) { r.inst(NUR_OP_LDARR)->src[0]->symbol->variableId = NUR_NONE; },
          ztSTATUS_INVALID_DATA, "LDARR .* index of register .*, whose variableId names no"},
         {[](Request& r) {

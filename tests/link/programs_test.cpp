@@ -13,6 +13,7 @@
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/driver_options.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
@@ -631,6 +632,30 @@ TEST(Programs, FlagsForVulkanDoNoHarmInOtherShaders) {
         for (const NUR_IdList* list : {&shader->attributes, &shader->outputs})
             for (const uint32_t id : tzc::idsOf(*list))
                 tzc::symbolAt(shader.get(), id)->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
+    }
+    NUR_Shader* const sources[] = {shaders[0].get(), shaders[1].get()};
+    EXPECT_EQ(linksRight(sources, {.chip = useChip("full")}), "");
+}
+
+TEST(Programs, AnInputOfAnExpandedShaderMayLackItsRegisters) {
+    const ShaderPtr shaders[] = {
+        readShader(vertexText("mat2 in m; vec4 out v; vec2 out w;",
+                              "MUL v, place, 0.5\nADD w, vec2 m[0], vec2 m[1]", "ES32")),
+        readShader(fragmentText("vec4 in v; vec2 in w;", "MUL color, v, w.xyxy", "ES32"))};
+    for (const ShaderPtr& shader : shaders) {
+        for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
+            for (NUR_Operand* source : tzc::sourcesOf(inst)) {
+                NUR_Symbol* variable = tzc::underlyingSymbol(source);
+                if (!variable || variable->storageClass != NUR_STORAGE_IN) continue;
+                const uint32_t offset = source->symbol->regOffset;
+                source->symbol = variable;
+                if (offset) NUR_Operand_SetRelIndexingImmed(source, static_cast<int32_t>(offset));
+            }
+        }
+        for (const uint32_t id : tzc::idsOf(shader->attributes)) {
+            NUR_Symbol* input = tzc::symbolAt(shader.get(), id);
+            input->firstVirReg = input->endVirReg = 0;
+        }
     }
     NUR_Shader* const sources[] = {shaders[0].get(), shaders[1].get()};
     EXPECT_EQ(linksRight(sources, {.chip = useChip("full")}), "");

@@ -16,18 +16,21 @@ using namespace tzc;
 
 namespace {
 
-bool isInputOrOutput(const NUR_Symbol* variable) {
-    return variable->storageClass >= NUR_STORAGE_IN &&
-           variable->storageClass <= NUR_STORAGE_PATCH_OUT;
+bool wasGivenRegisters(const NUR_Symbol* variable) {
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
+    return reg && (variable->endVirReg || variableOf(reg) == variable);
 }
 
 bool hasRegisters(const NUR_Symbol* variable) {
-    if (variable->kind != NUR_SYM_VARIABLE ||
-        (!NUR_Symbol_IsVirRegBacked(variable) && !isInputOrOutput(variable)))
-        return true;
-    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
-    const bool wasGiven = variable->endVirReg || (reg && variableOf(reg) == variable);
-    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) && reg && wasGiven;
+    if (variable->kind != NUR_SYM_VARIABLE || !NUR_Symbol_IsVirRegBacked(variable)) return true;
+    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) && wasGivenRegisters(variable);
+}
+
+// The code names an input itself, and so it may still get the registers that it lacks.
+TZC_ERR completeInput(NUR_Symbol* io) {
+    const bool isInput =
+        io->storageClass == NUR_STORAGE_IN || io->storageClass == NUR_STORAGE_PATCH_IN;
+    return isInput && !wasGivenRegisters(io) ? addRegistersOf(shaderOf(io), io) : TZC_OK;
 }
 
 // Whether it is a number, a vector, a matrix or an array of these.
@@ -245,7 +248,8 @@ TZC_ERR tzc::checkExpandedSymbols(NUR_Shader* shader) {
                                    &shader->perPatchOutputs}) {
         for (const uint32_t id : idsOf(*list)) {
             NUR_Symbol* io = symbolAt(shader, id);
-            io->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;  // it has its registers already
+            io->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+            TZC_TRY(completeInput(io));
             warnOfName(io);
             warnOfTruthColor(io);
             if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
