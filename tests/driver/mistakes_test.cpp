@@ -493,6 +493,12 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  uint buffer shared s size 4294967295; uint global c; "
          "function @main(void)() { LOAD c, s, 0u\n RET }",
          ztSTATUS_INVALID_DATA, "shares 4294967295 bytes"},
+        {"group_size 1 1 1  vec3 global v;  function @f(void)(float inparm a) { RET } "
+         "function @main(void)() { PARM @f, [float v.wwww]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "PARM .* reads a component behind the last one of 'v'"},
+        {"group_size 1 1 1  vec3 global v;  function @f(void)(float outparm a) { RET } "
+         "function @main(void)() { PARM @f, [float v.wwww]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "PARM .* writes a component behind the last one of 'v'"},
         {"group_size 1 1 1  half global v;  function @f(void)(float inparm a) { RET } "
          "function @main(void)() { PARM @f, [v]\n CALL @f\n RET }",
          ztSTATUS_INVALID_DATA, "types float and half for 'a'"},

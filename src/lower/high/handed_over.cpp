@@ -411,9 +411,7 @@ void tzc::warnOfNoSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
                            (kind == NUR_TYPEKIND_SCALAR && source->swizzle == NUR_ENABLE_X);
     if (!hasEnable && (!isVector || source->swizzle || !readsSeveral(inst, source))) return;
     const NUR_Shader* shader = functionOf(inst)->shader;
-    const bool isConstant = source->kind == NUR_OPND_CONST;
-    const char *name = isConstant ? "a constant" : nameOf(source->symbol),
-               *quote = isConstant ? "" : "'";
+    const auto [quote, name] = misfits::nameInMessage(source);
     if (hasEnable)
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "%s in the %s stage reads %s%s%s by a write enable, which names other components "

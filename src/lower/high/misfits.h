@@ -91,6 +91,13 @@ TZC_ERR checkResult(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result, Num
 
 // ---- misfits_components.cpp
 
+// What a message calls a variable or a constant.
+struct SourceName {
+    const char* quote;  // around the name
+    const char* name;
+};
+SourceName nameInMessage(const NUR_Operand* source);
+
 // How many components the variable has, or an element of it. Where its type is not one vector, code
 // may name all four.
 uint32_t componentsOf(const NUR_Operand* operand);

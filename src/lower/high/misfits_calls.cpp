@@ -85,6 +85,12 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           type.name, given->name, nameOf(parameter));
     }
     if (type.componentCount > 1 && hasOpenSwizzle(argument)) warnOfNoSwizzle(parm, argument);
+    const uint32_t channels = leadingChannels(type.componentCount);
+    if (parameter->storageClass != NUR_STORAGE_OUTPARM) {
+        TZC_TRY(checkComponents(parm, argument, channels));
+    } else if (NUR_Swizzle_GetUsedChannels(channels, argument->swizzle) >> componentsOf(argument)) {
+        return refuseSymbol(parm, "writes a component behind the last one of", argument->symbol);
+    }
     if (given->componentCount < type.componentCount) warnOfOneNumber(parm, parameter, type);
     if (given->componentCount > type.componentCount && isReadWhole(argument, *given))
         warnOfLongArgument(parm, parameter, argument);

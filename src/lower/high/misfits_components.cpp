@@ -22,13 +22,50 @@ uint32_t channelsOf(uint32_t typeId) {
     return isVector ? type.channels : uint32_t{NUR_CHANNEL_COUNT};
 }
 
+// Also of a constant.
+bool namesAllInOrder(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
+    return (source->kind == NUR_OPND_SYMBOL || source->kind == NUR_OPND_CONST) &&
+           type.kind == NUR_TYPEKIND_VECTOR &&
+           source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
+}
+
 // Whether a vector that is read whole has its last component in several of these channels.
 bool repeatsLast(const NUR_BuiltinTypeInfo& vector, uint32_t channels) {
     const uint32_t last = channels >> (vector.componentCount - 1);
     return last & (last - 1);
 }
 
+// The type of the element or member that the operand names, or that of a struct where it may be
+// any.
+const NUR_Type* partNamedBy(const NUR_Operand* operand) {
+    const NUR_Symbol* variable = operand->symbol;
+    const NUR_Shader* shader = shaderOf(variable);
+    const NUR_Type* type = typeInsideArrays(shader, variable->typeId);
+    // A uniform counts its textures apart from its values.
+    if (variable->kind != NUR_SYM_VARIABLE || isIndexedByRegister(operand)) return type;
+    uint32_t reg = constantOffsetOf(operand);
+    const auto hasRegister = [&](uint32_t id) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        return reg - member->fieldInfo->regOffset <
+               NUR_Type_GetVirRegCount(shader, typeAt(shader, member->typeId), kOwnLength);
+    };
+    while (type->kind == NUR_TYPEKIND_STRUCT && !(type->flags & NUR_TYPEFLAG_UNION)) {
+        reg %= std::max(NUR_Type_GetVirRegCount(shader, type, kOwnLength), 1u);
+        const std::span<const uint32_t> ids = fieldsOf(type);
+        const auto id = std::ranges::find_if(ids, hasRegister);
+        if (id == ids.end()) break;
+        reg -= symbolAt(shader, *id)->fieldInfo->regOffset;
+        type = typeInsideArrays(shader, symbolAt(shader, *id)->typeId);
+    }
+    return type;
+}
+
 }  // namespace
+
+misfits::SourceName misfits::nameInMessage(const NUR_Operand* source) {
+    return source->kind == NUR_OPND_CONST ? SourceName{"", "a constant"}
+                                          : SourceName{"'", nameOf(source->symbol)};
+}
 
 uint32_t misfits::componentsOf(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL || !holdsValue(operand->symbol)) return NUR_CHANNEL_COUNT;
@@ -41,8 +78,7 @@ uint32_t misfits::componentsOf(const NUR_Operand* operand) {
     const uint32_t integers = hasName ? builtinIo(variable->nameId).integers : 0;
     if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
     const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
-    return channelsOf(isElement ? typeInsideArrays(shaderOf(variable), variable->typeId)->typeId
-                                : variable->typeId);
+    return channelsOf(isElement ? partNamedBy(operand)->typeId : variable->typeId);
 }
 
 // In a product with a matrix, or one that makes a matrix, a vector is read as long as it is,
@@ -73,16 +109,14 @@ void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
         isConstant ? typeInfo(constantAt(shader, source->constId)->typeId).componentCount
                    : componentsOf(source);
     if (count == 1) return;
-    const char *name = isConstant ? "a constant" : nameOf(source->symbol),
-               *quote = isConstant ? "" : "'";
+    const auto [quote, name] = nameInMessage(source);
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage reads %s%s%s as one number, and its swizzle names more",
              nameOf(inst), stageName(shader), quote, name, quote);
 }
 
 bool misfits::isReadWhole(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
-    return source->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_VECTOR &&
-           source->swizzle == NUR_Swizzle_GenSwizzleByComponentCount(type.componentCount);
+    return source->kind == NUR_OPND_SYMBOL && namesAllInOrder(source, type);
 }
 
 void misfits::warnOfScalarType(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -109,21 +143,23 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
     // Each register of a longer vector would get the whole of this one.
     const uint32_t made = typeInfo(inst->dest).componentCount;
     const bool isHalf = made > NUR_CHANNEL_COUNT && type.componentCount < made;
-    if (!isReadWhole(source, type) ||
+    if (!namesAllInOrder(source, type) ||
         (!isHalf && !repeatsLast(type, channelsReadFor(inst, source))))
         return;
-    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than '%s' has, a %s",
-             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol), type.name);
+    const auto [quote, name] = nameInMessage(source);
+    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than %s%s%s has, a %s",
+             nameOf(inst), stageName(functionOf(inst)->shader), quote, name, quote, type.name);
 }
 
 void misfits::warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
     const uint32_t read = channelsReadFor(inst, source);
-    if (read & NUR_ENABLE_X || !isReadWhole(source, type) || !repeatsLast(type, read)) return;
+    if (read & NUR_ENABLE_X || !namesAllInOrder(source, type) || !repeatsLast(type, read)) return;
+    const auto [quote, name] = nameInMessage(source);
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage has the last component of '%s' for several: the swizzle of a "
+             "%s in the %s stage has the last component of %s%s%s for several: the swizzle of a "
              "source begins at x, wherever the write enable does",
-             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(source->symbol));
+             nameOf(inst), stageName(functionOf(inst)->shader), quote, name, quote);
 }
 
 void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,

@@ -573,6 +573,12 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"TEXLD w, both[1], v.xy", "index of 'both', which stands for one texture"},
         {"TEXLD w, both, v.xy"},
         {"TEXLD w, any[k.x], v.xy"},
+        {"MOV w, vec4 parts[1]"},
+        {"MOV w, vec4 parts[0]", "MOV .* reads a component behind the last one of 'parts'"},
+        {"MOV w, vec4 parts[2]", "MOV .* reads a component behind the last one of 'parts'"},
+        {"MOV w, vec4 parts[4]"},
+        {"MOV vec4 parts[3], w", "MOV .* writes a component behind the last one of 'parts'"},
+        {"MOV w, vec4 parts[k.x]"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -598,6 +604,8 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
             sampler2D[2] global sampled(images, smp) both;
             sampler2D[2] global sampled(images[], smp) any;
             bool global truth;
+            struct Part { vec2 uv; vec4 tint; vec3[1] normals; }
+            struct Part[2] global parts;
             ivec4 global k;)",
                                                    code));
         hepTestCaptureConsole();
@@ -932,6 +940,13 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"MUL w, w, float w.yyyy", "^$"},
           {"MOV w, vec3(1.0, 2.0, 3.0).xyzw", "MOV .* behind the last one of a constant, a vec3"},
           {"MOV w.xyz, vec3(1.0, 2.0, 3.0).xyzw", "^$"},
+          {"ADD w, w, vec3(1.0, 2.0, 3.0)", "ADD .* more components than a constant has, a vec3"},
+          {"MOV vec4 w.zw, vec2(0.0, 1.0).xyyy",
+           "MOV .* more components than a constant has, a vec2"},
+          {"MOV vec2 w.zw, vec2(0.0, 1.0).xyyy", "MOV .* last component of a constant for several"},
+          {"MOV vec4 w.zw, vec2(0.0, 1.0).xxxy", "^$"},
+          {"MOV w.xyz, vec3(1.0, 2.0, 3.0)", "^$"},
+          {"STORE w, data, 0u, vec3(1.0, 2.0, 3.0)", "STORE .* than a constant has, a vec3"},
           {"INTRINSIC w, mix, [x, w, w]", "mix .* scalar 'x' first and the vector 'w' last"},
           {"INTRINSIC w, mix, [x, w, 0.5]", "^$"},
           {"INTRINSIC w, mix, [x, x, w]", "^$"},
