@@ -2629,6 +2629,22 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
          "'m' of 'b' for columns 64 bytes apart, and it has columns 16"},
         {"LOAD n, b{matrix 16 row_major}, 112u", "'m' of 'b' for rows 16 bytes apart"},
         {"LOAD o, b{matrix 16}, 112u", "byte 112 of 'b', and goes on behind 'm'"},
+        {"LOAD n, b{matrix 16}, 0u", "'flag' of 'b' for mat3, and its type is int"},
+        {"LOAD n, b{matrix 16}, 20u", "byte 20 of 'b', and goes on behind 'k'"},
+        {"LOAD n, b{matrix 16}, 16u", ""},  // whose columns may be members
+        {"LOAD n, raw{matrix 16}, 0u", ""},
+        {"MUL k, i, 48\n ADD k, k, 112\n LOAD n, b{matrix 16}, k", ""},
+        {"MUL k, i, 48\n ADD k, k, 112\n LOAD n, b{matrix 48}, k",
+         "'m' of 'b' for columns 48 bytes apart, and it has columns 16"},
+        {"LOAD one, b, 96u", ""},
+        {"LOAD one, b, 88u", "an array or a struct at byte 88 of 'b'"},
+        {"LOAD one, b, 160u", "an array or a struct at byte 160 of 'b'"},
+        {"LOAD one, raw, 16u", ""},
+        {"LOAD one, raw, 64u", "byte 64 of 'raw'"},
+        {"LOAD both, b, 80u", ""},
+        {"LOAD both, b, 96u", "an array or a struct at byte 96 of 'b'"},
+        {"LOAD pair, b, 48u", ""},
+        {"LOAD pair, b, 64u", "an array or a struct at byte 64 of 'b'"},
         {"LOAD f, raw, 8u", ""},
         {"LOAD v, raw, 16u", ""},
     };
@@ -2644,6 +2660,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
             vec4 out layout(location=0) color;
             int global i; int global j; int global k; float global f; vec4 global v;
             mat3 global n; mat3X4 global o;
+            struct I global one; struct I[2] global both; float[2] global pair;
             function @main(void)() { )") +
                                  access + "\n MOV color, v\n RET }";
         const ShaderPtr shader = readShader(text);

@@ -9,6 +9,7 @@
 #include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "tzc/nur/swizzle.h"
+#include "tzc/nur/type.h"
 
 using namespace tzc;
 
@@ -76,6 +77,48 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
     return place;
 }
 
+// Whether an access may take an array from so many bytes behind its start on, or a part of it.
+// Where it holds numbers, they may stand for bytes of any kind.
+bool mayBeTaken(const NUR_Shader* shader, const NUR_Type* array, uint32_t stride, uint32_t start,
+                const NUR_Type* taken) {
+    const bool isAlike = taken->kind == NUR_TYPEKIND_ARRAY &&
+                         misfits::haveSameRegisters(shader, array->baseTypeId, taken->baseTypeId);
+    const uint64_t size =
+        isAlike ? uint64_t{arrayLengthOf(taken)} * stride : NUR_Type_GetTypeByteSize(shader, taken);
+    const bool isInside = array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ||
+                          start + size <= uint64_t{arrayLengthOf(array)} * stride;
+    const bool holdsNumbers = isBuiltinType(array->baseTypeId) &&
+                              builtinType(array->baseTypeId).kind != NUR_TYPEKIND_MATRIX;
+    return isInside && (isAlike ? start % stride == 0 : holdsNumbers);
+}
+
+// Whether the block may have an array or a struct like the one that is accessed where that begins.
+bool mayHoldAggregate(const NUR_Symbol* block, uint32_t offset, const NUR_Type* taken) {
+    const NUR_Shader* shader = shaderOf(block);
+    const NUR_Type* type = typeInsideArrays(shader, block->typeId);
+    if (type->kind != NUR_TYPEKIND_STRUCT) return true;
+    uint32_t stride = 0;
+    while (offset || !misfits::haveSameRegisters(shader, type->typeId, taken->typeId)) {
+        if (type->kind == NUR_TYPEKIND_STRUCT) {
+            const NUR_Symbol* member =
+                type->flags & NUR_TYPEFLAG_UNION ? nullptr : lastMemberBefore(shader, type, offset);
+            if (!member) return true;
+            offset -= static_cast<uint32_t>(member->fieldInfo->offset);
+            stride = static_cast<uint32_t>(std::max(member->fieldInfo->arrayStride, 0));
+            type = typeAt(shader, member->typeId);
+        } else if (type->kind == NUR_TYPEKIND_ARRAY) {
+            if (type->arrayStride) stride = type->arrayStride;
+            if (!stride || mayBeTaken(shader, type, stride, offset, taken)) return true;
+            offset %= stride;
+            type = typeAt(shader, type->baseTypeId);
+            if (type->kind == NUR_TYPEKIND_ARRAY) stride /= std::max(arrayLengthOf(type), 1u);
+        } else {
+            return false;
+        }
+    }
+    return true;
+}
+
 void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, const char* fault,
                  const NUR_Symbol* member) {
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage begins at byte %u of '%s', %s '%s'",
@@ -83,22 +126,28 @@ void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, const char* faul
              nameOf(block), fault, nameOf(member));
 }
 
-// A matrix that is accessed as one must lie there as the access says. An array of vectors may be
-// read as a matrix too.
-void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
+// A matrix that is accessed as one must lie there as the access says.
+bool takesOtherLayout(const NUR_Operand* access, const Place& place) {
     const int32_t stride = place.member->fieldInfo->matrixStride;
+    const bool takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR,
+               isLaidOut = stride > 0 && access->matrixStride > 0;  // refused later without
+    return isLaidOut && (access->matrixStride != stride || takesRows != place.hasRows);
+}
+void warnOfLayout(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
     const NUR_Operand* access = inst->src[0];
-    const bool isLaidOut = stride > 0 && access->matrixStride > 0;  // refused later without
-    if (place.type->kind != NUR_TYPEKIND_MATRIX || !isLaidOut) return;
-    const bool hasRows = place.hasRows, takesRows = access->matrixLayout & NUR_LAYOUT_ROW_MAJOR;
-    if (access->matrixStride != stride || takesRows != hasRows) {
-        return TZC_WARN(
-            TZC_ERR_INVALID_DATA,
-            "%s in the %s stage takes '%s' of '%s' for %s %d bytes apart, and it has %s %d apart",
-            NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
-            nameOf(block), takesRows ? "rows" : "columns", access->matrixStride,
-            hasRows ? "rows" : "columns", stride);
-    }
+    const auto partsOf = [](bool isRowMajor) { return isRowMajor ? "rows" : "columns"; };
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes '%s' of '%s' for %s %d bytes apart, and it has %s %d apart",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
+             nameOf(block), partsOf(access->matrixLayout & NUR_LAYOUT_ROW_MAJOR),
+             access->matrixStride, partsOf(place.hasRows), place.member->fieldInfo->matrixStride);
+}
+
+void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
+    if (takesOtherLayout(inst->src[0], place)) return warnOfLayout(inst, block, place);
+    const int32_t stride = place.member->fieldInfo->matrixStride;
+    const bool hasRows = place.hasRows;
+    if (stride <= 0) return;
     const auto extentOf = [=](const NUR_BuiltinTypeInfo& matrix) {
         return static_cast<uint32_t>(stride) * (hasRows ? matrix.componentCount : matrix.regCount);
     };
@@ -149,6 +198,10 @@ void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_Symbol* block) {
     const auto [distance, start] = stepsIn(inst, inst->src[1]);
     if (distance == 1) return;  // it is no product
     const Place place = placeIn(block, start);
+    const bool takesMatrix = typeInfo(inst->dest->typeId).kind == NUR_TYPEKIND_MATRIX &&
+                             place.member && place.type->kind == NUR_TYPEKIND_MATRIX;
+    if (takesMatrix && takesOtherLayout(inst->src[0], place))
+        return warnOfLayout(inst, block, place);
     // Without gaps between them, the elements may stand for bytes of any kind.
     if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
         place.type->byteSize >= place.stride || distance % place.stride == 0)
@@ -172,11 +225,25 @@ const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                             const NUR_Symbol* block) {
-    if (!(type.flags & NUR_BUILTIN_HAS_DATA) || isOpenClKernel(shaderOf(block))) return;
+    const NUR_Shader* shader = shaderOf(block);
+    if (isOpenClKernel(shader)) return;
+    const NUR_Type* taken = typeAt(shader, inst->dest->typeId);
+    if (inst->dest->kind == NUR_OPND_SYMBOL && isArrayOrStruct(taken)) {
+        if (mayHoldAggregate(block, inst->src[1]->immediate, taken)) return;
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage takes an array or a struct at byte %u of '%s', where "
+                        "none of its type and length begins",
+                        NUR_OpcodeNames[inst->opcode], stageName(shader), inst->src[1]->immediate,
+                        nameOf(block));
+    }
+    if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return;
     Place place = placeIn(block, inst->src[1]->immediate);
     if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;
-    if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, place);
-    if (place.type->kind == NUR_TYPEKIND_MATRIX) place = inVectorOf(place);
+    if (place.type->kind == NUR_TYPEKIND_MATRIX) {
+        // Vectors may be read as a matrix too.
+        if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, place);
+        place = inVectorOf(place);
+    }
     if (!place.member) return;
     const bool isBehind = place.offset >= place.type->byteSize,
                isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
