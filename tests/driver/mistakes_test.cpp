@@ -1577,6 +1577,8 @@ TEST(Mistakes, GiveWarnings) {
             MOV     c.x, 4
             TEXLDPCF c, depth, a, [gather_refZ, 0.5]
             TEXLDPCF c.x, depth, a, [gather_refZ, 0.5]
+            TEXLDPCF c, depth, a, [gather_comp, 0] [gather_refZ, 0.5]
+            TEXLDPCF c, depth, a, [gather_comp, 1] [gather_refZ, 0.5]
             MUL.lt  c, c, c
             CMOV.lt c, c.x, 0.0, a
             MOV     color, c
@@ -1594,6 +1596,7 @@ TEST(Mistakes, GiveWarnings) {
     const size_t alone = doubts.find("needs a component too, by NUR_Operand_SetTexldGather");
     EXPECT_NE(alone, std::string::npos) << doubts;
     EXPECT_EQ(doubts.find("needs a component too", alone + 1), std::string::npos) << doubts;
+    EXPECT_THAT(doubts, testing::ContainsRegex("TEXLDPCF .* component 1, and a depth is"));
     const size_t open = doubts.find("first component of 'plain' for all");
     EXPECT_NE(open, std::string::npos) << doubts;
     EXPECT_EQ(doubts.find("first component of 'plain' for all", open + 1), std::string::npos);

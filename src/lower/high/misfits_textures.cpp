@@ -137,8 +137,15 @@ TZC_ERR checkGather(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                     const NUR_Operand* component) {
     if (!(sampler.flags & (NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_SAMPLER_2D)))
         return refuseUse(inst, "gathers from", sampler);
-    if (component->kind != NUR_OPND_IMMEDIATE || component->immediate < NUR_CHANNEL_COUNT)
+    if (component->kind != NUR_OPND_IMMEDIATE) return TZC_OK;
+    if (component->immediate < NUR_CHANNEL_COUNT) {
+        if (component->immediate && compares(inst->opcode))
+            TZC_WARN(TZC_ERR_INVALID_DATA,
+                     "%s in the %s stage gathers component %u, and a depth is component 0",
+                     NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                     component->immediate);
         return TZC_OK;
+    }
     return TZC_REFUSE(
         TZC_ERR_INVALID_DATA, "%s in the %s stage gathers component %u, and a texel has 0 to 3",
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), component->immediate);
