@@ -199,11 +199,16 @@ void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
     }
 }
 
+bool waits(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_BARRIER ||
+           (inst->opcode == NUR_OP_INTRINSIC && inst->src[0]->intrinsic == NUR_INTRIN_BARRIER);
+}
+
 // Until a BARRIER, an invocation finds no outputs but those that it has stored itself.
 void warnOfEarlyRead(const NUR_Shader* control) {
     uint64_t written = 0, early = 0;
     forEachFirst(control, [&](const NUR_Inst* inst) {
-        if (inst->opcode == NUR_OP_BARRIER) written = ~uint64_t{0};
+        if (waits(inst)) written = ~uint64_t{0};
         if (inst->opcode == NUR_OP_ATTR_LD) early |= outputIn(inst, inst->src[0]) & ~written;
         written |= outputWrittenBy(inst);
     });
@@ -213,6 +218,23 @@ void warnOfEarlyRead(const NUR_Shader* control) {
              "the tessellation control stage reads its output '%s' before anything is "
              "written to it",
              nameOf(symbolAt(control, id)));
+}
+
+// Vertex 0 may be read by the invocation that has written it, and any other one hardly.
+void warnOfNoBarrier(const NUR_Shader* control) {
+    const NUR_Symbol* output = nullptr;
+    for (const NUR_Inst* inst : AllInsts(control)) {
+        if (waits(inst)) return;
+        const bool isOfOther = inst->opcode == NUR_OP_ATTR_LD &&
+                               inst->src[1]->kind == NUR_OPND_IMMEDIATE && inst->src[1]->immediate;
+        const NUR_Symbol* read = isOfOther ? variableIn(inst->src[0]) : nullptr;
+        if (read && read->storageClass == NUR_STORAGE_OUT) output = read;
+    }
+    if (!output) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the tessellation control stage reads what another invocation gives in '%s', and has "
+             "no BARRIER to wait for it",
+             nameOf(output));
 }
 
 // An invocation has the number of the vertex that it writes. Of those that it reads there may be
@@ -327,6 +349,21 @@ static TZC_ERR checkControl(const NUR_Shader* control, uint32_t most) {
     return TZC_OK;
 }
 
+// Only triangles have a third coordinate. Whoever copies all three may use two of them.
+static void warnOfThirdCoordinate(const NUR_Shader* evaluation) {
+    const auto isThird = [](const NUR_Operand* source) {
+        const NUR_Symbol* variable = variableIn(source);
+        return variable && isNamed(variable, NUR_NAME_GL_TESS_COORD) &&
+               source->swizzle == NUR_SWIZZLE_ZZZZ;
+    };
+    for (NUR_Inst* inst : AllInsts(evaluation))
+        for (const NUR_Operand* source : AllSources(inst))
+            if (isThird(source))
+                return TZC_WARN(TZC_ERR_INVALID_DATA,
+                                "the tessellation evaluation stage reads gl_TessCoord.z, which is "
+                                "0 for all but triangles");
+}
+
 // How it cuts up patches. By itself it may leave that to the control stage.
 static TZC_ERR checkEvaluation(const NUR_Shader* evaluation) {
     const uint32_t code = evaluation->layout.tess.code, domain = tessField(code, kTessDomain);
@@ -354,8 +391,10 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
     if (control->level <= NUR_LEVEL_HIGH_EXPANDED) {
         warnOfMissingLevels(control, domain);
         warnOfEarlyRead(control);
+        warnOfNoBarrier(control);
         warnOfOwnVertex(control);
     }
+    if (domain == NUR_TESS_QUADS || domain == NUR_TESS_ISOLINES) warnOfThirdCoordinate(evaluation);
     return TZC_OK;
 }
 
@@ -381,6 +420,7 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
             const uint32_t domain = tessField(shader->layout.tess.code, kTessDomain);
             warnOfMissingLevels(shader, std::min<uint32_t>(domain, NUR_TESS_ISOLINES));
             warnOfEarlyRead(shader);
+            warnOfNoBarrier(shader);
             warnOfOwnVertex(shader);
             return TZC_OK;
         }

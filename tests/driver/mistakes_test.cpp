@@ -1011,6 +1011,9 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
     const std::string evaluation =
         "vec4 out gl_Position; function @main(void)() {\n"
         "MOV gl_Position, 1.0\nRET\n}";
+    const std::string thirdCoordinate =
+        "vec3 in gl_TessCoord; vec4 out gl_Position; function @main(void)() {\n"
+        "MOV gl_Position, float gl_TessCoord.zzzz\nRET\n}";
     const std::string geometry =
         "vec4 out gl_Position; function @main(void)() {\n"
         "MOV gl_Position, 1.0\nEMIT0\n";
@@ -1033,6 +1036,9 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
              control + "ATTR_LD t, given, 3, 0\nMOV gl_TessLevelOuter[1], t.x\nRET\n}",
          ztSTATUS_OK, "reads vertex 3, of which there are 3, and gets 0"},
         {"TE\ninput_vertices 3\ntess quads\n" + evaluation, ztSTATUS_OK, "^$"},
+        {"TE\ninput_vertices 3\ntess triangles\n" + thirdCoordinate, ztSTATUS_OK, "^$"},
+        {"TE\ninput_vertices 3\ntess quads\n" + thirdCoordinate, ztSTATUS_OK,
+         "reads gl_TessCoord.z, which is 0 for all but triangles"},
         {"TE\ntess quads\n" + evaluation, ztSTATUS_OK, "does not know how many vertices a patch"},
         {"fragment\nvec4 out layout(location=0) color; function @main(void)() { RET }", ztSTATUS_OK,
          "never writes its output 'color'"},
