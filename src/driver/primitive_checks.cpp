@@ -40,14 +40,52 @@ uint32_t verticesPerStrip(const NUR_Shader* geometry) {
     }
 }
 
-// Visits what each invocation runs first, up to a jump or a call.
-template <class Visit>
-void forEachFirst(const NUR_Shader* shader, Visit visit) {
-    if (!shader->mainFunction) return;
-    for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        if (isJump(inst) || inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_RET) return;
-        visit(inst);
+const NUR_Inst* targetOf(const NUR_Inst* jump) {
+    const NUR_Label* label = jumpTarget(jump);
+    return label ? label->definition : nullptr;
+}
+
+// Whether an invocation that comes here does nothing more.
+bool isAtEnd(const NUR_Inst* inst) {
+    uint32_t left = 8;  // jumps, which may lead round
+    while (inst && inst->opcode != NUR_OP_RET) {
+        const bool isJumpAway = inst->opcode == NUR_OP_JMP && left--;
+        if (!isJumpAway && inst->opcode != NUR_OP_LABEL) return false;
+        inst = isJumpAway ? targetOf(inst) : inst->next;
     }
+    return true;
+}
+
+const NUR_Inst* findBehind(const NUR_Inst* inst, const NUR_Inst* wanted) {
+    while (inst && inst != wanted) inst = inst->next;
+    return inst;
+}
+
+// Leads to what each invocation runs next, if their ways do not part. One of a geometry stage may
+// have ended before, as by `if (isHidden) return;`.
+bool goOn(const NUR_Inst** inst, bool entersIfs) {
+    const NUR_Inst *last = *inst, *target = targetOf(last);
+    *inst = last->next;
+    if (!isJump(last)) return last->opcode != NUR_OP_CALL;
+    if (isConditionalJump(last)) {
+        if (functionOf(last)->shader->kind != NUR_SHADER_GEOMETRY) return false;
+        if (isAtEnd(target) || (entersIfs && findBehind(last, target))) return true;
+        if (!isAtEnd(last->next)) return false;
+    }
+    *inst = findBehind(last, target);
+    return *inst;  // else it is a loop
+}
+
+// Visits what each invocation runs first, up to a call or where their ways part. Returns whether
+// that is all. In a geometry stage, it may go the way of those for which each `if` holds.
+template <class Visit>
+bool forEachFirst(const NUR_Shader* shader, Visit visit, bool entersIfs = false) {
+    const NUR_Inst* inst = shader->mainFunction ? firstInst(shader->mainFunction) : nullptr;
+    while (inst && inst->opcode != NUR_OP_RET) {
+        visit(inst);
+        if (!goOn(&inst, entersIfs)) return false;
+    }
+    return true;
 }
 
 // The bit of the output that an operand of the instruction names, by its place among the first 64.
@@ -86,12 +124,19 @@ uint64_t outputsLostInLoops(const NUR_Shader* geometry) {
 // have been forgotten there.
 void warnOfPartialVertex(const NUR_Shader* geometry) {
     if (!geometry->mainFunction) return;
-    uint64_t all = 0, written = 0, forgotten = outputsLostInLoops(geometry);
-    forEachFirst(geometry, [&](const NUR_Inst* inst) { all |= outputWrittenBy(inst); });
-    forEachFirst(geometry, [&](const NUR_Inst* inst) {
-        written |= outputWrittenBy(inst);
-        if (inst->opcode == NUR_OP_EMIT0) forgotten |= all & ~std::exchange(written, 0);
-    });
+    uint64_t all = 0, written = 0, missing = 0;
+    uint64_t skipping = 0;  // what those have written who skip an `if`
+    forEachFirst(
+        geometry,
+        [&](const NUR_Inst* inst) {
+            if (isConditionalJump(inst)) skipping |= written;
+            if (inst->opcode == NUR_OP_LABEL) written |= skipping;
+            written |= outputWrittenBy(inst);
+            all |= written;
+            if (inst->opcode == NUR_OP_EMIT0) missing |= ~std::exchange(written, 0);
+        },
+        /*entersIfs=*/true);
+    const uint64_t forgotten = outputsLostInLoops(geometry) | (missing & all);
     if (!forgotten) return;
     const uint32_t id = idsOf(geometry->outputs)[std::countr_zero(forgotten)];
     TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -104,15 +149,13 @@ void warnOfPartialVertex(const NUR_Shader* geometry) {
 void warnOfLostVertex(const NUR_Shader* geometry) {
     uint64_t lost = 0;
     bool hasEmitted = false;
-    for (const NUR_Inst* inst : instsOf(geometry->mainFunction)) {
-        if (isJump(inst) || inst->opcode == NUR_OP_CALL) return;
-        if (inst->opcode == NUR_OP_RET) break;
+    const bool isAll = forEachFirst(geometry, [&](const NUR_Inst* inst) {
         lost |= outputWrittenBy(inst);
-        if (inst->opcode != NUR_OP_EMIT0) continue;
+        if (inst->opcode != NUR_OP_EMIT0) return;
         hasEmitted = true;
         lost = 0;
-    }
-    if (!hasEmitted || !lost) return;
+    });
+    if (!isAll || !hasEmitted || !lost) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "the geometry stage writes '%s' behind its last EMIT0, for no vertex",
              nameOf(symbolAt(geometry, idsOf(geometry->outputs)[std::countr_zero(lost)])));
@@ -138,19 +181,20 @@ void warnOfVerticesRead(const NUR_Shader* legacyGeometry) {
 }
 
 // How many vertices a strip ends with that has too few for a line or a triangle, or 0. Strips
-// behind a jump or a call are not looked at.
+// behind a call, or where the ways of invocations part, are not looked at.
 uint32_t verticesOfShortStrip(const NUR_Shader* geometry) {
     const uint32_t needed = verticesPerStrip(geometry);
-    uint32_t count = 0;
-    for (const NUR_Inst* inst : instsOf(geometry->mainFunction)) {
-        if (isJump(inst) || inst->opcode == NUR_OP_CALL) return 0;
-        if (inst->opcode == NUR_OP_EMIT0) ++count;
-        if (inst->opcode == NUR_OP_RET) break;
-        if (inst->opcode != NUR_OP_RESTART0) continue;
-        if (count && count < needed) return count;
+    uint32_t count = 0, found = 0;
+    const auto endStrip = [&] {
+        if (!found && count < needed) found = count;
         count = 0;
-    }
-    return count < needed ? count : 0;
+    };
+    const bool isAll = forEachFirst(geometry, [&](const NUR_Inst* inst) {
+        if (inst->opcode == NUR_OP_EMIT0) ++count;
+        if (inst->opcode == NUR_OP_RESTART0) endStrip();
+    });
+    if (isAll) endStrip();
+    return found;
 }
 
 // ---- tessellation
@@ -374,6 +418,7 @@ static TZC_ERR checkEvaluation(const NUR_Shader* evaluation) {
                           "the order %u, and not all of them are known",
                           domain, tessField(code, kTessSpacing), tessField(code, kTessOrder));
     }
+    if (domain == NUR_TESS_QUADS || domain == NUR_TESS_ISOLINES) warnOfThirdCoordinate(evaluation);
     return TZC_OK;
 }
 
@@ -394,7 +439,6 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
         warnOfNoBarrier(control);
         warnOfOwnVertex(control);
     }
-    if (domain == NUR_TESS_QUADS || domain == NUR_TESS_ISOLINES) warnOfThirdCoordinate(evaluation);
     return TZC_OK;
 }
 

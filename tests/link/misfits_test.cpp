@@ -970,6 +970,7 @@ TEST(Misfits, GeometryStages) {
     const std::string out = "vec4 out layout(location=0) tone;",
                       in = "vec4 in per_vertex layout(location=0) tone;",
                       load = "ATTR_LD gl_Position, tone, 1, ", emit = "\nEMIT0\nRESTART0",
+                      leave = "ATTR_LD t, tone, 0, 0\nJMPC.lt out, t.x, 0.5\n",
                       strip =
                           "MOV i, 0\nLABEL again:\nATTR_LD gl_Position, tone, i, 0\nEMIT0\n"
                           "ADD i, i, 1\nJMPC.lt again, i, 3\nRESTART0";
@@ -995,17 +996,33 @@ TEST(Misfits, GeometryStages) {
         {"max_vertices 2 in 3 out 6", strip, ztSTATUS_OK, "emits 3 vertices, and may emit 2"},
         {"max_vertices 3 in 3 out 6", load + "0\n" + numbered(2, "EMIT0"), ztSTATUS_OK,
          "ends a strip of 2 vertices, which gives no triangle"},
+        {"max_vertices 3 in 3 out 6", leave + strip + "\nLABEL out:", ztSTATUS_OK, ""},
+        {"max_vertices 2 in 3 out 6", leave + strip + "\nLABEL out:", ztSTATUS_OK,
+         "emits 3 vertices, and may emit 2"},
+        {"max_vertices 3 in 3 out 6", leave + load + "0\n" + numbered(2, "EMIT0") + "LABEL out:",
+         ztSTATUS_OK, "ends a strip of 2 vertices, which gives no triangle"},
+        {"max_vertices 3 in 3 out 0",
+         "ATTR_LD t, tone, 0, 0\nJMPC.lt on, t.x, 0.5\nRET\nLABEL on:\n" + load + "0" + emit +
+             "\n" + load + "0",
+         ztSTATUS_OK, "writes 'gl_Position' behind its last EMIT0"},
+        {"max_vertices 3 in 3 out 0",
+         leave + load + "0\nEMIT0\nEMIT0\nLABEL out:\n" + load + "0\nEMIT0", ztSTATUS_OK,
+         "writes 'gl_Position' for one vertex and not for another"},
+        {"max_vertices 3 in 3 out 0",
+         load + "0\n" + leave + "EMIT0\nLABEL out:\nJMPC.ge end, t.x, 0.5\nEMIT0\nLABEL end:",
+         ztSTATUS_OK, ""},
         {"max_vertices 3 in 3 out 5", load + "0" + emit, ztSTATUS_OK,
          "ends a strip of 1 vertices, which gives no line"},
         {"max_vertices 512 in 3 out 6", load + "0" + emit, ztSTATUS_LIMIT_EXCEEDED,
          "up to 512 vertices, and may have 127 of 511"},
     };
     for (const auto& [layout, code, status, reason] : rows) {
-        LinkRequest request(useChip("full"),
-                            {vertexText(out, "MOV tone, place"),
-                             stageText("VK:geometry\ngeometry invocations 1 " + layout,
-                                       "int global i; vec4 out gl_Position;" + in, code),
-                             fragmentText()});
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(out, "MOV tone, place"),
+             stageText("VK:geometry\ngeometry invocations 1 " + layout,
+                       "int global i; vec4 global t; vec4 out gl_Position;" + in, code),
+             fragmentText()});
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << layout << code;
         const std::string console = hepTestTakeConsole();
