@@ -169,7 +169,9 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(isRead ? inst->dest : inst->src[1]);
     if (!value) return TZC_OK;
     const NUR_BuiltinTypeInfo& type = builtinType(element->typeId);
-    return areAlike(type, *value) ? TZC_OK : refuseTypes(inst, type, *value);
+    if (!areAlike(type, *value)) return refuseTypes(inst, type, *value);
+    warnOfShortVector(inst, isRead ? array : inst->src[1], isRead ? type : *value);
+    return TZC_OK;
 }
 
 // ---- stages
@@ -361,6 +363,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
     if ((info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) || isAtomic(opcode))
         TZC_TRY(checkWritten(inst));
+    TZC_TRY(checkReadComponents(inst));
     if (nurOpcodeIsTextureSample(opcode)) {
         TZC_TRY(checkTexture(inst));
         return layout ? checkTextureBinding(inst, *layout) : TZC_OK;

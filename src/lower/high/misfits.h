@@ -105,6 +105,8 @@ uint32_t componentsOf(const NUR_Operand* operand);
 uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether the swizzle leads from one of the channels to a component that is not there.
 TZC_ERR checkComponents(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channels);
+// The same of all sources that are read whatever components the result has, such as an index.
+TZC_ERR checkReadComponents(const NUR_Inst* inst);
 // One number comes from one channel. A swizzle that names more may be a write enable, which only a
 // destination has.
 void warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source);

@@ -100,6 +100,29 @@ TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source
     return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
 }
 
+TZC_ERR misfits::checkReadComponents(const NUR_Inst* inst) {
+    const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
+    // checkValue() and checkTexture() look at those.
+    if (info.flags & NUR_OPF_COMPONENTWISE || nurOpcodeIsTextureSample(inst->opcode)) return TZC_OK;
+    // The first source may be an address, of which x counts, or an array in which another source
+    // tells the place.
+    const bool isFirstOther = takesAddress(inst->opcode) || inst->opcode == NUR_OP_ATTR_LD ||
+                              inst->opcode == NUR_OP_LDARR;
+    for (uint32_t i = isFirstOther; i < inst->srcCount; ++i) {
+        const NUR_Operand* source = inst->src[i];
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (!type || source->kind != NUR_OPND_SYMBOL) continue;
+        const uint32_t channels = inst->dest && nurOpcodeSourceFollowsDest(&info, i)
+                                      ? inst->dest->swizzle
+                                      : leadingChannels(type->componentCount);
+        // A DP3 reads three components of a longer vector.
+        if ((channelsRead(inst, source) & NUR_Swizzle_GetUsedChannels(channels, source->swizzle)) >>
+            componentsOf(source))
+            return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+    }
+    return TZC_OK;
+}
+
 void misfits::warnOfSwizzle(const NUR_Inst* inst, const NUR_Operand* source) {
     if (readsOneChannel(source) || typeInfo(source->typeId).kind != NUR_TYPEKIND_SCALAR) return;
     const NUR_Shader* shader = functionOf(inst)->shader;

@@ -189,6 +189,8 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
             TZC_TRY(checkValue(inst, argument, known.numbers, *result));
         } else if (type && holdsFloats(type) != holdsFloats(result)) {
             return refuseTypes(inst, *result, *type);
+        } else if (type) {
+            TZC_TRY(checkComponents(inst, argument, leadingChannels(type->componentCount)));
         }
     }
     return TZC_OK;

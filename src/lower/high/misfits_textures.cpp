@@ -118,7 +118,8 @@ TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, 
     const bool isCounted =
         isInteger ||
         (slot == NUR_TEXLD_LOD && (hasCountedTexels(sampler) || inst->opcode == NUR_OP_TEXLD_U));
-    if (hasCount && holdsFloats(type) != isCounted) return TZC_OK;
+    if (hasCount && holdsFloats(type) != isCounted)
+        return checkComponents(inst, modifier, leadingChannels(count));
     const uint32_t wanted = vectorType(isCounted ? NUR_TYPE_INT : NUR_TYPE_FLOAT, count);
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "the %s of %s in the %s stage has the type %s, and must be %s for a %s", name,

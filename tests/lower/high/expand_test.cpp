@@ -579,6 +579,15 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MOV w, vec4 parts[4]"},
         {"MOV vec4 parts[3], w", "MOV .* writes a component behind the last one of 'parts'"},
         {"MOV w, vec4 parts[k.x]"},
+        {"JMPC.lt end, float v.wwww, 0.5\nLABEL end:", "JMPC .* behind the last one of 'v'"},
+        {"JMPC.lt end, float v.zzzz, 0.5\nLABEL end:"},
+        {"KILL.lt 0.5, float v.wwww", "KILL .* behind the last one of 'v'"},
+        {"LENGTH w.x, vec3 v.xyww", "LENGTH .* behind the last one of 'v'"},
+        {"DP3 w.x, a, vec3 v.xyww", "DP3 .* behind the last one of 'v'"},
+        {"DP3 w.x, a, vec4 v.xyzw"},
+        {"STARR list, 1, vec4 v.xyzw", "STARR .* behind the last one of 'v'"},
+        {"INTRINSIC w.x, length, [vec3 v.xyww]", "length .* behind the last one of 'v'"},
+        {"TEXLD w, tex, a.xy, [lod, float v.wwww]", "TEXLD .* behind the last one of 'v'"},
     };
     for (const auto& [code, reason] : rows) {
         const ShaderPtr shader = readShader(inMain(R"(
@@ -753,12 +762,16 @@ TEST(Expand, WarnsOfAVectorThatIsTooShort) {
                                         {"MOV w, b", true},
                                         {"MUL w, a, b.yxxx", false},
                                         {"MUL w, a, vec4 b.xyyy", false},
+                                        {"STARR list, 1, b", true},
+                                        {"STARR list, 1, b.xyxy", false},
                                         {"INTRINSIC w, max, [a, b]", true},
                                         {"INTRINSIC w, normalize, [b]", true},
                                         {"INTRINSIC w, refract, [a, a, b.x]", false},
                                         {"INTRINSIC w, faceforward, [a, b, a]", true}}) {
-        const ShaderPtr shader = readShader(inMain(
-            "vec4 in layout(location=0) a; vec2 in layout(location=1) b; vec4 global w;", code));
+        const ShaderPtr shader = readShader(
+            inMain("vec4 in layout(location=0) a; vec2 in layout(location=1) b; vec4 global w;"
+                   "vec4[2] global list;",
+                   code));
         hepTestCaptureConsole();
         EXPECT_EQ(Compiler(shader.get()).compileTo(2), "") << code;
         EXPECT_EQ(hepTestTakeConsole().find("more components than 'b' has") != std::string::npos,
