@@ -104,11 +104,11 @@ TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT
 // What a LOAD or STORE with this destination takes in memory: only the channels that it writes.
 const NUR_BuiltinTypeInfo& typeInMemory(const NUR_Operand* dest);
 // Warns of an access at a constant offset of the block where no member of that type lies.
-void warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+void warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);
 // Warns of an index into an array of the block that is multiplied by another distance than that of
 // its elements.
-void warnOfDistance(const NUR_Inst* inst, const NUR_Symbol* block);
+void warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type, const NUR_Symbol* block);
 // Warns of members that share bytes, or that the chip cannot read.
 void warnOfMemberLayout(const NUR_Symbol* block);
 // Warns of a vector that has its first component everywhere since nobody gave it a swizzle. For a

@@ -119,11 +119,11 @@ bool mayHoldAggregate(const NUR_Symbol* block, uint32_t offset, const NUR_Type* 
     return true;
 }
 
-void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, const char* fault,
+void warnOfPlace(const NUR_Inst* inst, const NUR_Symbol* block, uint32_t offset, const char* fault,
                  const NUR_Symbol* member) {
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage begins at byte %u of '%s', %s '%s'",
-             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), inst->src[1]->immediate,
-             nameOf(block), fault, nameOf(member));
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset, nameOf(block),
+             fault, nameOf(member));
 }
 
 // A matrix that is accessed as one must lie there as the access says.
@@ -143,7 +143,8 @@ void warnOfLayout(const NUR_Inst* inst, const NUR_Symbol* block, const Place& pl
              access->matrixStride, partsOf(place.hasRows), place.member->fieldInfo->matrixStride);
 }
 
-void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
+void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, uint32_t offset,
+                       const Place& place) {
     if (takesOtherLayout(inst->src[0], place)) return warnOfLayout(inst, block, place);
     const int32_t stride = place.member->fieldInfo->matrixStride;
     const bool hasRows = place.hasRows;
@@ -157,7 +158,7 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, const Plac
     };
     if (place.offset + extentOf(taken) > extentOf(*place.type) ||
         lengthOf(taken) > lengthOf(*place.type))
-        warnOfPlace(inst, block, "and goes on behind", place.member);
+        warnOfPlace(inst, block, offset, "and goes on behind", place.member);
 }
 
 // How an offset grows with some number: by the same distance each time, from its value for 0 on.
@@ -180,6 +181,8 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
                       *other = writer->src[isTurned ? 1 : 0];
     if (number->kind != NUR_OPND_IMMEDIATE || (isMad && writer->src[2]->kind != NUR_OPND_IMMEDIATE))
         return {};
+    // An index may count from 1 on.
+    if (opcode == NUR_OP_ADD && number->immediate >> 31) return {};
     Steps steps = stepsIn(writer, other, mostParts - 1);
     if (opcode == NUR_OP_ADD) {
         steps.start += number->immediate;
@@ -193,15 +196,13 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
 
 }  // namespace
 
-void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_Symbol* block) {
+void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+                         const NUR_Symbol* block) {
     if (isOpenClKernel(shaderOf(block))) return;
     const auto [distance, start] = stepsIn(inst, inst->src[1]);
     if (distance == 1) return;  // it is no product
+    warnOfOtherMember(inst, start, type, block);
     const Place place = placeIn(block, start);
-    const bool takesMatrix = typeInfo(inst->dest->typeId).kind == NUR_TYPEKIND_MATRIX &&
-                             place.member && place.type->kind == NUR_TYPEKIND_MATRIX;
-    if (takesMatrix && takesOtherLayout(inst->src[0], place))
-        return warnOfLayout(inst, block, place);
     // Without gaps between them, the elements may stand for bytes of any kind.
     if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
         place.type->byteSize >= place.stride || distance % place.stride == 0)
@@ -223,32 +224,32 @@ const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
     return builtinType(vectorType(type.componentTypeId, std::min(count, type.componentCount)));
 }
 
-void tzc::warnOfOtherMember(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinTypeInfo& type,
                             const NUR_Symbol* block) {
     const NUR_Shader* shader = shaderOf(block);
     if (isOpenClKernel(shader)) return;
     const NUR_Type* taken = typeAt(shader, inst->dest->typeId);
     if (inst->dest->kind == NUR_OPND_SYMBOL && isArrayOrStruct(taken)) {
-        if (mayHoldAggregate(block, inst->src[1]->immediate, taken)) return;
+        if (mayHoldAggregate(block, offset, taken)) return;
         return TZC_WARN(TZC_ERR_INVALID_DATA,
                         "%s in the %s stage takes an array or a struct at byte %u of '%s', where "
                         "none of its type and length begins",
-                        NUR_OpcodeNames[inst->opcode], stageName(shader), inst->src[1]->immediate,
-                        nameOf(block));
+                        NUR_OpcodeNames[inst->opcode], stageName(shader), offset, nameOf(block));
     }
     if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return;
-    Place place = placeIn(block, inst->src[1]->immediate);
+    Place place = placeIn(block, offset);
     if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;
     if (place.type->kind == NUR_TYPEKIND_MATRIX) {
         // Vectors may be read as a matrix too.
-        if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, place);
+        if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, offset, place);
         place = inVectorOf(place);
     }
     if (!place.member) return;
     const bool isBehind = place.offset >= place.type->byteSize,
                isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
     if (isBehind || isAcross)
-        return warnOfPlace(inst, block, isBehind ? "behind" : "and goes on behind", place.member);
+        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind",
+                           place.member);
     const auto bytesOf = [](const NUR_BuiltinTypeInfo& each) {
         return std::min<uint32_t>(builtinType(each.componentTypeId).byteSize, 4);
     };

@@ -84,7 +84,8 @@ bool isEmpty(const NUR_Symbol* block) {
 // Code that never runs may reach there, so that is no error.
 void warnOfAccessBehind(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockAt(inst->src[0]);
-    if (block && inst->src[1]->kind == NUR_OPND_SYMBOL) return warnOfDistance(inst, block);
+    if (block && inst->src[1]->kind == NUR_OPND_SYMBOL)
+        return warnOfDistance(inst, accessedType(inst), block);
     if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
     const int32_t offset = static_cast<int32_t>(inst->src[1]->immediate);
     if (offset < 0) {
@@ -97,7 +98,8 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
     const uint64_t end = uint64_t{inst->src[1]->immediate} + type.byteSize;
     const uint32_t size = sizeOf(block);
     const bool isSizeKnown = size || isEmpty(block);
-    if (end <= size || !isSizeKnown) return warnOfOtherMember(inst, type, block);
+    if (end <= size || !isSizeKnown)
+        return warnOfOtherMember(inst, inst->src[1]->immediate, type, block);
     if (mayBeSkipped(inst)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reaches to byte %u of '%s', which has %u",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), static_cast<uint32_t>(end),
