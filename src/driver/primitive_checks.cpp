@@ -244,8 +244,8 @@ void warnOfMissingLevels(const NUR_Shader* control, uint32_t domain) {
 }
 
 bool waits(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_BARRIER ||
-           (inst->opcode == NUR_OP_INTRINSIC && inst->src[0]->intrinsic == NUR_INTRIN_BARRIER);
+    return inst->opcode == NUR_OP_BARRIER || (inst->opcode == NUR_OP_INTRINSIC && inst->src[0] &&
+                                              inst->src[0]->intrinsic == NUR_INTRIN_BARRIER);
 }
 
 // Until a BARRIER, an invocation finds no outputs but those that it has stored itself.
@@ -269,8 +269,8 @@ void warnOfNoBarrier(const NUR_Shader* control) {
     const NUR_Symbol* output = nullptr;
     for (const NUR_Inst* inst : AllInsts(control)) {
         if (waits(inst)) return;
-        const bool isOfOther = inst->opcode == NUR_OP_ATTR_LD &&
-                               inst->src[1]->kind == NUR_OPND_IMMEDIATE && inst->src[1]->immediate;
+        const NUR_Operand* vertex = inst->opcode == NUR_OP_ATTR_LD ? inst->src[1] : nullptr;
+        const bool isOfOther = vertex && vertex->kind == NUR_OPND_IMMEDIATE && vertex->immediate;
         const NUR_Symbol* read = isOfOther ? variableIn(inst->src[0]) : nullptr;
         if (read && read->storageClass == NUR_STORAGE_OUT) output = read;
     }
@@ -300,6 +300,19 @@ void warnOfOwnVertex(const NUR_Shader* control) {
              "each of the %u invocations of the tessellation control stage reads its own vertex of "
              "'%s', and its patches have %u vertices",
              given, nameOf(input), taken);
+}
+
+// Nobody has looked at the code yet. One with more sources than there is room for is refused later.
+bool hasRoomForSources(const NUR_Shader* shader) {
+    return !anyInst(shader, [](const NUR_Inst* inst) { return inst->srcCount > NUR_MAX_SOURCES; });
+}
+
+void warnOfControlCode(const NUR_Shader* control, uint32_t domain) {
+    if (!hasRoomForSources(control)) return;
+    warnOfMissingLevels(control, domain);
+    warnOfEarlyRead(control);
+    warnOfNoBarrier(control);
+    warnOfOwnVertex(control);
 }
 
 }  // namespace
@@ -395,6 +408,7 @@ static TZC_ERR checkControl(const NUR_Shader* control, uint32_t most) {
 
 // Only triangles have a third coordinate. Whoever copies all three may use two of them.
 static void warnOfThirdCoordinate(const NUR_Shader* evaluation) {
+    if (!hasRoomForSources(evaluation)) return;
     const auto isThird = [](const NUR_Operand* source) {
         const NUR_Symbol* variable = variableIn(source);
         return variable && isNamed(variable, NUR_NAME_GL_TESS_COORD) &&
@@ -433,12 +447,7 @@ TZC_ERR tzc::checkTessellation(const NUR_Shader* control, const NUR_Shader* eval
                           "the tessellation evaluation stage says not what it tessellates, which "
                           "nurShaderSetTessellation does");
     }
-    if (control->level <= NUR_LEVEL_HIGH_EXPANDED) {
-        warnOfMissingLevels(control, domain);
-        warnOfEarlyRead(control);
-        warnOfNoBarrier(control);
-        warnOfOwnVertex(control);
-    }
+    if (control->level <= NUR_LEVEL_HIGH_EXPANDED) warnOfControlCode(control, domain);
     return TZC_OK;
 }
 
@@ -462,10 +471,7 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
             if (shader->level != NUR_LEVEL_HIGH) return TZC_OK;
             // Isolines take the fewest levels.
             const uint32_t domain = tessField(shader->layout.tess.code, kTessDomain);
-            warnOfMissingLevels(shader, std::min<uint32_t>(domain, NUR_TESS_ISOLINES));
-            warnOfEarlyRead(shader);
-            warnOfNoBarrier(shader);
-            warnOfOwnVertex(shader);
+            warnOfControlCode(shader, std::min<uint32_t>(domain, NUR_TESS_ISOLINES));
             return TZC_OK;
         }
         case NUR_SHADER_TE:

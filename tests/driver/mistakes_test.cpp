@@ -1063,6 +1063,19 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
     }
 }
 
+// Their code is asked for levels and coordinates before all else.
+TEST(Mistakes, ATessellationStageWithTooManySourcesIsNamed) {
+    for (const char* layout : {"TC\ninput_vertices 3\noutput_vertices 3", "TE\ntess quads"}) {
+        const ShaderPtr shader = readShader("VK:" + std::string(layout) +
+                                            "\nvec4 global v;\n"
+                                            "function @main(void)() { MOV v, 0.5\nRET }");
+        Request request;
+        request.param.shader = shader.get();
+        Request::inst(NUR_OP_MOV, shader.get())->srcCount = 7;
+        EXPECT_THAT(request.compile(ztSTATUS_INVALID_DATA), testing::HasSubstr("a srcCount of 7"));
+    }
+}
+
 // The type of a struct tells no channels, so a front end that goes by the type writes none.
 TEST(Mistakes, AWholeStructNeedsNoWriteEnable) {
     Request request;
