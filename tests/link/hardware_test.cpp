@@ -45,7 +45,8 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
         EXPECT_EQ(pipeline.link(), ztSTATUS_NOT_FOUND) << most;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_FOUND,
                                 "(vertex stage has " + std::to_string(most + 1) +
-                                    "|stages have [0-9]+) .*, of at most [0-9]+"),
+                                    "|stages have [0-9]+|fragment stage begin at " +
+                                    std::to_string(most + 1) + ") .*, of at most [0-9]+"),
                   "");
         count = usual;
     };
@@ -69,6 +70,14 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
     expectMost(vertex.constMapping.hwConstRegCount, 511);
     expectMost(vertex.samplerMapping.samplerCount, 127);
     fragment.samplerMapping.samplerCount = 0;
+    pipeline.chip.caps = usual;
+    std::ranges::fill(pipeline.chip.caps.stageConstRegCount, 256);
+    tzcSetHint(&vertex.exeHints, TZC_HINT_allocCrByUnifiedMode, TZC_ALLOC_UNIFIED);
+    hepTestCaptureConsole();
+    EXPECT_EQ(pipeline.link(), ztSTATUS_NOT_FOUND);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_FOUND,
+                            "registers of the fragment stage begin at 1024 by the chip's"),
+              "");
     pipeline.chip.caps = usual;
     ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
     EXPECT_EQ(pipeline.records[4].placementMode, TZC_HW_PLACEMENT_MEDIUM_AREA);

@@ -434,6 +434,12 @@ TEST(States, ADescriptionThatLeavesOutWhatAProgramNeedsIsNoticed) {
                  caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX] + 8;
          },
          nullptr, 0},
+        {[](ztHW_CAPS& caps) {
+             ztHW_SetFeature(&caps, TZC_HW_UNIFIED_CONST_REGS, 1);
+             std::ranges::fill(caps.stageConstRegCount, 64);
+             caps.constRegCount = caps.unifiedConstCount = 256;
+         },
+         "constants of stage 4 begin at register 256", 0},
     };
     for (const auto& [forget, warning, firstTarget, hasVertices] : rows) {
         Pipeline pipeline("full");

@@ -52,6 +52,7 @@ struct Shortage {
     const char* stage = nullptr;  // null for all together
     uint64_t count = 0;
     uint32_t limit = 0;
+    bool isBase = false;  // not the number, but where the first one lies
 
     // Whether the stage may have so many; notes it if not.
     bool fits(const char* name, uint64_t needed, uint32_t most) {
@@ -61,8 +62,18 @@ struct Shortage {
     bool fits(const Sep& sep, uint64_t needed, uint32_t most) {
         return fits(stageName(sep), needed, most);
     }
+    bool startsWithin(const Sep& sep, uint32_t base, uint32_t most) {
+        isBase = !fits(sep, base, most);
+        return !isBase;
+    }
     TZC_ERR refuse(const char* what) const {
         const auto shown = static_cast<uint32_t>(count);
+        if (isBase) {
+            return TZC_REFUSE(TZC_ERR_NOT_FOUND,
+                              "the %s of the %s stage begin at %u by the chip's description, "
+                              "of at most %u",
+                              what, stage, shown, limit);
+        }
         if (stage) {
             return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u %s, of at most %u", stage,
                               shown, what, limit);
@@ -143,7 +154,7 @@ bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base, Shortage& short
     constexpr uint32_t kMaxBase = 511;  // the highest that the chip takes
     record.constBaseState = 1;
     record.constRegBase = base;
-    return !constantsOf(*record.sep) || shortage.fits(nullptr, base, kMaxBase);
+    return !constantsOf(*record.sep) || shortage.startsWithin(*record.sep, base, kMaxBase);
 }
 
 bool placeConstants(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
@@ -205,7 +216,7 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
             constexpr uint32_t kMaxBase = 127;  // the highest that the chip takes
             record.samplerBaseState = isShared;
             record.samplerBase = base;
-            return !count || shortage.fits(nullptr, base, kMaxBase);
+            return !count || shortage.startsWithin(sep, base, kMaxBase);
         };
         switch (sharing) {
             case kOwnParts:

@@ -93,7 +93,17 @@ void tzcHSP_ProgramConstValues(const StageRecord& record, uint32_t window, State
 // of the vertex stage have been noted by now.
 void checkConstantWindow(const StateContext& context, const StageRecord& record, const Unit& unit) {
     constexpr uint32_t kStateCount = 0x10000;
-    if (!record.sep->constMapping.hwConstRegCount) return;
+    const uint32_t count = record.sep->constMapping.hwConstRegCount;
+    if (!count) return;
+    // With a file for all stages, these may have parts that are larger than it together.
+    const uint32_t fileSize =
+        std::max(context.caps->constRegCount, context.caps->unifiedConstCount);
+    if (record.constRegBase && record.constRegBase + count > fileSize) {
+        TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                 "the constants of stage %u begin at register %u, by the stageConstRegCount of the "
+                 "stages before it, and the chip's description has only %u for all together",
+                 unit.stage, record.constRegBase, fileSize);
+    }
     const uint32_t* bases = context.caps->stageConstStateBase;
     if (unit.stage != TZC_PEP_STAGE_VERTEX && context.hints->vsConstAddress &&
         bases[unit.stage] == bases[TZC_PEP_STAGE_VERTEX] && !record.constBaseState) {
