@@ -1264,11 +1264,12 @@ TEST(Mistakes, IdsOfAnotherShaderMayLeadToAMember) {
 
 TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
     const std::string head = "VK:fragment", expanded = "ES32:fragment\nlevel 2";
-    for (const auto& [client, hasValue, isMarked] : {std::tuple{head, true, false},
-                                                     {head, false, true},
-                                                     {head, true, true},
-                                                     {expanded, false, true},
-                                                     {expanded, true, true}}) {
+    for (const auto& [client, hasValue, isMarked, hasLayout] : {std::tuple{head, true, false, true},
+                                                                {head, true, false, false},
+                                                                {head, false, true, true},
+                                                                {head, true, true, true},
+                                                                {expanded, false, true, true},
+                                                                {expanded, true, true, true}}) {
         const ShaderPtr shader = readShader(client + R"(
             int uniform count;
             vec4 out layout(location=0) color;
@@ -1276,6 +1277,7 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
                 RET })");
         Request request;
         request.param.shader = shader.get();
+        if (!hasLayout) request.param.resourceLayout = nullptr;
         NUR_Symbol* count = findSymbol(shader.get(), "count");
         const uint32_t value[32] = {3};
         uint32_t id;
@@ -1284,13 +1286,16 @@ TEST(Mistakes, ASpecialisationConstantNeedsAValue) {
         if (isMarked) NUR_Symbol_SetFlag(count, NUR_UNIFLAG_INITIALIZED);
         TZC_SHADER_EXECUTABLE_PROFILE sep;
         EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
-        const ztSTATUS status = !isMarked  ? ztSTATUS_INVALID_ARGUMENT
-                                : hasValue ? ztSTATUS_OK
-                                           : ztSTATUS_INVALID_DATA;
-        EXPECT_EQ(faultOfReport(request.compile(status, &sep), status,
+        const ztSTATUS status = !hasLayout || (isMarked && hasValue) ? ztSTATUS_OK
+                                : isMarked                           ? ztSTATUS_INVALID_DATA
+                                                                     : ztSTATUS_INVALID_ARGUMENT;
+        const std::string console = request.compile(status, &sep);
+        EXPECT_EQ(faultOfReport(console, status,
                                 isMarked ? "'count' .*constId names no constant"
                                          : "'count' .* has no value: .* NUR_UNIFLAG_INITIALIZED"),
                   "");
+        EXPECT_EQ(console.find("'count' of the fragment stage has no value") != console.npos,
+                  !isMarked);
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
 }

@@ -37,5 +37,7 @@ TZC_ERR placePushConstants(UniformAllocation* run, NUR_Shader* shader, TZC_PUSH_
 TZC_ERR refuseUnbound(const NUR_Symbol* uniform, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Warns of blocks without a binding, which the front end may have forgotten: they have no memory.
 void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses);
+// Warns of a uniform that nobody can write, in a shader without a resource layout.
+void warnOfNoValue(const NUR_Shader* shader);
 
 }  // namespace tzc

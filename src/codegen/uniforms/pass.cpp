@@ -5,7 +5,7 @@
 // memory then: what is loaded from it is 0, and what is stored to it is dropped.
 #include "analysis/def_use/readers.h"
 #include "codegen/passes.h"
-#include "codegen/uniforms/allocator.h"
+#include "codegen/uniforms/layout.h"
 #include "hwpass/edit.h"
 #include "hwpass/walks.h"
 #include "nur/refusal.h"
@@ -132,6 +132,7 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     } else {
         TZC_TRY(refuseIfShort(_tzcUA_AllocShaderUniforms(shader, hwConfigOf(worker), worker->mm),
                               shader));
+        warnOfNoValue(shader);
     }
     shader->isUniformsAllocated = 1;
     dumpIfAsked(shader, "After Uniform allocation");

@@ -30,6 +30,11 @@ const NUR_Symbol* otherPushedBlock(const NUR_Symbol* block) {
     return nullptr;
 }
 
+// A specialisation constant that got none, or what was to be pushed.
+constexpr char kNoValue[] =
+    "the uniform '%s' of the %s stage has no value: its uniform->constId names one, and "
+    "NUR_UNIFLAG_INITIALIZED says so";
+
 }  // namespace
 
 TZC_ERR tzc::refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
@@ -52,13 +57,8 @@ TZC_ERR tzc::refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_L
                           "the request for a kernel has a resourceLayout, in which arguments such "
                           "as '%s' do not stand: it must be null",
                           name);
-    // A specialisation constant, or what was to be pushed.
-    if (symbol->kind == NUR_SYM_UNIFORM && symbol->storageClass == NUR_UNIFORM_PLAIN) {
-        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the uniform '%s' of the %s stage has no value: its uniform->constId "
-                          "names one, and NUR_UNIFLAG_INITIALIZED says so",
-                          name, stage);
-    }
+    if (symbol->kind == NUR_SYM_UNIFORM && symbol->storageClass == NUR_UNIFORM_PLAIN)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, kNoValue, name, stage);
     if (symbol->binding == -1) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "'%s' of the %s stage has no binding; nurSymbolSetBinding gives it one",
@@ -89,5 +89,17 @@ void tzc::warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
         TZC_WARN(TZC_ERR_INVALID_ARGUMENT, "'%s' of the %s stage has no binding, and reads as 0%s",
                  nameOf(block), stageName(shaderOf(address)),
                  mayBeShared ? "; nurSymbolSetSharedMemory makes it that of a work group" : "");
+    }
+}
+
+void tzc::warnOfNoValue(const NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK || isOpenClKernel(shader)) return;
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        constexpr uint32_t kHasValue = NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
+        if (symbol && symbol->kind == NUR_SYM_UNIFORM &&
+            symbol->storageClass == NUR_UNIFORM_PLAIN && !(symbol->flags & kHasValue) &&
+            isUniformRead(symbol))
+            return TZC_WARN(TZC_ERR_INVALID_ARGUMENT, kNoValue, nameOf(symbol), stageName(shader));
     }
 }
