@@ -298,6 +298,7 @@ TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
 }
 
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
+    if (sep) (void)tzcInitializeSEP(sep);  // it may be finalised, whatever becomes of the compile
     TZC_TRY(checkRequest(request));
     TZC_TRY(checkShader(request->shader));
     if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES)

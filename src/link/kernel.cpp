@@ -1,5 +1,6 @@
 // Compiling an OpenCL kernel into its profile and its hardware states.
 #include "driver/compile.h"
+#include "link/hw/link.h"
 #include "nur/refusal.h"
 #include "profile/io_layout.h"
 #include "profile/passes.h"
@@ -35,8 +36,7 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
     if (!kep && !states)
         return compile(pm, /*kep=*/nullptr, /*isStandalone=*/true);  // the shader alone, in place
     Kep ownKep;
-    if (!kep) kep = &ownKep;
-    (void)tzcInitializeKEP(kep);
+    if (!kep) (void)tzcInitializeKEP(kep = &ownKep);
 
     TZC_ERR err = compile(pm, kep, kep == &ownKep);
     if (!err && states) {
@@ -66,22 +66,18 @@ ztSTATUS checkKernel(const NUR_Shader* shader) {
 
 ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
                          TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (kep) (void)tzcInitializeKEP(kep);
+    emptyStates(states);
     ztSTATUS status = checkRequest(request);
     if (!failed(status)) status = checkKernel(request->shader);
-    if (failed(status)) {
-        if (kep) (void)tzcInitializeKEP(kep);
-        return status;
-    }
+    if (failed(status)) return status;
     // Its arguments may point into one buffer, whatever API the shader names.
     if (request->clientApi == NUR_CLIENT_CL) request->shader->clientApi = NUR_API_CL;
     CompileSession session(request);
     TZC_ERR err = session.begin();
     if (!err) err = checkLibraries(request);
-    if (err) {
-        if (kep) (void)tzcInitializeKEP(kep);
-        return tzcERR_ErrToStatus(err);
-    }
-    return tzcERR_ErrToStatus(tzcLNK_CompileKernel(&session.pm, kep, states));
+    if (!err) err = tzcLNK_CompileKernel(&session.pm, kep, states);
+    return tzcERR_ErrToStatus(err);
 }
 
 // Kernels are compiled one by one: there is nothing to link.

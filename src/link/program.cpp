@@ -425,14 +425,15 @@ ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
 
 ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
                         TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (const ztSTATUS status = checkRequest(request); failed(status)) {
-        if (pep) (void)tzcInitializePEP(pep);
-        return status;
-    }
+    if (pep) (void)tzcInitializePEP(pep);
+    emptyStates(states);
+    if (const ztSTATUS status = checkRequest(request); failed(status)) return status;
     ChunkStore chunks;
     const bool wantsProfile = pep;
-    if (!pep && states && !(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;
-    if (pep) (void)tzcInitializePEP(pep);
+    if (!pep && states) {
+        if (!(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;
+        (void)tzcInitializePEP(pep);
+    }
 
     ztSTATUS status =
         tzcERR_ErrToStatus(ProgramLinker(request).link(pep, wantsProfile, states != nullptr));

@@ -243,6 +243,35 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
     }
 }
 
+// Also if the driver has not initialized it.
+TEST(Misfits, WhatAFailedLinkWasToFillMayBeFinalized) {
+    const auto spoil = [](auto*... records) { (std::memset(records, 0xA5, sizeof *records), ...); };
+    LinkRequest request(
+        useChip("full"),
+        {vertexText(), fragmentText("sampler2D uniform map;", "TEXLD color, map, vec2(0.5, 0.5)")});
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {};  // lacks `map`
+    request.param.resourceLayout = &layout;
+    const auto endStates = [&] {
+        return tzcFinalizeHwPipelineShadersStates(&request.context, &request.states);
+    };
+    for (TZC_PROGRAM_LINK_PARAM* param : {&request.param, {}}) {
+        spoil(&request.pep, &request.states);
+        EXPECT_EQ(tzcLinkProgram(param, &request.pep, &request.states), ztSTATUS_INVALID_ARGUMENT);
+        EXPECT_EQ(tzcFinalizePEP(&request.pep), ztSTATUS_OK);
+        EXPECT_EQ(endStates(), ztSTATUS_OK);
+    }
+    TZC_KERNEL_EXECUTABLE_PROFILE kep;
+    spoil(&kep, &request.states);
+    EXPECT_EQ(tzcCreateKernel(nullptr, &kep, &request.states), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(tzcFinalizeKEP(&kep), ztSTATUS_OK);
+    EXPECT_EQ(endStates(), ztSTATUS_OK);
+    spoil(&kep.sep, &request.states);
+    EXPECT_EQ(tzcCompileShader(nullptr, &kep.sep), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(tzcFinalizeSEP(&kep.sep), ztSTATUS_OK);
+    EXPECT_EQ(tzcProgramHwShaderStages(nullptr, &request.states, 0), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(endStates(), ztSTATUS_OK);
+}
+
 TEST(Misfits, TexturesAndSamplersThatAreBoundApart) {
     const std::string image = "image_2d uniform layout(set=0 binding=0) map;",
                       sampler = "sampler uniform layout(set=0 binding=1) filter;",

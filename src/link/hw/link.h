@@ -124,6 +124,11 @@ struct VertexBufferNeed {
     bool isCapped;  // it would need more than it may have
 };
 
+// ---- states/states.cpp
+
+// So that whoever makes them may finalise them, whatever becomes of the link. Null is none.
+void emptyStates(TZC_HW_PIPELINE_SHADERS_STATES* states);
+
 // Which vertices the code of a control stage reads: those of the patch that comes in, or also those
 // that the other invocations write.
 enum HsOutputMode : uint32_t {

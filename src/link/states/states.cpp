@@ -169,14 +169,19 @@ void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const 
     *std::ranges::copy(values, delta + 2).out = kEndOfDeltaRecord;
 }
 
+void tzc::emptyStates(TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (!states) return;
+    states->stateBufferSize = states->stateDeltaSize = 0;
+    states->stateBuffer = states->stateDelta = nullptr;
+    std::memset(&states->hints, 0, sizeof states->hints);
+}
+
 ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
                                               TZC_HW_PIPELINE_SHADERS_STATES* states) {
     if (!states) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there are no states to initialize");
-    states->stateBufferSize = states->stateDeltaSize = 0;
-    states->stateBuffer = states->stateDelta = nullptr;
-    ztHINTS& hints = states->hints;
-    std::memset(&hints, 0, sizeof hints);
+    emptyStates(states);
     TZC_TRY(checkContext(systemContext));
+    ztHINTS& hints = states->hints;
     hints.vsInstEnd = hints.psInstStart = kUnassigned;
     hints.packedConstRegCount = hints.packedPsConstBase = kUnassigned;
     hints.constRegUsage = hints.samplerUsage = kUnassigned;
@@ -204,6 +209,7 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
+    emptyStates(states);
     if (!request || !states)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no %s",
                           request ? "record for the states" : "request");
