@@ -223,11 +223,9 @@ typedef ztSTATUS (*ztCL_COMPILER)(void* hal, uint32_t sourceLength, const char* 
 TZC_API ztHW_CAPS* ztGetHWCaps(void);
 TZC_API uint32_t* ztGetPatchId(void);
 
-/* Null unregisters; the getters return null then. */
+/* Null unregisters. */
 TZC_API void ztSetGLSLCompiler(ztGLSL_COMPILER compiler);
 TZC_API void ztSetCLCompiler(ztCL_COMPILER compiler);
-ztGLSL_COMPILER ztGetGLSLCompiler(void);
-ztCL_COMPILER ztGetCLCompiler(void);
 
 TZC_API ztGLSL_CAPS* ztGetGLSLCaps(void);
 /* Fills the record from the platform's limits and the capability record; always returns 0. */

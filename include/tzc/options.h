@@ -215,11 +215,9 @@ TZC_API void ztSetOptimizerOption(uint32_t linkFlags);
 TZC_API void ztOPT_SetFeature(uint32_t bits);
 TZC_API void ztOPT_ResetFeature(uint32_t bits);
 
-/* What follows from the options and from TZC_HW_FULL_LINKER of the chip: the ztNURCG_* level,
- * whether it is the full linker, and the dual-16 mode (0 never, 3 always, else by the shader). */
-uint32_t ztGetNURCGLevel(uint32_t hwFlag);
+/* Whether the options and TZC_HW_FULL_LINKER of the chip, which is the argument, lead to the full
+ * linker. */
 TZC_API uint32_t ztUseFullNewLinker(uint32_t hwFlag);
-uint32_t ztGetDual16Mode(uint32_t hwFlag);
 
 /* What the options say of one shader: 0 or 1, with null for a shader of id 0. */
 struct ztSHADER;

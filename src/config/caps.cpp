@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "config/gates.h"
 #include "hep.h"
 
 static ztHW_CAPS hwCaps;

@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include "config/gates.h"
 #include "config/option_parser.h"
 #include "hep.h"
 

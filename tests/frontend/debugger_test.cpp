@@ -3,6 +3,7 @@
 #include <set>
 
 #include "bed/legacy/kernel.h"
+#include "config/gates.h"
 #include "frontend/debugger_drawing.h"
 #include "frontend/debugger_places.h"
 #include "opencl.h"

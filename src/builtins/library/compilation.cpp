@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include "config/gates.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
-#include "tzc/caps.h"
 
 namespace tzc {
 

@@ -15,6 +15,7 @@
 #include "builtins/library/slot.h"
 #include "builtins/library/sources.h"
 #include "builtins/nur_link/importer.h"
+#include "config/gates.h"
 #include "hwpass/middle/image_library.h"
 #include "legacy/convert/convert.h"
 #include "nur/dump/trace.h"

@@ -7,6 +7,7 @@
 
 #include "builtins/library/template.h"
 #include "config/chip.h"
+#include "config/gates.h"
 #include "legacy/shader/memory.h"
 
 namespace tzc {

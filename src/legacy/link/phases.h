@@ -3,6 +3,7 @@
 #pragma once
 
 #include "config/chip.h"
+#include "config/gates.h"
 #include "legacy/link/stages.h"
 #include "tzc/legacy/link.h"
 

@@ -1,11 +1,11 @@
 // Whether the legacy generator runs two threads of a fragment shader at a time, on 16 bits each.
 #include "config/chip.h"
+#include "config/gates.h"
 #include "config/patch_ids.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 #include "support/destroyed.h"
 #include "support/try.h"
-#include "tzc/options.h"
 
 using namespace tzc;
 

@@ -1,6 +1,7 @@
 // The states of the fragment pipe, which also runs compute shaders and most kernels: the registers
 // of the colours, and the size and interpolation of each varying. Varying k arrives in register
 // k + 1.
+#include "config/gates.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
 #include "legacy/shader/dump/dump.h"

@@ -6,6 +6,7 @@
 // those between halves and integers: engine/canonical.cpp refuses them.
 #pragma once
 
+#include "config/gates.h"
 #include "legacy/codegen/patterns/predicates/shapes.h"
 
 namespace tzc::cg {
