@@ -6,6 +6,7 @@
 #include <map>
 #include <sstream>
 
+#include "bed/refusal.h"
 #include "link/pipeline.h"
 #include "link/states/addresses.h"
 
@@ -361,6 +362,22 @@ TEST(States, AComputeStageMakesAPipelineOfItsOwn) {
         hepTestCaptureConsole();
         EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_FAILED);
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("a pipeline of its own")) << place;
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
+// Whatever the chip's description says. The first is the position.
+TEST(States, OlderStatesNameNineteenOutputs) {
+    for (const uint32_t count : {18, 19}) {
+        Pipeline pipeline("reference");
+        pipeline.chip.caps.maxVaryingSlot = 32;
+        pipeline.add(TZC_SEP_STAGE_VS, 1, count);
+        pipeline.add(TZC_SEP_STAGE_PS, count, 1);
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        hepTestCaptureConsole();
+        const ztSTATUS status = tzcProgramHwShaderStages(&pipeline.request, &states, 0);
+        EXPECT_EQ(status, count == 18 ? ztSTATUS_OK : ztSTATUS_VERTEX_BUFFER_FULL);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "20 varyings .* at most 19"), "");
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
     }
 }

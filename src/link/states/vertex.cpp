@@ -91,10 +91,14 @@ void noteVertexOutputs(StateContext& context, const StageRecord& record, const O
 }
 
 void programOutputs(StateContext& context, const StageRecord& record, const Outputs& outputs) {
-    constexpr uint32_t kSlotsInOldMap = 16;
+    constexpr uint32_t kSlotsInOldMap = 16, kSlotsInHints = 3;
     uint32_t map[Outputs::kMaxSlots / 4];
     for (uint32_t i = 0; i < std::size(map); ++i) map[i] = outputs.mapWord(i);
     if (!context.has(TZC_HW_VARYING_STATES_V2)) {
+        if (!outputs.isInMemory && outputs.slotCount > kSlotsInOldMap + kSlotsInHints)
+            context.refuse(TZC_ERR_VERTEX_BUFFER_FULL,
+                           "varyings with the position, on a chip without TZC_HW_VARYING_STATES_V2",
+                           outputs.slotCount, kSlotsInOldMap + kSlotsInHints);
         const uint32_t slots = std::min(outputs.slotCount, kSlotsInOldMap);
         tzcHSP_LoadStates(context, STATE_VS_OUTPUT_MAP, {map, (slots + 3) / 4});
         context.hints->vsOutputReg16 = outputs.registers[16];
