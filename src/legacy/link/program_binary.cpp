@@ -384,10 +384,15 @@ ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) 
             return refuseDamaged("shaders");
         }
         const auto load = kind == Kind::Kernel ? ztSHADER_LoadEx : ztSHADER_Load;
+        // What the loader calls an older version may be one of another language.
+        const bool hasOwnVersion = kind != Kind::Graphics && shaders[slot]->compilerVersion;
         const ztSTATUS status = load(shaders[slot], image.data(), image.size());
         if (status == ztSTATUS_INVALID_DATA || status == ztSTATUS_VERSION_MISMATCH)
-            return TZC_REFUSE(status, "the saved program has no fitting %s shader",
-                              sl::stageName(shaders[slot]));
+            return TZC_REFUSE(status, "the saved program has no fitting %s shader%s",
+                              sl::stageName(shaders[slot]),
+                              hasOwnVersion ? ": the one to load it into needs no "
+                                              "ztSHADER_SetCompilerVersion"
+                                            : "");
         TZC_TRY(status);
         if (shaders[slot]->type == ztSHADER_TYPE_VERTEX) placeAttributes(shaders[slot]);
     }

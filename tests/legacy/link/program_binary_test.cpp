@@ -313,6 +313,15 @@ TEST(ProgramBinary, IsLoadedByTheFunctionForItsKind) {
                                                               : "is a compute program"),
                   "");
     }
+    LegacyProgram program;
+    fillSampleProgram(program, ztSHADER_TYPE_COMPUTE);
+    const auto binary = program.binary();
+    const LegacyShaderPtr newer = newShader(ztSHADER_TYPE_COMPUTE);
+    newer->compilerVersion = ztCOMPILER_VERSION(9, 9);
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztLoadComputeProgram(binary.data(), binary.size(), newer.get(), nullptr),
+              ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "needs no .*Version"), "");
 }
 
 std::string inputRegistersOf(const LegacyProgram& program) {
