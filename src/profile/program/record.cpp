@@ -88,7 +88,7 @@ void releaseTables(Pep* pep) {
 
 ztSTATUS tzcInitializePEP(Pep* pep) {
     if (!pep) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no profile to initialize");
-    pep->clientKind = 0;
+    std::memset(pep, 0, offsetof(Pep, stages));  // with what lies between, which is compared
     for (Sep& sep : pep->stages) TZC_TRY(tzcInitializeSEP(&sep));
     std::memset(&pep->attributes, 0, sizeof *pep - offsetof(Pep, attributes));
     return ztSTATUS_OK;
