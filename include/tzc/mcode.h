@@ -29,7 +29,8 @@ TZC_API void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, ui
 TZC_API void tzcMC_EndCodec(TZC_MC_CODEC* codec);
 
 /* One line of text: pc, operation, operands and the raw words. The first writes it out, the second
- * leaves it in the dumper's buffer. Both return 0, and print nothing for an unknown instruction. */
+ * leaves it in the dumper's buffer, for which 256 bytes are enough. With fewer the console warns of
+ * each part that does not fit. Both return 0, and print nothing for an unknown instruction. */
 TZC_API uint32_t tzcMC_DumpInst(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, uint32_t pc,
                                 TZC_DUMPER* dumper);
 TZC_API uint32_t tzcMC_DisassembleInst(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst,

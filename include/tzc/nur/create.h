@@ -32,7 +32,8 @@ TZC_API NUR_Symbol* NUR_Shader_AddOutput(NUR_Shader* shader, uint32_t typeId, ui
 TZC_API TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId,
                                           const NUR_Type* fieldType, const NUR_Type* parentType,
                                           uint32_t storageClass, uint32_t* outId);
-/* Offsets and strides that the caller leaves to the layout are -1. */
+/* The member has no type, which the caller writes into the `typeId` of its symbol. Offsets and
+ * strides that the caller leaves to the layout are -1. */
 TZC_API TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType,
                                           const char* name, int32_t offset, int32_t arrayStride,
                                           int32_t matrixStride, uint32_t isBitField,
