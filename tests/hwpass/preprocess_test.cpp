@@ -484,7 +484,34 @@ TEST(MachinePreprocess, MemoryOfAKernelIsAddressedByWhatRunsAtATime) {
 
     Subject lost(withMain(kKernel, R"(ADD r, index, "#private_address")"));
     lost.shader->privateMemorySize = 16;
-    EXPECT_NE(lost.run(TZC_PASS(TZC_MCPREPROC)), "");
+    hepTestCaptureConsole();
+    EXPECT_EQ(lost.run(TZC_PASS(TZC_MCPREPROC)), "");
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("adds to '#private_address' no number"));
+    EXPECT_EQ(lost.opcodes(), "ADD");
+}
+
+// A front end may write the factors in any order, and add an offset inside of the part.
+TEST(MachinePreprocess, TheNumberOfAPartIsFoundInASum) {
+    for (const char* code : {
+             R"(MUL uint temp(9), 64u, index)",
+             R"(LSHIFT uint temp(9), index, 6u)",
+             R"(MUL uint temp(8), uint gl_WorkGroupID.x, 4u
+                IMADLO0 uint temp(9), index, 64u, uint temp(8))",
+             R"(MUL uint temp(8), index, 64u
+                IMADLO0 uint temp(9), uint gl_WorkGroupID.x, 4u, uint temp(8))",
+         }) {
+        Subject subject(
+            withMain(kKernel, std::string(code) + "\nADD r, uint temp(9), \"#sh_local_address\""));
+        giveLocalMemory(subject.shader.get());
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "") << code;
+        const EvalResult result =
+            evaluate(subject.shader.get(), {.values = {{"index", {23}},
+                                                       {"gl_WorkGroupID", {0, 0, 0}},
+                                                       {"#sh_local_address", {50000}},
+                                                       {"#workGroupCount", {7}}}});
+        ASSERT_EQ(result.error, "") << code;
+        EXPECT_EQ(result.outputs.at("r")[0].bits, 50000 + 2 * 64u) << code;
+    }
 }
 
 TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {

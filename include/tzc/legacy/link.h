@@ -26,7 +26,8 @@ TZC_BEGIN_DECLS
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
 /* Several chips with TZC_HW_MULTI_GPU share the work groups of a kernel. To the uniform of the
  * category ztUNIFORM_WORK_GROUP_ID_OFFSET the driver writes the number of the first group that runs
- * on each, in x, y and z. The code adds it to #group_id, and nothing to #global_id. */
+ * on each, in x, y and z. The code adds it to #group_id, and nothing to #global_id. A kernel with
+ * local variables then keeps the address of its group's part in temp 2, and computes it first. */
 #define ztLINK_MULTI_GPU 0x200u
 #define ztLINK_TEXTURE_REGISTERS 0x400u   /* texture loads reserve registers; links set it */
 #define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u /* arrays end behind the last element that is read */

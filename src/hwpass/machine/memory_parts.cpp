@@ -24,6 +24,7 @@
 #include "hwpass/edit.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
@@ -46,26 +47,56 @@ NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_IMADLO0 ? uniformIn(inst->src[2]) : nullptr;
 }
 
-// The instruction that multiplies the index by the size of an area; null when it is not in the
-// block.
-NUR_Inst* scalingOf(NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_IMADLO0) return inst;
-    const NUR_Symbol* scaled = symbolIn(inst->src[0]);
-    while (scaled && !startsBlock(inst)) {
+// The instruction before this one, in the same block, that writes what the operand reads.
+NUR_Inst* writerOf(NUR_Inst* inst, const NUR_Operand* operand) {
+    while (namesRegister(operand) && !startsBlock(inst)) {
         inst = inst->prev;
-        if (symbolIn(inst->dest) && firstRegOf(inst->dest->symbol) == firstRegOf(scaled))
+        if (namesRegister(inst->dest) &&
+            firstRegOf(inst->dest->symbol) == firstRegOf(operand->symbol))
             return inst;
     }
     return nullptr;
 }
 
+// Which source the instruction multiplies by the size of a part, or by more; -1 for none.
+int32_t scaledSource(const NUR_Inst* inst, uint32_t partSize) {
+    const auto isFactor = [&](const NUR_Operand* source, bool isShift) {
+        if (source->kind != NUR_OPND_IMMEDIATE) return false;
+        return (isShift ? 1u << (source->immediate & 31) : source->immediate) >= partSize;
+    };
+    if (inst->opcode == NUR_OP_LSHIFT) return isFactor(inst->src[1], true) ? 0 : -1;
+    if (inst->opcode != NUR_OP_MUL && inst->opcode != NUR_OP_IMADLO0) return -1;
+    return isFactor(inst->src[1], false) ? 0 : isFactor(inst->src[0], false) ? 1 : -1;
+}
+
+// The instruction that does so: this one, or one whose product is in the sum that it computes. In
+// `group * 256 + item * 4` only the first product leads to a part of 256 bytes.
+NUR_Inst* scalingIn(NUR_Inst* inst, uint32_t partSize, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 6;
+    if (scaledSource(inst, partSize) != -1) return inst;
+    if ((inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_IMADLO0) || depth == kDeepest)
+        return nullptr;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        NUR_Inst* writer = writerOf(inst, source);
+        if (NUR_Inst* found = writer ? scalingIn(writer, partSize, depth + 1) : nullptr)
+            return found;
+    }
+    return nullptr;
+}
+
 // Takes the index modulo the number of threads, or of work groups, that run at a time.
-TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const DriverUniform& count) {
-    NUR_Inst* scaling = scalingOf(inst);
-    if (!scaling || !scaling->srcCount) return TZC_ERR_FAILURE;
+TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t partSize,
+                  const DriverUniform& count) {
+    NUR_Inst* scaling = scalingIn(inst, partSize);
+    if (!scaling) {  // sound in a kernel that runs alone
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the kernel adds to '%s' no number times %u, the size of one part of that memory",
+                 nameOf(baseAddressOf(inst)), partSize);
+        return TZC_OK;
+    }
     NUR_Symbol* uniform;
     TZC_TRY(getDriverUniform(shader, count, &uniform));
-    NUR_Operand* index = scaling->src[0];
+    NUR_Operand* index = scaling->src[scaledSource(scaling, partSize)];
     const auto channel = static_cast<uint32_t>(std::countr_zero(uint32_t{scaling->dest->swizzle}));
     Emitter code = Emitter::before(scaling);
     code.op(NUR_OP_IMOD, NUR_TYPE_USHORT,
@@ -145,8 +176,10 @@ TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
         if (way == Way::kFromChip) {
             TZC_TRY(takeLocalAddress(shader, inst, base));
         } else {
-            TZC_TRY(
-                wrapIndex(shader, inst, way == Way::kModuloThreads ? kThreadCount : kGroupCount));
+            const bool isPrivate = way == Way::kModuloThreads;
+            const uint32_t size =
+                isPrivate ? shader->privateMemorySize : NUR_Shader_GetLocalMemorySize(shader);
+            TZC_TRY(wrapIndex(shader, inst, size, isPrivate ? kThreadCount : kGroupCount));
         }
         // Register allocation then has to leave room for a whole work group at a time.
         if (way == Way::kModuloThreads) shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;

@@ -31,8 +31,11 @@ constexpr FlagPair kUniformFlags[] = {
     {ztUNIFORM_FLAG_STATICALLY_USED, NUR_SYMFLAG_STATICALLY_USED},
 };
 
-// A storage block is known by its own name, and not by that of the uniform with its address.
+// A storage block is known by its own name, and not by that of the uniform with its address. By
+// these names the passes know the memories in which each work group, or each work item, has a part.
 const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    if (sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS) return "#sh_local_address";
+    if (sl::kindOf(uniform) == ztUNIFORM_KIND_PRIVATE_ADDRESS) return "#private_address";
     const ztSTORAGE_BLOCK* block =
         storageBlocksOf(shader).at(sl::standsForStorageBlock(uniform) ? uniform->blockIndex : -1);
     return block ? nameInNur(block) : uniform->name;

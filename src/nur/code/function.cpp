@@ -1,6 +1,8 @@
 // Functions: their tables, their symbols, and the records that hang on their instructions.
 #include "tzc/nur/function.h"
 
+#include <utility>
+
 #include "nur/code/open_swizzle.h"
 #include "nur/refusal.h"
 #include "nur/shader/debugged.h"
@@ -139,6 +141,16 @@ static void freeRegisters(const NUR_Symbol* parameter) {
     }
 }
 
+// Where main has the code of the removed kernel, it becomes the kernel: its record says what a
+// driver must give.
+static NUR_Function* heirOfKernel(const NUR_Shader* shader, NUR_Function* kernel) {
+    NUR_Function* main = shader->mainFunction;
+    if (!main || !(kernel->flags & NUR_FUNCFLAG_MAIN_KERNEL)) return nullptr;
+    main->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
+    main->kernelInfo = std::exchange(kernel->kernelInfo, nullptr);
+    return main;
+}
+
 TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
     if (!function) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a function to take out is null");
     if (auto* node = nodeOf(shader->functions, function)) {
@@ -157,9 +169,9 @@ TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
     if (NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, function->symbolId)) {
         symbol->flags |= NUR_FUNCSYM_DECLARED_ONLY;
     }
-    for (NUR_Function** chosen :
-         {&shader->mainFunction, &shader->entryFunction, &shader->kernelFunction})
+    for (NUR_Function** chosen : {&shader->mainFunction, &shader->entryFunction})
         if (*chosen == function) *chosen = nullptr;
+    if (shader->kernelFunction == function) shader->kernelFunction = heirOfKernel(shader, function);
     return TZC_OK;
 }
 

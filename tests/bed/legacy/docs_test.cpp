@@ -11,6 +11,8 @@
 #include "bed/legacy/kernel.h"
 #include "bed/legacy/program.h"
 #include "bed/legacy/text.h"
+#include "hep_test.h"
+#include "legacy/shader/views.h"
 #include "project.h"
 #include "tzc/tzc.h"
 
@@ -136,5 +138,56 @@ TEST(LegacyDocs, TheKernelOfThePageRuns) {
                                                  std::vector{3.0f}};
         kernel.run(arguments, {.global = {4, 1, 1}, .local = {4, 1, 1}});
         EXPECT_THAT(arguments[0].as<float>(), testing::ElementsAre(3, 6, 9, 12)) << level;
+    }
+}
+
+TEST(LegacyDocs, TheLocalVariablesOfThePageBelongToAGroup) {
+    const std::string page = projectText("docs/legacy.md");
+    const size_t start = page.find("MUL u7.x, #group_id.z"), end = page.find("```", start);
+    ASSERT_LT(start, end);
+    const LegacyShaderPtr program = parseLegacy(R"(kernels args(1)
+        attribute uint3 #global_id
+        attribute uint3 #local_id
+        attribute uint3 #group_id
+        uniform uint3 #num_groups flags(12)
+        uniform uint #local flags(7)
+        kernel k(global data = u6.x) size(32, 1, 1) {
+            MUL u9.x, #local_id.x, 4u
+            MUL u10.x, #global_id.z, 128u
+            MUL u11.x, #global_id.y, 64u
+            ADD u10.x, u10.x, u11.x
+            ADD u10.x, u10.x, #global_id.x
+            STORE u10.x, u8.x, u9.x
+            BARRIER
+            SUB u9.x, 124u, u9.x
+            LOAD u9.x, u8.x, u9.x
+            MUL u10.x, u10.x, 4u
+            STORE u9.x, u6.x, u10.x
+            RET
+        } entry {
+        )" + page.substr(start, end - start) + "}");
+    program->kernelFunctions[0]->localMemorySize = 256;
+    for (const char* chip : {"full", "full+88"}) {
+        useChip(chip);
+        ztGetHWCaps()->localMemorySize = 32768;
+        for (const uint32_t level : {0, 1, 2}) {
+            for (const uint32_t optimizes : {0u, uint32_t{ztLINK_OPTIMIZE}}) {
+                const uint32_t flags = useKernelLevel(level) & ~ztLINK_OPTIMIZE;
+                Kernel kernel(program.get(), "k");
+                hepTestCaptureConsole();
+                ASSERT_EQ(kernel.link(flags | optimizes), ztSTATUS_OK);
+                EXPECT_EQ(hepTestTakeConsole(), "");
+                const bool hasCount =
+                    tzc::uniformsOf(kernel.shader()).find([](const ztUNIFORM* uniform) {
+                        return uniform->category == ztUNIFORM_WORK_GROUP_COUNT;
+                    });
+                EXPECT_EQ(hasCount, level == 2);
+                std::vector<KernelArgument> arguments = {std::vector<uint32_t>(256)};
+                kernel.run(arguments, {.global = {64, 2, 2}, .local = {32, 1, 1}});
+                const auto data = arguments[0].as<uint32_t>();
+                for (uint32_t i = 0; i < data.size(); ++i)
+                    ASSERT_EQ(data[i], i / 32 * 32 + 31 - i % 32) << chip << level << optimizes;
+            }
+        }
     }
 }

@@ -321,10 +321,15 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     }
     for (const ztUNIFORM* uniform : uniformsOf(shader())) {
         if (uniform->physical < 0 || uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;
+        // The states have the address of memory for as many groups as run at a time.
+        const ztHINTS& hints = *program_.state.hints;
+        if (hints.sharedMemNode && sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS) continue;
+        const bool isGroupCount = uniform->category == ztUNIFORM_WORK_GROUP_COUNT;
         const auto alias = aliases.find(uniform->name);
         const Registers value =
             alias != aliases.end()
                 ? Registers{launch.argument(alias->second.first).at(alias->second.second)}
+            : isGroupCount                    ? Registers{{hints.concurrentGroupCount}}
             : uniform->index < argumentCount_ ? launch.argument(uniform->index)
                                               : launch.supplied(uniform);
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);

@@ -1095,6 +1095,28 @@ TEST(LegacyMistakes, TheEntryPartTellsTheLocalMemoriesOfGroupsApart) {
     }
 }
 
+TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
+    useChip("full");
+    const std::tuple<const char*, const char*, const char*> rows[] = {
+        {"attribute uint3 #group_id\n uniform uint #local flags(7)",
+         "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local", ""},
+        {"attribute uint3 #group_id\n uniform uint #local flags(7)", "MOV u9.x, #local",
+         "the memory of '#local': its entry part adds nothing"},
+        {"uniform uint #local flags(7)", "ADD u9.x, #local, 16u",
+         "the memory of '#local': it has no #group_id"},
+        {"storageblock #local size(16) shared { uint m offset(0) }", "ADD u9.x, #local, 16u",
+         "the memory of '#local': it has no #group_id"},
+    };
+    for (const auto& [declarations, entry, reason] : rows) {
+        LegacyProgram program(
+            {std::string("kernels\n ") + declarations +
+             "\n kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10, u9.x, 0u\n"
+             "STORE u10, u8.x, 0u\n RET\n } entry {\n" +
+             entry + "\n}"});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << declarations << entry;
+    }
+}
+
 // The chip only moves them, word by word, and the driver leads the rest to a library.
 TEST(LegacyMistakes, SumsOf64BitsNeedADirective) {
     useChip("full");

@@ -165,7 +165,7 @@ ztSTATUS checkArguments(const ztSHADER* shader);
 
 ztSTATUS checkKernel(const ztSHADER* shader);
 void warnOfUncalledKernel(const ztSHADER* shader);
-void warnOfLocalSize(HandedOver& handed);
+void warnOfLocalMemory(HandedOver& handed);
 // For a MOV, which may hand an argument to the body of the chosen kernel.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move);
 // For a MUL, which may find the part of a work group in the local memory.

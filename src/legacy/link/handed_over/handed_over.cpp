@@ -64,7 +64,7 @@ ztSTATUS checkRecords(HandedOver& handed) {
     warnOfBlocks(handed);
     warnOfTwinCounter(shader);
     warnOfUncalledKernel(shader);
-    warnOfLocalSize(handed);
+    warnOfLocalMemory(handed);
     warnOfComputedOutput(shader);
     return ztSTATUS_OK;
 }

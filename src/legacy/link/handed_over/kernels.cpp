@@ -7,6 +7,8 @@
 
 namespace tzc::tree {
 
+constexpr uint32_t kIsRead = ztUNIFORM_FLAG_READ_DIRECTLY | ztUNIFORM_FLAG_READ_INDEXED;
+
 // The kernels of a program number their arguments alike, so one must have been chosen. It also
 // needs a language or a size of work groups.
 ztSTATUS checkKernel(const ztSHADER* shader) {
@@ -38,17 +40,40 @@ void warnOfUncalledKernel(const ztSHADER* shader) {
              kernel->function.name);
 }
 
+// Whether the uniform holds the address of a memory in which each work group needs its part.
+static bool leadsToParts(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const ztSTORAGE_BLOCK* block =
+        storageBlocksOf(shader).at(sl::standsForStorageBlock(uniform) ? uniform->blockIndex : -1);
+    return sl::kindOf(uniform) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL ||
+           sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS || (block && isShared(block));
+}
+
+static void warnOfNoGroupId(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    const ztUNIFORM* memory = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
+        return uniform->flags & kIsRead && leadsToParts(shader, uniform);
+    });
+    const bool hasId = attributesOf(shader).find(
+        [](const ztATTRIBUTE* input) { return sl::isBuiltin(input, ztBUILTIN_GROUP_ID); });
+    if (memory && !hasId)
+        TZC_WARN_ONCE(
+            handed, Doubt::kAccess,
+            "all work groups of the kernel share the memory of '%s': it has no #group_id, by "
+            "which their parts are told apart",
+            memory->name);
+}
+
 // The driver gives a work group its part of the memory by these two kinds.
-void warnOfLocalSize(HandedOver& handed) {
+void warnOfLocalMemory(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     if (shader->type != ztSHADER_TYPE_CL) return;
+    warnOfNoGroupId(handed);
     const auto findKind = [&](uint32_t kind) {
         return uniformsOf(shader).find(
             [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
     };
     const ztUNIFORM* pointer = findKind(ztUNIFORM_KIND_KERNEL_ARG_LOCAL);
     const ztUNIFORM* size = findKind(ztUNIFORM_KIND_LOCAL_MEMORY_SIZE);
-    constexpr uint32_t kIsRead = ztUNIFORM_FLAG_READ_DIRECTLY | ztUNIFORM_FLAG_READ_INDEXED;
     if (pointer && size && pointer->flags & kIsRead && !(size->flags & kIsRead))
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "all work groups of the kernel share the memory of '%s': nothing reads '%s', "
@@ -106,7 +131,7 @@ void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztUNIFORM* argument =
         source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
     if (!argument) return;
-    if (sl::kindOf(argument) == ztUNIFORM_KIND_KERNEL_ARG_LOCAL && !goesOnWith(shader, move))
+    if (leadsToParts(shader, argument) && !goesOnWith(shader, move))
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "all work groups of the kernel share the memory of '%s': its entry part adds "
                       "nothing to the address for the number of the group",
