@@ -87,7 +87,8 @@ typedef struct TZC_PROG_VK_TEXTURE_CONSTS {
 } TZC_PROG_VK_TEXTURE_CONSTS;
 
 /* In all entries, `resOpMasks` has a word for each array element: bit n - 1 is set when a stage
- * reads the element by NUR_ResOpType n. `privSamplers` has one pointer for each element. */
+ * reads the element by NUR_ResOpType n. Only reads count for which the front end has called
+ * NUR_Inst_UpdateResOpType. `privSamplers` has one pointer for each element. */
 typedef struct TZC_PROG_VK_COMBINED_ENTRY {
     TZC_PROG_VK_ENTRY entry;
     TZC_PROG_VK_TEXTURE_CONSTS consts;

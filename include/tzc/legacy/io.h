@@ -107,8 +107,10 @@ typedef struct ztATTRIBUTE {
     uint32_t precision;
     uint32_t arrayLength; /* 1 for what is no array */
     uint32_t isArray;
-    uint32_t flags;     /* ztATTRIBUTE_FLAG_* */
-    int32_t inputIndex; /* first hardware register, or -1; loading brings back the vertex stage's */
+    uint32_t flags; /* ztATTRIBUTE_FLAG_* */
+    /* First hardware register, or -1, as for inputs that a link at level 2 has put into one.
+     * Loading brings back the vertex stage's. */
+    int32_t inputIndex;
     uint32_t shaderMode;        /* ztINTERPOLATION */
     uint32_t componentModes[4]; /* the same for each component, since packing joins attributes */
     int32_t location;

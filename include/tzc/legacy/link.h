@@ -106,8 +106,9 @@ TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* s
 TZC_API ztSTATUS ztSaveCLSingleKernel(ztSHADER* kernel, const ztPROGRAM_STATE* state, void** buffer,
                                       uint32_t* size);
 /* The bytes are not trusted. The state may be null; else free it, also after a failure. A compute
- * program is stored without patchOffsets: the state must have those of the link. Graphics and
- * kernels bring theirs. */
+ * program is stored without patchOffsets: the state must have those of the link. It comes back
+ * without a stateDelta, so their stateDeltaOffsets lead nowhere. Graphics and kernels bring both.
+ */
 TZC_API ztSTATUS ztLoadGraphicsProgram(const void* buffer, uint32_t size, ztSHADER** shaders,
                                        ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shader,

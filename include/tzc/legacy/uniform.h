@@ -226,7 +226,8 @@ TZC_API ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint
                                         uint16_t typeNameIndex, int16_t parent, int16_t prevSibling,
                                         uint16_t imageFormat, int16_t* position,
                                         ztUNIFORM** uniform);
-/* A value is ztUNIFORM_INITIALIZER_WORDS words, or null for zeros. */
+/* Constants: the states bring the values, and a driver writes none there. A value is
+ * ztUNIFORM_INITIALIZER_WORDS words, or null for zeros. */
 TZC_API ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name,
                                                     uint32_t type, uint32_t unused,
                                                     uint32_t precision, const void* value,

@@ -6,7 +6,9 @@
 
 TZC_BEGIN_DECLS
 
-/* Gives a texture operation its NUR_ResOpType, unless it has one. Always succeeds. */
+/* Gives a texture operation its NUR_ResOpType, unless it has one. Always succeeds. A front end
+ * calls it once the modifiers are there, for the `resOpMasks` of a program's profile: nothing else
+ * needs the type. */
 TZC_API TZC_ERR NUR_Inst_UpdateResOpType(NUR_Inst* inst);
 
 /* The modifier among the sources of a vision-extension instruction; null when there is none. */
