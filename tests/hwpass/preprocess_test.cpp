@@ -338,10 +338,10 @@ TEST(LowPreprocess, WhatTakesIntegersIsRefusedOnAChipWithoutThem) {
                      "for LSHIFT .* lacks TZC_HW_TORVE0"},
           {"LDARR r, table, i.x", chips[1], "a float for the index: .* lacks TZC_HW_TORVE0"},
           {"LDARR r, table, i.x", chips[0], ""}}) {
-        const ShaderPtr shader = readShader(
-            withMain("VK:fragment\nvec2 in layout(location=0) a; float out layout(location=0) r;"
-                     "float[3] uniform table; ivec2 global i;",
-                     "CONVERT i, a\n" + std::string(code)));
+        const ShaderPtr shader = readShader(withMain(
+            "ES32:fragment\nlevel 2\nvec2 in layout(location=0) a; float out layout(location=0) r;"
+            "float[3] uniform table; ivec2 global i;",
+            "CONVERT i, a\n" + std::string(code)));
         hepTestCaptureConsole();
         const ztSTATUS status = CompiledStage(shader.get(), {.chip = chipWith(chip)}).status;
         const std::string said = hepTestTakeConsole();
