@@ -586,6 +586,10 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",
                                      "MOV k.xyz, 1.0\nMOV k.w, 0.5\nCALL @f")},
          nullptr},
+        {{vertexText(), fragmentText("vec4 global k; vec4 global twice; function @f(void)() {\n"
+                                     "MUL twice, k, 2.0\nADD color, twice.xyzz, k.x\nRET\n}",
+                                     "MOV k.xyz, 1.0\nCALL @f")},
+         nullptr},
         // Of a result by components, those count that somebody reads.
         {{vertexText(), fragmentText("vec4 global k; vec4 global twice;",
                                      "MOV k.xy, 0.5\nMUL twice, k, 2.0\nADD twice, twice, k\n"

@@ -90,8 +90,10 @@ bool hasNoBeginning(const TZC_DU_INFO* du, const TZC_DU_DEF& step) {
     return true;
 }
 
-// Whether the reader runs before the writer ever does: all ways to that lead through it.
+// Whether the reader runs before the writer ever does: all ways to that lead through it. Of another
+// function that is not known.
 bool comesFirst(const Dominance& dominance, const NUR_Inst* reader, const NUR_Inst* writer) {
+    if (functionOf(reader) != functionOf(writer)) return false;
     return reader->block == writer->block ? reader->id <= writer->id
                                           : dominance.holds(reader->block, writer->block);
 }
