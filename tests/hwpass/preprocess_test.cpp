@@ -469,7 +469,7 @@ TEST(MachinePreprocess, MemoryOfAKernelIsAddressedByWhatRunsAtATime) {
         MOV uint temp(10), 5u
         ADD "#sh_localMemoryAddress", uint temp(9), "#sh_local_address"
         ADD r, r, "#sh_localMemoryAddress")"));
-    subject.shader->privateMemorySize = 16;
+    subject.shader->privateMemorySize = 64;  // of all kernels of the program: this one needs 16
     giveLocalMemory(subject.shader.get());
     ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
     EvalInput input;

@@ -58,47 +58,51 @@ NUR_Inst* writerOf(NUR_Inst* inst, const NUR_Operand* operand) {
     return nullptr;
 }
 
-// Which source the instruction multiplies by the size of a part, or by more; -1 for none.
-int32_t scaledSource(const NUR_Inst* inst, uint32_t partSize) {
-    const auto isFactor = [&](const NUR_Operand* source, bool isShift) {
-        if (source->kind != NUR_OPND_IMMEDIATE) return false;
-        return (isShift ? 1u << (source->immediate & 31) : source->immediate) >= partSize;
-    };
-    if (inst->opcode == NUR_OP_LSHIFT) return isFactor(inst->src[1], true) ? 0 : -1;
-    if (inst->opcode != NUR_OP_MUL && inst->opcode != NUR_OP_IMADLO0) return -1;
-    return isFactor(inst->src[1], false) ? 0 : isFactor(inst->src[0], false) ? 1 : -1;
-}
+// Where an index is multiplied by the size of the parts.
+struct Scaling {
+    uint32_t size;  // what is looked for has more than this
+    NUR_Inst* inst = nullptr;
+    uint32_t index = 0;  // which of its sources
+};
 
-// The instruction that does so: this one, or one whose product is in the sum that it computes. In
-// `group * 256 + item * 4` only the first product leads to a part of 256 bytes.
-NUR_Inst* scalingIn(NUR_Inst* inst, uint32_t partSize, uint32_t depth = 0) {
+// Looks at the products in the sum that the instruction computes. In `group * 256 + item * 4` the
+// one with the largest factor leads to the part.
+void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
     constexpr uint32_t kDeepest = 6;
-    if (scaledSource(inst, partSize) != -1) return inst;
-    if ((inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_IMADLO0) || depth == kDeepest)
-        return nullptr;
-    for (const NUR_Operand* source : sourcesOf(inst)) {
-        NUR_Inst* writer = writerOf(inst, source);
-        if (NUR_Inst* found = writer ? scalingIn(writer, partSize, depth + 1) : nullptr)
-            return found;
+    const auto numberIn = [&](uint32_t which) {
+        const NUR_Operand* source = inst->src[which];
+        return source->kind == NUR_OPND_IMMEDIATE ? source->immediate : 0;
+    };
+    const auto note = [&](uint32_t size, uint32_t index) {
+        if (size > found.size) found = {size, inst, index};
+    };
+    if (inst->opcode == NUR_OP_LSHIFT) note(1u << (numberIn(1) & 31), 0);
+    if (inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_IMADLO0) {
+        note(numberIn(1), 0);
+        note(numberIn(0), 1);
     }
-    return nullptr;
+    if ((inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_IMADLO0) || depth == kDeepest) return;
+    for (const NUR_Operand* source : sourcesOf(inst))
+        if (NUR_Inst* writer = writerOf(inst, source)) findScaling(writer, found, depth + 1);
 }
 
-// Takes the index modulo the number of threads, or of work groups, that run at a time.
-TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t partSize,
-                  const DriverUniform& count) {
-    NUR_Inst* scaling = scalingIn(inst, partSize);
-    if (!scaling) {  // sound in a kernel that runs alone
+// Takes the index modulo the number of threads, or of work groups, that run at a time. The parts
+// have at least the size.
+TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t size, const DriverUniform& count) {
+    Scaling scaling = {.size = size - 1};
+    findScaling(inst, scaling);
+    if (!scaling.inst) {  // sound in a kernel that runs alone
         TZC_WARN(TZC_ERR_INVALID_DATA,
-                 "the kernel adds to '%s' no number times %u, the size of one part of that memory",
-                 nameOf(baseAddressOf(inst)), partSize);
+                 "the kernel adds to '%s' no number times the size of one part of that memory",
+                 nameOf(baseAddressOf(inst)));
         return TZC_OK;
     }
     NUR_Symbol* uniform;
     TZC_TRY(getDriverUniform(shader, count, &uniform));
-    NUR_Operand* index = scaling->src[scaledSource(scaling, partSize)];
-    const auto channel = static_cast<uint32_t>(std::countr_zero(uint32_t{scaling->dest->swizzle}));
-    Emitter code = Emitter::before(scaling);
+    NUR_Operand* index = scaling.inst->src[scaling.index];
+    const auto channel =
+        static_cast<uint32_t>(std::countr_zero(uint32_t{scaling.inst->dest->swizzle}));
+    Emitter code = Emitter::before(scaling.inst);
     code.op(NUR_OP_IMOD, NUR_TYPE_USHORT,
             {Value(index).channel(channel).as(NUR_TYPE_USHORT), uniform})
         .storeIn(index);
@@ -176,10 +180,11 @@ TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
         if (way == Way::kFromChip) {
             TZC_TRY(takeLocalAddress(shader, inst, base));
         } else {
-            const bool isPrivate = way == Way::kModuloThreads;
-            const uint32_t size =
-                isPrivate ? shader->privateMemorySize : NUR_Shader_GetLocalMemorySize(shader);
-            TZC_TRY(wrapIndex(shader, inst, size, isPrivate ? kThreadCount : kGroupCount));
+            // That of private memory is for all kernels of the program, and one may have less.
+            TZC_TRY(
+                way == Way::kModuloThreads
+                    ? wrapIndex(shader, inst, /*size=*/1, kThreadCount)
+                    : wrapIndex(shader, inst, NUR_Shader_GetLocalMemorySize(shader), kGroupCount));
         }
         // Register allocation then has to leave room for a whole work group at a time.
         if (way == Way::kModuloThreads) shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;
