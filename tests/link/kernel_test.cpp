@@ -604,6 +604,14 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "SET.lt is, minus, s\nCONVERT wide.z, is\nMOV wide.w, 7\nSTORE wide, results, at, wide\n"
          "JMPC.ge over, c, 300u\nMOV wide.w, 9\nSTORE wide, results, at, wide\nLABEL over:",
          {1, 0xffffffff, 1, 9}},
+        // Also where its register has other bits beyond it: here 200 for the char -56.
+        {"uchar global c; char global minus; int global zero; bool global is; ivec4 global wide",
+         "MUL at, at, 4u\nMIN value, gl_GlobalInvocationID.x, 0u\nCONVERT zero, value\n"
+         "ADD value, value, 200u\nCONVERT c, value\nCONVERT minus, c\n"
+         "SET.lt is, minus, zero\nCONVERT wide.x, is\nSET.gt is, zero, minus\n"
+         "CONVERT wide.y, is\nSET.lt is, minus, 0\nCONVERT wide.z, is\n"
+         "SET.gt is, 0, minus\nCONVERT wide.w, is\nSTORE wide, results, at, wide",
+         {1, 1, 1, 1}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

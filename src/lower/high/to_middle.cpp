@@ -59,24 +59,48 @@ TZC_ERR compareForBool(NUR_Inst* inst) {
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 
-// A narrow integer counts in full beside a wider one, as in C and in sums. The chip would compare
-// both in the width of the first, and read no more of an int beside a char. Registers hold a narrow
-// one with its sign, so it can be read as the wider type.
-void compareInFull(NUR_Inst* inst) {
+// Whether the wider of two integers is a number that the type of the narrow one holds, too.
+bool fitsBeside(const NUR_Operand* narrow, const NUR_Operand* wide) {
+    const bool losesSign =
+        typeInfo(narrow).flags & NUR_BUILTIN_SIGNED && !(typeInfo(wide).flags & NUR_BUILTIN_SIGNED);
+    return wide->kind == NUR_OPND_IMMEDIATE && !losesSign &&
+           cutToWidth(wide->immediate, componentOf(narrow)) == wide->immediate;
+}
+
+// A narrow integer counts in full beside a wider one, as in C. The chip would compare both in the
+// width of the first. It needs a conversion, since a register may have other bits beyond a narrow
+// number than its sign, as where a uchar was taken for a char.
+TZC_ERR compareInFull(NUR_Inst* inst) {
     if (inst->srcCount < 2 || !(opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION) ||
         isOneOperandCondition(inst->condition))
-        return;
-    NUR_Operand* first = inst->src[0];
-    const NUR_Operand* second = inst->src[1];
+        return TZC_OK;
+    NUR_Operand *a = inst->src[0], *b = inst->src[1];
     const auto isWord = hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>;
-    const auto isNarrow = [](const NUR_Operand* operand) {
-        return (isInt8(operand) || isInt16(operand)) && !isPacked(operand);
+    const auto isInteger = [=](const NUR_Operand* operand) {
+        return (isInt8(operand) || isInt16(operand) || isWord(operand)) && !isPacked(operand);
     };
-    if (!isNarrow(first) || !(isNarrow(second) || isWord(second)) ||
-        componentBytes(first) == componentBytes(second))
-        return;
-    const uint32_t component = isWord(second) ? componentOf(second) : uint32_t{NUR_TYPE_INT};
-    first->typeId = vectorType(component, typeInfo(first).componentCount);
+    if (!isInteger(a) || !isInteger(b) || componentBytes(a) == componentBytes(b)) return TZC_OK;
+    const bool isFirstWide = componentBytes(a) > componentBytes(b);
+    if (isFirstWide ? fitsBeside(b, a) : fitsBeside(a, b)) {
+        if (isFirstWide) a->typeId = componentOf(b);
+        return TZC_OK;
+    }
+    const uint32_t component = isWord(a)   ? componentOf(a)
+                               : isWord(b) ? componentOf(b)
+                                           : uint32_t{NUR_TYPE_INT};
+    const bool hasResult = inst->dest && inst->dest->kind == NUR_OPND_SYMBOL;
+    const uint32_t count = std::max({typeInfo(a).componentCount, typeInfo(b).componentCount,
+                                     hasResult ? uint32_t{NUR_CHANNEL_COUNT} : 0});
+    Emitter code = Emitter::before(inst);
+    for (NUR_Operand* source : {a, b}) {
+        const bool isChosen = source == b && inst->opcode == NUR_OP_CSELECT;  // it is a result, too
+        if (isWord(source) || isChosen) continue;
+        const Value full = code.newRegister(vectorType(component, count));
+        const Dest all = full;
+        code.into(hasResult ? all.only(inst->dest->swizzle) : all).op(NUR_OP_CONVERT, {source});
+        full.storeIn(source);
+    }
+    return code.finish();
 }
 
 bool takesAnswer(uint32_t opcode) {
@@ -134,7 +158,7 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(checkExpanded(shader, worker->mm));
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED) {
         for (NUR_Inst* inst : AllInsts(shader)) {
-            compareInFull(inst);
+            TZC_TRY(compareInFull(inst));
             TZC_TRY(compareForBool(inst));  // in a converted legacy shader it only truncates
             TZC_TRY(compareUnordered(inst));
         }
