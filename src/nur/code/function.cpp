@@ -141,13 +141,14 @@ static void freeRegisters(const NUR_Symbol* parameter) {
     }
 }
 
-// Where main has the code of the removed kernel, it becomes the kernel: its record says what a
-// driver must give.
+// Main has the code of a kernel that goes, and becomes the kernel: the record says what a driver
+// must give.
 static NUR_Function* heirOfKernel(const NUR_Shader* shader, NUR_Function* kernel) {
     NUR_Function* main = shader->mainFunction;
-    if (!main || !(kernel->flags & NUR_FUNCFLAG_MAIN_KERNEL)) return nullptr;
+    if (!main) return nullptr;
     main->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
     main->kernelInfo = std::exchange(kernel->kernelInfo, nullptr);
+    if (main->kernelInfo) main->kernelInfo->isMain = 1;
     return main;
 }
 

@@ -254,14 +254,6 @@ TZC_ERR inlineCall(Site& site) {
         &site.symbolTable);
 }
 
-// The main function that only calls the kernel becomes the kernel.
-void handOverKernel(NUR_Shader* shader, NUR_Function* caller, NUR_Function* callee) {
-    caller->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
-    caller->kernelInfo = std::exchange(callee->kernelInfo, nullptr);
-    if (caller->kernelInfo) caller->kernelInfo->isMain = 1;
-    shader->kernelFunction = caller;
-}
-
 }  // namespace
 
 TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_Function* callee) {
@@ -289,10 +281,6 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
         ++site.index;
     }
     caller->flags |= callee->flags & NUR_FUNCFLAG_HAS_BARRIER;
-    if (caller->callNode == mainNode(context.callGraph) &&
-        context.shader->kernelFunction == callee) {
-        handOverKernel(context.shader, caller, callee);
-    }
     tzcDG_RemoveEdge(graph, from, to);
     if (context.trace.has(kTraceInliner)) {
         context.trace.print(kTraceInliner, "Caller [%s] after inlining callee [%s]\n\n",
