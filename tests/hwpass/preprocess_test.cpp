@@ -493,15 +493,25 @@ TEST(MachinePreprocess, MemoryOfAKernelIsAddressedByWhatRunsAtATime) {
 // A front end may write the factors in any order, and add an offset inside of the part.
 TEST(MachinePreprocess, TheNumberOfAPartIsFoundInASum) {
     for (const char* code : {
-             R"(MUL uint temp(9), 64u, index)",
-             R"(LSHIFT uint temp(9), index, 6u)",
+             R"(MUL uint temp(9), 64u, index
+                ADD r, uint temp(9), "#sh_local_address")",
+             R"(LSHIFT uint temp(9), index, 6u
+                ADD r, uint temp(9), "#sh_local_address")",
              R"(MUL uint temp(8), uint gl_WorkGroupID.x, 4u
-                IMADLO0 uint temp(9), index, 64u, uint temp(8))",
+                IMADLO0 uint temp(9), index, 64u, uint temp(8)
+                ADD r, uint temp(9), "#sh_local_address")",
              R"(MUL uint temp(8), index, 64u
-                IMADLO0 uint temp(9), uint gl_WorkGroupID.x, 4u, uint temp(8))",
+                IMADLO0 uint temp(9), uint gl_WorkGroupID.x, 4u, uint temp(8)
+                ADD r, uint temp(9), "#sh_local_address")",
+             R"(ADD uint temp(8), "#sh_local_address", 8u
+                MUL uint temp(9), index, 64u
+                ADD uint temp(9), uint temp(9), uint temp(8)
+                SUB r, uint temp(9), 8u)",
+             R"(ADD uint temp(8), "#sh_local_address", 8u
+                IMADLO0 uint temp(9), index, 64u, uint temp(8)
+                SUB r, uint temp(9), 8u)",
          }) {
-        Subject subject(
-            withMain(kKernel, std::string(code) + "\nADD r, uint temp(9), \"#sh_local_address\""));
+        Subject subject(withMain(kKernel, code));
         giveLocalMemory(subject.shader.get());
         ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "") << code;
         const EvalResult result =

@@ -41,9 +41,17 @@ bool isCalled(const NUR_Symbol* symbol, const char* name) {
     return symbol && !std::strcmp(textAt(shaderOf(symbol), symbol->nameId), name);
 }
 
-// The uniform to which the instruction adds an index, scaled or not.
+bool isSum(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_IMADLO0;
+}
+
+bool addsNumber(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_ADD && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
+}
+
+// The uniform to which the instruction adds an index, scaled or not, or a place inside of the part.
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_ADD) return uniformIn(inst->src[1]);
+    if (inst->opcode == NUR_OP_ADD) return uniformIn(inst->src[addsNumber(inst) ? 0 : 1]);
     return inst->opcode == NUR_OP_IMADLO0 ? uniformIn(inst->src[2]) : nullptr;
 }
 
@@ -56,6 +64,16 @@ NUR_Inst* writerOf(NUR_Inst* inst, const NUR_Operand* operand) {
             return inst;
     }
     return nullptr;
+}
+
+// The instruction that adds the index to the base. It may have a place inside of the part already,
+// as the address of a variable does.
+NUR_Inst* sumFrom(NUR_Inst* inst) {
+    if (!addsNumber(inst)) return inst;
+    for (NUR_Inst* next = inst->next; next && !startsBlock(next); next = next->next)
+        for (const NUR_Operand* source : sourcesOf(next))
+            if (isSum(next) && writerOf(next, source) == inst) return next;
+    return inst;
 }
 
 // Where an index is multiplied by the size of the parts.
@@ -81,7 +99,7 @@ void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
         note(numberIn(1), 0);
         note(numberIn(0), 1);
     }
-    if ((inst->opcode != NUR_OP_ADD && inst->opcode != NUR_OP_IMADLO0) || depth == kDeepest) return;
+    if (!isSum(inst) || depth == kDeepest) return;
     for (const NUR_Operand* source : sourcesOf(inst))
         if (NUR_Inst* writer = writerOf(inst, source)) findScaling(writer, found, depth + 1);
 }
@@ -90,7 +108,7 @@ void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
 // have at least the size.
 TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t size, const DriverUniform& count) {
     Scaling scaling = {.size = size - 1};
-    findScaling(inst, scaling);
+    findScaling(sumFrom(inst), scaling);
     if (!scaling.inst) {  // sound in a kernel that runs alone
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "the kernel adds to '%s' no number times the size of one part of that memory",
@@ -151,7 +169,7 @@ Way wayToPart(const TZC_PASS_WORKER* worker, const NUR_Inst* inst, const NUR_Sym
     if (!isLocal || !NUR_Shader_GetLocalMemorySize(shader)) return Way::kAsItIs;
     // The variable says that this is the address of the whole part, and not of something in it.
     if (getsLocalAddressFromChip(shader, hwConfigOf(worker)) &&
-        isCalled(variableIn(inst->dest), "#sh_localMemoryAddress"))
+        isCalled(variableIn(inst->dest), "#sh_localMemoryAddress") && !addsNumber(inst))
         return Way::kFromChip;
     return isFromOpenClDriver ? Way::kModuloGroups : Way::kAsItIs;
 }
