@@ -473,6 +473,26 @@ TEST(Inliner, CutsTheLongestChainsIntoPartsOfLikeLength) {
     EXPECT_LE(NUR_Shader_GetTotalInstCount(shader.get()), 5 * 2 * kLeastCopies);
 }
 
+// Parts of like length would make more than twice as much of these.
+TEST(Inliner, CopiesTheLeastOfFunctionsThatAreUnlike) {
+    std::string chain = functionOfLength("f6", 400);
+    for (const auto& [name, next, calls, length] : {std::tuple{"f5", "f6", 1, 100},
+                                                    {"f4", "f5", 10, 400},
+                                                    {"f3", "f4", 20, 400},
+                                                    {"f2", "f3", 20, 400},
+                                                    {"f1", "f2", 20, 100}}) {
+        chain += "function @" + std::string(name) + "(void)() {\n";
+        for (int i = 0; i < calls; ++i) chain += "CALL @" + std::string(next) + "\n";
+        for (int i = 0; i < length; ++i) chain += "ADD o, o, a\n";
+        chain += "RET\n}\n";
+    }
+    const ShaderPtr shader = smallShader("MOV o, b; CALL @f1", chain);
+    ASSERT_EQ(
+        judge(shader.get(), {.passes = {kPass}, .options = "-IL:heuristics:1", .isRun = false}),
+        "");
+    EXPECT_LE(NUR_Shader_GetTotalInstCount(shader.get()), 7000);
+}
+
 // What a driver links later may call it.
 TEST(Inliner, KeepsWhatNobodyCallsYet) {
     for (const auto prepare :

@@ -14,11 +14,7 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;  // must be inlined
-// Functions that call each other twice at every step double the code as often. Products of two
-// such numbers are still right.
-constexpr int64_t kMany = 1 << 30;
 constexpr double kRoundsOfLoop = 8;
-constexpr int64_t kMuchCopied = 1 << 12;  // instructions
 constexpr double kInstsWorthARound = 16;  // what code may grow to save a call each time it runs
 
 // Many moves go later on, and those of parameters with the calls.
@@ -35,11 +31,6 @@ bool isLong(const NUR_Function* function, int64_t work) {
     for (const uint32_t id : idsOf(function->parameters))
         steps += regCountOfVariable(NUR_Function_GetSymFromId(function, id));
     return work >= kInstsWorthACallStep * steps;
-}
-
-// Whether a chain of calls through the function is.
-bool isTooDeep(const Plan::Row& row) {
-    return row.calls && row.depth + row.below > kMaxCallDepth;
 }
 
 }  // namespace
@@ -60,15 +51,20 @@ TZC_ERR Plan::build() {
         const int64_t saved = isMain ? 0 : 1 + int64_t{function->parameters.count};
         const uint32_t index = rows_.size();
         TZC_TRY(indexes.set(node, index));
-        rows_.pushReserved({.node = node,
-                            .firstCall = calls_.size(),
-                            .ownSize = std::max<int64_t>(instCountOf(function) - saved, 0)});
-        if (mustTake(rows_.back())) take(rows_.back());
+        Row row = {};
+        row.node = node;
+        row.firstCall = calls_.size();
+        row.ownSize = std::max<int64_t>(instCountOf(function) - saved, 0);
+        row.mustStay = isMain;
+        row.mustGo = !isMain && function->flags & kForced;
+        row.isUnwanted = function->flags & NUR_FUNCFLAG_NOINLINE;
+        rows_.pushReserved(row);
+        if (row.mustGo) take(rows_.back());
         TZC_ERR err = TZC_OK;
         forEachCallOf(node, [&](const NUR_Inst* call) {
             // One from a function that comes later closes a cycle.
             const uint32_t* caller = indexes.find(functionOf(call)->callNode);
-            if (!err && caller && *caller != index) err = calls_.push({call, *caller, index, 1});
+            if (!err && caller && *caller != index) err = calls_.push({{*caller, 1}, call});
         });
         TZC_TRY(err);
     }
@@ -76,17 +72,8 @@ TZC_ERR Plan::build() {
     return TZC_OK;
 }
 
-// The main function stays.
-bool Plan::canTake(const Row& row) const {
-    return !row.isTaken && row.node != mainNode(context_.callGraph);
-}
-
 bool Plan::mayTake(const Row& row) const {
-    return canTake(row) && !(row.node->function->flags & NUR_FUNCFLAG_NOINLINE);
-}
-
-bool Plan::mustTake(const Row& row) const {
-    return row.node != mainNode(context_.callGraph) && row.node->function->flags & kForced;
+    return !row.isTaken && !row.mustStay && !row.isUnwanted;
 }
 
 void Plan::take(Row& row) {
@@ -95,91 +82,17 @@ void Plan::take(Row& row) {
                          nameOfFunction(row.node->function));
 }
 
-// Callers stand before callees, but for those that close a cycle: one walk down finds what leads to
-// each function, and one up what it leads to. Calls are sorted by callee, in the same order. When
-// main calls f twice, f calls g once, and f is taken:
-//
-//             ownSize   size   calls   rounds   depth   below
-//     main    10        20     0       1        0       1
-//     f       5         5      2       2        0       1
-//     g       3         3      2       2        1       0
-void Plan::update() {
-    for (Row& row : rows_) {
-        row.size = row.ownSize;
-        row.calls = row.depth = row.below = 0;
-        row.rounds = 0;
-        for (const Call& call : callsOf(row)) {
-            const Row& caller = rows_[call.caller];
-            row.calls += caller.isTaken ? std::max<int64_t>(caller.calls, 1) : 1;
-            row.calls = std::min(row.calls, kMany);
-            row.rounds += caller.rounds * call.rounds;
-            row.depth = std::max(row.depth, caller.depth + !row.isTaken);
-        }
-        if (!row.calls) row.rounds = 1;
-    }
-    for (uint32_t left = calls_.size(); left--;) {
-        const Call& call = calls_[left];
-        Row& caller = rows_[call.caller];
-        const Row& callee = rows_[call.callee];
-        if (callee.isTaken) caller.size = std::min(caller.size + callee.size, kMany);
-        caller.below = std::max(caller.below, callee.below + !callee.isTaken);
-    }
-}
-
-int64_t Plan::length() const {
-    int64_t length = 0;
-    for (const Row& row : rows_) length += row.isTaken ? 0 : row.size;
-    return length;
-}
-
 TZC_ERR Plan::fitCallStack() {
-    const int64_t much = length() + kMuchCopied;
-    const auto costOf = [](const Row& row) {
-        const bool isUnwanted = row.node->function->flags & NUR_FUNCFLAG_NOINLINE;
-        return std::pair(isUnwanted, row.growth());
-    };
-    for (;;) {
-        Row* least = nullptr;
-        for (Row& row : rows_) {
-            if (!isTooDeep(row) || !canTake(row)) continue;
-            if (!least || costOf(row) < costOf(*least)) least = &row;
-        }
-        if (!least) return TZC_OK;
-        context_.trace.print(kTraceInliner, "\nOptimize Call Stack Depth for Function:\t[%s] \n",
-                             nameOfFunction(least->node->function));
-        take(*least);
-        update();
-        if (length() > much) return cutLongChains();
-    }
-}
-
-// Copies of copies multiply: of ten functions that call the next one twice, the last would be there
-// a thousand times. So a chain is best cut into parts of like length, and the functions go that are
-// short with what was copied into them.
-TZC_ERR Plan::cutLongChains() {
-    for (int64_t mostCopied = 1; mostCopied <= kMostInstsWithCopies; mostCopied *= 2) {
-        for (Row& row : rows_) {
-            row.size = row.ownSize;
-            row.isTaken = mustTake(row);
-        }
-        for (uint32_t index = rows_.size(); index--;) {
-            Row& row = rows_[index];
-            const auto calls = callsOf(row);
-            if (canTake(row) && (std::ssize(calls) - 1) * row.size <= mostCopied)
-                row.isTaken = !calls.empty();
-            for (const Call& call : calls) {
-                int64_t& callerSize = rows_[call.caller].size;
-                if (row.isTaken) callerSize = std::min(callerSize + row.size, kMany);
-            }
-        }
-        update();
-        if (std::ranges::any_of(rows_, isTooDeep)) continue;
-        if (length() <= kMostInstsWithCopies) return TZC_OK;
-        break;
-    }
-    return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
-                      "the shader is too long without calls that nest deeper than %u",
-                      kMaxCallDepth);
+    const bool isShort = chains().fitStack();
+    for (const Row& row : rows_)
+        if (row.isTaken && !row.mustGo)
+            context_.trace.print(kTraceInliner,
+                                 "\nOptimize Call Stack Depth for Function:\t[%s] \n",
+                                 nameOfFunction(row.node->function));
+    return isShort ? TZC_OK
+                   : TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                                "the shader is too long without calls that nest deeper than %u",
+                                kMaxCallDepth);
 }
 
 // By the loops that each call stands in: labels to which a later instruction jumps back.
@@ -220,7 +133,7 @@ TZC_ERR Plan::keepShort(Vector<Row*>& candidates) const {
         if (!callee.isTaken && !trial.isShort) continue;
         for (const Call& call : callsOf(callee)) {
             int64_t& callerWork = trials[call.caller].work;
-            callerWork = std::min(callerWork + trial.work, kMany);
+            callerWork = std::min(callerWork + trial.work, kManyInsts);
         }
     }
     candidates.eraseIf([&](const Row* row) { return !trials[row - rows_.begin()].isShort; });

@@ -8,6 +8,7 @@
 //     for (const Plan::Row& row : plan.rows()) if (row.isTaken) ...
 #pragma once
 
+#include "opt/inliner/call_chains.h"
 #include "opt/inliner/inliner.h"
 #include "support/vector.h"
 
@@ -15,20 +16,8 @@ namespace tzc {
 
 class Plan {
   public:
-    struct Row {
+    struct Row : CalledFunction {
         TZC_CALL_GRAPH_NODE* node;
-        uint32_t firstCall;  // see callsOf()
-        int64_t ownSize;     // instructions that a copy adds, without those of other functions
-        bool isTaken;        // copies take the place of all calls
-
-        // What follows from all that is taken.
-        int64_t size;    // with what is copied into it
-        int64_t calls;   // also those in copies of its callers
-        double rounds;   // how often they run: a loop is taken to go round eight times
-        uint32_t depth;  // calls that lead here, on the longest way
-        uint32_t below;  // calls that lead on from here, on the longest way
-
-        int64_t growth() const { return (calls - 1) * size; }
     };
 
     struct Limit {
@@ -53,30 +42,22 @@ class Plan {
     const Vector<Row>& rows() const { return rows_; }  // callers first
 
   private:
-    struct Call {
+    struct Call : FunctionCall {
         const NUR_Inst* inst;
-        uint32_t caller;
-        uint32_t callee;
-        double rounds;  // for each time that the caller runs
     };
 
-    // Those that lead to the function.
-    std::span<const Call> callsOf(const Row& callee) const {
-        const Row* next = &callee + 1;
-        return {calls_.begin() + callee.firstCall,
-                next == rows_.end() ? calls_.end() : calls_.begin() + next->firstCall};
+    CallChains<Row, Call> chains() const {
+        return {{rows_.begin(), rows_.end()}, {calls_.begin(), calls_.end()}};
     }
-    bool canTake(const Row& row) const;
+    std::span<const Call> callsOf(const Row& callee) const { return chains().callsOf(callee); }
+    void update() const { chains().update(); }
+    int64_t length() const { return chains().length(); }
     bool mayTake(const Row& row) const;
-    bool mustTake(const Row& row) const;
     void take(Row& row);
-    TZC_ERR cutLongChains();
     TZC_ERR keepShort(Vector<Row*>& candidates) const;
     bool haveRoom(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR takeBest(const Vector<Row*>& candidates, const Limit& limit);
     TZC_ERR guessRounds();
-    void update();
-    int64_t length() const;
 
     const TZC_IL_CONTEXT& context_;
     Vector<Row> rows_;

@@ -9,6 +9,7 @@
 #include "config/patch_ids.h"
 #include "legacy/opt/passes/inline_function.h"
 #include "legacy/shader/code/calls.h"
+#include "opt/inliner/call_chains.h"
 
 using namespace tzc;
 using namespace tzc::sl;
@@ -146,50 +147,44 @@ class Inliner {
     ztSTATUS fitCallStack() { return flattenTo(kMostCallsBelow); }
 
   private:
-    // What becomes of a function when all go whose copies add no more than a given length.
-    struct Outlook {
-        int64_t size;  // with what is copied into it
-        uint32_t callDepth;
-        bool goes;
+    struct Row : CalledFunction {
+        ztOPT_FUNCTION* function;
     };
 
-    Outlook& outlookOf(const ztOPT_FUNCTION* function) const {
-        return outlooks_[function - optimizer_->functionArray.begin()];
-    }
-
-    // Whether the call stack would hold all chains then.
-    bool foresee(int64_t mostCopied) const {
-        for (const ztOPT_FUNCTION& function : optimizer_->functionArray)
-            outlookOf(&function) = {.size = sizeOf(&function)};
-        for (const ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
-            if (function == optimizer_->main || function->isRecursive) continue;
-            Outlook& own = outlookOf(function);
-            own.goes = mayInline(function) && (countCalls(function) - 1) * own.size <= mostCopied;
-            if (!own.goes && own.callDepth > kMostCallsBelow) return false;
-            for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
-                if (!call->callee) continue;
-                Outlook& caller = outlookOf(call->function);
-                if (own.goes) caller.size = std::min(caller.size + own.size, kMostInstsWithCopies);
-                caller.callDepth = std::max(caller.callDepth, own.callDepth + !own.goes);
-            }
-        }
-        return true;
-    }
-
-    // Copies of copies multiply: of ten functions that call the next one twice, the last would be
-    // there a thousand times. Where much has to be copied, a chain is best cut into parts of like
-    // length, so the functions go that are short with what was copied into them.
+    // Where much has to be copied for the chains to fit the stack, it is worked out first which
+    // functions make the least of it.
     ztSTATUS cutLongChains() {
-        constexpr int64_t kMuch = 256;
-        TZC_TRY(outlooks_.grow(optimizer_->functionArray.size()));
-        int64_t mostCopied = 1;
-        while (!foresee(mostCopied))
-            if ((mostCopied *= 2) > kMostInstsWithCopies) return ztSTATUS_OK;
-        if (mostCopied < kMuch) return ztSTATUS_OK;
-        for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
-            if (!outlookOf(function).goes) continue;
-            charge(growthOf(function));
-            TZC_TRY(calls_.ztOpt_InlineFunction(function));
+        Scratch<Row> rows;
+        Scratch<FunctionCall> calls;
+        Scratch<uint32_t> places;  // by function, in the rows
+        const auto placeOf = [&](const ztOPT_FUNCTION* function) -> uint32_t& {
+            return places[function - optimizer_->functionArray.begin()];
+        };
+        TZC_TRY(places.grow(optimizer_->functionArray.size()));
+        for (uint32_t left = optimizer_->calleesFirst.size(); left--;) {
+            ztOPT_FUNCTION* function = optimizer_->calleesFirst[left];
+            Row row = {};
+            row.function = function;
+            row.firstCall = calls.size();
+            row.ownSize = sizeOf(function);
+            row.mustStay = !mayInline(function);
+            placeOf(function) = rows.size() + 1;
+            for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
+                // One from a function that comes later closes a cycle.
+                const uint32_t caller = call->callee ? placeOf(call->function) : 0;
+                if (caller && call->function != function) TZC_TRY(calls.push({caller - 1, 1}));
+            }
+            TZC_TRY(rows.push(row));
+        }
+        const CallChains<Row, FunctionCall> chains({rows.begin(), rows.end()},
+                                                   {calls.begin(), calls.end()});
+        chains.update();
+        const int64_t much = chains.length() + kMuchCopied;
+        if (!chains.fitStack() || chains.length() <= much) return ztSTATUS_OK;
+        for (uint32_t left = rows.size(); left--;) {
+            if (!rows[left].isTaken) continue;
+            charge(growthOf(rows[left].function));
+            TZC_TRY(calls_.ztOpt_InlineFunction(rows[left].function));
         }
         ztOpt_ComputeCallDepths(optimizer_);
         return ztSTATUS_OK;
@@ -286,7 +281,6 @@ class Inliner {
 
     ztOPTIMIZER* optimizer_;
     FunctionInliner calls_;
-    Scratch<Outlook> outlooks_;  // by function
     uint32_t level_ = 0;
     int64_t budget_ = 0;  // for what need not be inlined, in instructions
 };
