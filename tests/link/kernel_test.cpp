@@ -176,6 +176,15 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
     }
 }
 
+// The code finds it by 16 bits of its number.
+TEST(Kernel, AnInvocationSharesItsPrivateMemoryWithNoneBesideIt) {
+    Kernel kernel("full");
+    kernel.shader->privateMemorySize = 48;
+    kernel.chip.caps.threadBudget = 3;
+    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+    EXPECT_EQ(0x10000 % kernel.states.hints.concurrentItemCount, 0);
+}
+
 // Each component of a ushort2 has a channel for itself, but in memory two bytes.
 TEST(Kernel, ArgumentsWithoutRegistersLieInTheDefaultBlock) {
     constexpr uint32_t kResults = 0x7000000;

@@ -81,11 +81,12 @@ TZC_ERR replaceUniform(TZC_RA_CONTEXT* ctx, const char* name, uint32_t number, C
     return TZC_OK;
 }
 
-// A group finds its place by 16 bits of its id, so the number of places has to divide what they
-// hold: else groups that run side by side could meet where those bits begin again.
-uint32_t placesFor(uint32_t groups) {
+// A group finds its place by 16 bits of its id, and so does an invocation its private memory. The
+// number of places has to divide what they hold: else two that run side by side could meet where
+// those bits begin again.
+uint32_t placesFor(uint32_t count) {
     constexpr uint32_t kMost = 1 << 15;
-    return std::min(std::bit_ceil(groups), kMost);
+    return std::min(std::bit_ceil(count), kMost);
 }
 
 // How many groups' variables lie in local memory; 0 when they lie in the buffer.
@@ -171,7 +172,8 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
     // for one all the same is a single part.
     uint32_t groups = isCompute ? NUR_Shader_CalcConcurrentWorkGroups(shader, ctx->hw) : 1;
     if (isCompute) {
-        shader->state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
+        const uint32_t items = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
+        shader->state->concurrentItems = shader->privateMemorySize ? placesFor(items) : items;
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
     const uint32_t partSize = NUR_Shader_GetLocalMemorySize(shader);
