@@ -1,14 +1,18 @@
 #include "support/destroyed.h"
 
-std::atomic<const void*> tzc::destroyedObjects[1 << kDestroyedBits];
+tzc::DestroyedPair tzc::destroyedObjects[1 << kDestroyedBits];
 
 void tzc::rememberDestroyed(const void* object) {
-    destroyedPlaceOf(object).store(object, std::memory_order_relaxed);
+    DestroyedPair& pair = destroyedPlaceOf(object);
+    pair.objects[pair.next.fetch_add(1, std::memory_order_relaxed) % 2].store(
+        object, std::memory_order_relaxed);
 }
 
 void tzc::forgetDestroyed(const void* object) {
-    (void)destroyedPlaceOf(object).compare_exchange_strong(object, nullptr,
-                                                           std::memory_order_relaxed);
+    for (std::atomic<const void*>& place : destroyedPlaceOf(object).objects) {
+        const void* expected = object;
+        (void)place.compare_exchange_strong(expected, nullptr, std::memory_order_relaxed);
+    }
 }
 
 ztSTATUS tzc::refuseDestroyed(const char* what) {

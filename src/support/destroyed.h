@@ -1,6 +1,6 @@
 // What a driver has destroyed and hands over again gets a status, as long as its memory has not
 // gone to another shader: whoever takes a shader asks here first, since what was freed must not be
-// read. The table is small, and forgets an object when another takes its place.
+// read. The table is small, and forgets an object when two others take its place.
 #pragma once
 
 #include <atomic>
@@ -9,10 +9,16 @@
 
 namespace tzc {
 
-inline constexpr uint32_t kDestroyedBits = 10;
-extern std::atomic<const void*> destroyedObjects[1 << kDestroyedBits];
+inline constexpr uint32_t kDestroyedBits = 9;
+// The last two of those that share a place. None moves, or it could come back after it was
+// forgotten.
+struct DestroyedPair {
+    std::atomic<const void*> objects[2];
+    std::atomic<uint32_t> next;  // counts on
+};
+extern DestroyedPair destroyedObjects[1 << kDestroyedBits];
 
-inline std::atomic<const void*>& destroyedPlaceOf(const void* object) {
+inline DestroyedPair& destroyedPlaceOf(const void* object) {
     constexpr uint64_t kSpread = 0x9e3779b97f4a7c15;
     return destroyedObjects[reinterpret_cast<uintptr_t>(object) * kSpread >> (64 - kDestroyedBits)];
 }
@@ -22,7 +28,9 @@ void rememberDestroyed(const void* object);
 // For every object that is made: an earlier one may have had its memory.
 void forgetDestroyed(const void* object);
 inline bool isDestroyed(const void* object) {
-    return object && destroyedPlaceOf(object).load(std::memory_order_relaxed) == object;
+    const auto& objects = destroyedPlaceOf(object).objects;
+    return object && (objects[0].load(std::memory_order_relaxed) == object ||
+                      objects[1].load(std::memory_order_relaxed) == object);
 }
 
 ztSTATUS refuseDestroyed(const char* what);
