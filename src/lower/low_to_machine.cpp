@@ -20,12 +20,14 @@ namespace {
 
 constexpr auto _tzcLOWER_CmpOpcodeL2M = hasOpcode;
 
-// COPY d, s, bytes: one move for each register.
+// COPY d, s, bytes: one move for each register. The bits of a float would be a large number.
 TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
-    if (!isImmediate(copy->src[1])) {
+    const uint32_t mostRegisters = NUR_Shader_GetVirRegCount(shader);
+    if (!isImmediate(copy->src[1]) || copy->src[1]->immediate / kRegisterBytes > mostRegisters) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                          "COPY in the %s stage has no number of bytes in source 1",
-                          stageName(shader));
+                          "COPY in the %s stage has no number of bytes in source 1, or one of more "
+                          "than its %u registers",
+                          stageName(shader), mostRegisters);
     }
     Emitter code = Emitter::before(copy);
     for (uint32_t i = 0; i * kRegisterBytes < copy->src[1]->immediate; ++i) {

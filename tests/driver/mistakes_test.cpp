@@ -420,6 +420,11 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_COPY; }, ztSTATUS_INVALID_DATA,
          "COPY .* no number of bytes"},
         {[](Request& r) {
+             r.inst(NUR_OP_ADD)->opcode = NUR_OP_COPY;
+             NUR_Operand_SetImmediateUint(r.inst(NUR_OP_COPY)->src[1], 0x42000000);  // 32.0f
+         },
+         ztSTATUS_INVALID_DATA, "COPY .* no number of bytes in source 1, or one of more than its"},
+        {[](Request& r) {
              NUR_Inst* add = r.inst(NUR_OP_ADD);
              NUR_Operand* whole;
              EXPECT_EQ(NUR_Function_NewOperand(r.shader->mainFunction, &whole), TZC_OK);

@@ -120,6 +120,10 @@ ztSTATUS ztSHADER_SetDebugInfo(ztSHADER* shader, TZC_DI_CONTEXT* context) {
 }
 ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count) {
     TZC_TRY(checkAlive(shader));
+    if (count > INT16_MAX)  // uniforms are numbered behind them, and name each other by 16 bits
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                          "the %s shader cannot have kernels of %u arguments",
+                          sl::stageName(shader), count);
     shader->maxKernelFunctionArgs = count;
     return ztSTATUS_OK;
 }

@@ -290,7 +290,8 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
               "");
 
     const std::string indexed = kVertexHead +
-                                "uniform float4 all[4]\n F2I i2.x, a.x\n MUL t1, a, all[i2.x]\n "
+                                "uniform float4 all[4]\n variable float4 list[2] = t4\n "
+                                "F2I i2.x, a.x\n MUL t1, a, all[i2.x]\n "
                                 "function f(in t9) {\n RET\n }";
     const std::pair<void (*)(ztSHADER*), const char*> faults[] = {
         {[](ztSHADER* shader) { shader->uniforms[2]->arrayLength = 0; }, "'all', which has no el"},
@@ -300,6 +301,13 @@ TEST(LegacyLink, RefusesCodeThatNobodyCanMean) {
          "'a', whose type is ztTYPE_UNKNOWN"},
         {[](ztSHADER* shader) { shader->functions[0]->arguments[0].temp = ztNO_TEMP; },
          "argument of 'f' .* has the temp 0xffffffff"},
+        {[](ztSHADER* shader) {
+             shader->code[1].opcode = ztSL_COPY;
+             tzc::sl::setSource(shader->code[1], 1, tzc::sl::constant(0x42000000, ztSL_FLOAT));
+         },
+         "COPY .* takes 1107296256 bytes, more than all temps have: the second source is an int"},
+        {[](ztSHADER* shader) { shader->variables[0]->arrayLength = 0x42000000; },  // 32.0f
+         "'list' of the vertex shader has 1107296256 temps from temp 4 on, and there are 1048576"},
         {[](ztSHADER* shader) { shader->functions[0]->arguments[0].enable = 0x1f; },
          "argument of 'f' .* the enable 0x1f"},
     };

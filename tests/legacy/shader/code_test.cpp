@@ -183,6 +183,8 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddOpcode(s, ztSL_MOV, 1, 1, ztSL_FLOAT, 9, 0); });
     refuses("'gl_PointSize' of the vertex shader has 19 elements", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddOutput(s, "gl_PointSize", ztTYPE_FLOAT, 19, 1, kHigh); });
+    refuses("cannot have kernels of 40000 arguments", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_SetMaxKernelFunctionArgs(s, 40000); });
     refuses("5 is no ztSL_ROUNDING", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddRoundingMode(s, ztSL_ROUND_RTN + 1); });
     refuses("0x1e4 is no ztSL_SWIZZLE", ztSTATUS_INVALID_ARGUMENT,

@@ -177,6 +177,7 @@ ztSTATUS checkGroups(const ztSHADER* shader);
 // Whether a jump leads past the instruction. It may have asked whether a number there does harm.
 bool mayBeSkipped(const ztSHADER* shader, const Inst& inst);
 ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst);
+ztSTATUS checkCopy(const ztSHADER* shader, const Inst& copy);
 void warnOfCondition(HandedOver& handed, const Inst& inst);
 void warnOfLoneBarrier(HandedOver& handed);
 void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative);

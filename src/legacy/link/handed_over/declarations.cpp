@@ -9,10 +9,24 @@
 
 namespace tzc::tree {
 
+// A wrong length would have the passes go over as many temps.
+template <class Record>
+static ztSTATUS checkTempsOf(const ztSHADER* shader, const Record* record) {
+    const uint32_t temp = record->tempIndex, count = sl::registerCountOf(record);
+    if (temp == ztNO_TEMP || uint64_t{temp} + count <= sl::kMostTemps) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "'%s' of the %s shader has %u temps from temp %u on, and there are %u",
+                      sl::shownName(record), sl::stageName(shader), count, temp, sl::kMostTemps);
+}
+
 ztSTATUS checkTempCount(const ztSHADER* shader) {
-    if (shader->tempRegCount <= sl::kMostTemps) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_OUT_OF_RESOURCES, "the %s shader has more than %u temps",
-                      sl::stageName(shader), sl::kMostTemps);
+    if (shader->tempRegCount > sl::kMostTemps)
+        return TZC_REFUSE(ztSTATUS_OUT_OF_RESOURCES, "the %s shader has more than %u temps",
+                          sl::stageName(shader), sl::kMostTemps);
+    for (const ztVARIABLE* variable : variablesOf(shader))
+        if (sl::hasTemps(variable)) TZC_TRY(checkTempsOf(shader, variable));
+    for (const ztOUTPUT* output : outputsOf(shader)) TZC_TRY(checkTempsOf(shader, output));
+    return ztSTATUS_OK;
 }
 
 ztSTATUS checkClient(const ztSHADER* shader) {

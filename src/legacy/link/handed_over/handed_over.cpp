@@ -92,6 +92,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         TZC_TRY(checkSources(handed, textures, inst));
         TZC_TRY(textures.leave(inst));
         if (inst.opcode == ztSL_CALL) TZC_TRY(checkCallee(shader, inst));
+        if (inst.opcode == ztSL_COPY) TZC_TRY(checkCopy(shader, inst));
         if (sl::hasFlag(inst, sl::kReadsMemory | sl::kSideEffect)) {
             TZC_TRY(checkPlace(shader, inst));
             handed.mayStore |= mayStore(shader, inst);

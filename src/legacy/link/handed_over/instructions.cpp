@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "legacy/link/handed_over/checks.h"
+#include "nur/type/table.h"
 
 namespace tzc::tree {
 
@@ -155,6 +156,19 @@ ztSTATUS checkPlace(const ztSHADER* shader, const Inst& inst) {
                           "with ztBLOCK_FLAG_SHARED_VARIABLES needs none",
                           nameOf(inst), sl::stageName(shader));
     return sl::namesVertex(inst) ? checkVertex(shader, inst) : ztSTATUS_OK;
+}
+
+// A float has the bits of a large integer, and all that follows would go over so many temps.
+ztSTATUS checkCopy(const ztSHADER* shader, const Inst& copy) {
+    const Source bytes = sl::sourceOf(copy, 1);
+    const auto fitsInto = [&](uint64_t temps) { return bytes.bits() <= temps * kRegisterBytes; };
+    if (!bytes.isConstant() || fitsInto(shader->tempRegCount) ||
+        fitsInto(ztSHADER_GetTempCount(shader)))
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "COPY in the %s shader takes %u bytes, more than all temps have: the second "
+                      "source is an integer",
+                      sl::stageName(shader), bytes.bits());
 }
 
 void warnOfLoneBarrier(HandedOver& handed) {
