@@ -33,6 +33,12 @@ bool isHalfOfSelect(const Inst& inst) {
            inst.target.condition >= ztSL_COND_NZ && inst.source[1].kind != ztSL_KIND_NONE;
 }
 
+bool readsTargetOf(const Inst& first, const Inst& second) {
+    return std::ranges::any_of(sl::tempsOf(second), [&](const sl::TempUse& use) {
+        return use.isRead() && use.temp == sl::targetOf(first).number();
+    });
+}
+
 // Two that look like a select, and test against a value. So the second one undoes the first.
 bool isLostSelect(const Inst& first, const Inst& second) {
     uint32_t inverse;
@@ -41,7 +47,8 @@ bool isLostSelect(const Inst& first, const Inst& second) {
            ztSL_InvertCondition(first.target.condition, &inverse) &&
            second.target.condition == inverse && second.target.index == first.target.index &&
            second.target.enable == first.target.enable &&
-           !std::memcmp(&first.source[0], &second.source[0], sizeof first.source[0]);
+           !std::memcmp(&first.source[0], &second.source[0], sizeof first.source[0]) &&
+           !readsTargetOf(first, second);
 }
 
 }  // namespace

@@ -25,11 +25,12 @@ bool isShift(const Inst& inst) {
     return inst.opcode == ztSL_LSHIFT || inst.opcode == ztSL_RSHIFT || inst.opcode == ztSL_ROTATE;
 }
 
+constexpr uint32_t kMantissaBits = 23;  // of a float
+
 // Whether it keeps too few bits for the exponent of a float, as code does that unpacks a colour. A
 // longer number may hold a float in its other half.
 bool keepsFewBits(const Inst& inst) {
     if (sl::isFloat(inst.target.format) || sl::isLong(inst.target.format)) return false;
-    constexpr uint32_t kMantissaBits = 23;
     const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
     if (inst.opcode == ztSL_RSHIFT)
         return second.isConstant() && second.bits() >= 32 - kMantissaBits && second.bits() < 32;
@@ -37,6 +38,17 @@ bool keepsFewBits(const Inst& inst) {
         return mask.isConstant() && mask.bits() && mask.bits() < 1u << kMantissaBits;
     };
     return inst.opcode == ztSL_AND_BITWISE && (isSmall(first) || isSmall(second));
+}
+
+// Whether integer arithmetic has a constant that reaches the exponent of a float, as code does that
+// takes 0x5f3759df for a start of 1/sqrt(x). So the other numbers may be floats.
+bool reachesExponent(const Inst& inst) {
+    if (!sl::isArithmetic(inst) || sl::isFloat(inst.target.format)) return false;
+    const auto isLarge = [](const Source& source) {
+        return source.isConstant() && !sl::isFloat(source.format) &&
+               source.bits() + (1u << kMantissaBits) >= 2u << kMantissaBits;
+    };
+    return isLarge(sl::sourceOf(inst, 0)) || isLarge(sl::sourceOf(inst, 1));
 }
 
 }  // namespace
@@ -141,6 +153,7 @@ Numbers numbersWanted(const Inst& inst, uint32_t which) {
         isShift(inst) || sl::namesVertex(inst) || inst.opcode == ztSL_TEXFETCH_MS;
     if (inst.opcode == ztSL_I2F || (which && takesNumber)) return Numbers::kIntegers;
     if (inst.opcode == ztSL_F2I || isOfFloatsAlone(inst)) return Numbers::kFloats;
+    if (reachesExponent(inst)) return Numbers::kAny;
     // Integers fetch a texel, and floats sample the texture: the coordinate's format says which.
     if (which && sl::hasFlag(inst, sl::kTextureLoad)) return numbersOfFormat(inst.source[1].format);
     if (compares(inst) && inst.target.condition >= ztSL_COND_NE &&
@@ -179,6 +192,7 @@ Numbers numbersHeld(const ztSHADER* shader, const Source& source, bool isAddress
 Numbers numbersComputed(const ztSHADER* shader, const Inst& inst) {
     if (inst.opcode == ztSL_F2I || inst.opcode == ztSL_GET_SAMPLER_LBS) return Numbers::kIntegers;
     if (inst.opcode == ztSL_I2F || isOfFloatsAlone(inst)) return Numbers::kFloats;
+    if (reachesExponent(inst)) return Numbers::kAny;
     // One that tests against zero may be the half of a select.
     const bool isTest = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
                         inst.target.condition && inst.target.condition < ztSL_COND_NZ;

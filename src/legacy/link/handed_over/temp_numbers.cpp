@@ -72,8 +72,10 @@ void NumberWalk::begin(const Inst& inst) {
     kindWritten_ = loaded == Numbers::kAny ? kindWritten(shader_, inst) : bitOf(loaded);
 }
 
+// A zero that starts a sum has the numbers of what is added. In a temp that was read before, it may
+// start something else.
 void NumberWalk::noteWrite(const sl::TempUse& use, NumberNotes& notes) const {
-    notes.writtenAs |= kindWritten_;
+    notes.writtenAs |= !kindWritten_ && notes.readAs ? bitOf(Numbers::kAny) : kindWritten_;
     notes.isWhole |= !sl::isFloat(inst_->target.format);
     const uint8_t sureKind = use.isIndexed ? 0 : kindWritten_;  // an index may lead to another temp
     notes.lastWrite = {use.components, sureKind, indexOf(shader_, *inst_) + 1};
