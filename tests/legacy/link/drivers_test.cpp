@@ -1242,6 +1242,11 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
                     testing::HasSubstr(opcode == ztSL_MOV ? "nothing writes its argument in temp 8"
                                                           : "nothing calls the body"));
     }
+    const LegacyShaderPtr turned = parseLegacy(text);
+    ASSERT_EQ(ztSHADER_LoadKernel(turned.get(), "k"), ztSTATUS_OK);
+    const auto code = tzc::codeOf(turned.get());
+    code[0] = *std::ranges::find(code, ztSL_CALL, &ztSL_INSTRUCTION::opcode);
+    EXPECT_THAT(say(turned.get()), testing::HasSubstr("the body of the kernel 'k' calls itself"));
     const LegacyShaderPtr wide = parseLegacy(text);
     ASSERT_EQ(ztSHADER_LoadKernel(wide.get(), "k"), ztSTATUS_OK);
     wide->layout.compute.localSize[0] = 1 << 16;

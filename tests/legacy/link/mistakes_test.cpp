@@ -1241,8 +1241,11 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
          "STORE1 .* takes temp 5 for an address, and it has that of no block"},
         {"STORE u3, u2.x, u3", "STORE .* takes temp 2 for an address"},
         {"MOV u5.x, u2.x\n STORE1 u3, u5.x, u3", "takes temp 5 for an address"},
-        {"LOAD u5.x, S, 4u\n MOV u6.x, 1u\n ATOMADD u6.x, u5.x, 1u", "takes temp 5 for an address"},
+        {"LOAD u5.x, S, 4u\n MOV u6.x, 1u\n ATOMADD u6.x, u5.x, 1u",
+         "ATOMADD .* takes temp 5 for an address, and it has what a LOAD gave: only right in"},
         {"STORE1 u3, 4u, u3", "takes the constant 4 for an address"},
+        {"uniform image2D i\n IMAGE_RD t5, i, u2.xx.float\n STORE1 t5, u4.x, t5",
+         "IMAGE_RD .* the place of a texel has integers, and their format"},
         // The second time round t5 is an address.
         {"MOV u5.x, 0u\n again: MOV u6.x, u5.x\n JMP.EQ on, u6.x, 0u\n STORE1 u3, u6.x, u3\n on:\n"
          "ADD u5.x, u4.x, u5.x\n ADD u2.x, u2.x, 16u\n JMP.L again, u2.x, 99u",

@@ -785,7 +785,7 @@ TEST(Merge, SaysWhatIsWrong) {
         {{"vertex"}, "no main shader is defined"},
         {{main, "fragment"}, "cannot merge shaders of different types"},
         {{main, main}, "more than one main functions are defined."},
-        {{main}, "ERROR: undefined function"},
+        {{main}, "ERROR: undefined function f"},
         {{main, "vertex\nfunction f()"}, "f is undefined"},
         {{main, "vertex" + body, "vertex" + body}, "f is redefined"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},

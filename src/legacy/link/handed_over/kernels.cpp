@@ -24,6 +24,15 @@ ztSTATUS checkKernel(const ztSHADER* shader) {
                           "the kernel has work groups of %u x %u x %u: no invocations, or more "
                           "than %u",
                           size[0], size[1], size[2], most);
+    const ztFUNCTION* body =
+        shader->currentKernelFunction ? &shader->currentKernelFunction->function : nullptr;
+    if (body && std::ranges::any_of(codeOf(shader, body), [body](const Inst& inst) {
+            return inst.opcode == ztSL_CALL && inst.target.index == body->codeStart;
+        }))
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the body of the kernel '%s' calls itself: the entry part stands behind "
+                          "it, and ztKERNEL_FUNCTION_SetCodeEnd between the two",
+                          body->name);
     if (sl::languageOf(shader) == ztLANGUAGE_CL || size[0]) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the program of kernels is not in ztLANGUAGE_CL, as "

@@ -103,8 +103,11 @@ void Pointers::warn() const {
         if (held.loaded & component && !sl::hasFlag(*inst, sl::kAtomic)) continue;
         TZC_WARN_ONCE(
             handed_, Doubt::kAccess,
-            "%s in the %s shader takes temp %u for an address, and it has that of no block",
-            nameOf(*inst), sl::stageName(shader_), temp);
+            "%s in the %s shader takes temp %u for an address, and it has %s", nameOf(*inst),
+            sl::stageName(shader_), temp,
+            held.loaded & component
+                ? "what a LOAD gave: only right in front of it does a LOAD name the address"
+                : "that of no block");
     }
 }
 

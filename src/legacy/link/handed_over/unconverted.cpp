@@ -103,6 +103,7 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
         sl::stageName(handed.shader), isFloat ? "a float for an integer" : "an integer for a float",
         !which && takesAddress(inst) ? "the uniform at the uniformIndex of a block has its address"
+        : isPlace                    ? "the place of a texel has integers, and their format"
         : isFloat                    ? "only F2I converts"
                                      : "only I2F converts");
 }

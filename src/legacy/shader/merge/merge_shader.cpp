@@ -203,10 +203,13 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     TZC_TRY(findMain(shaders, merged));
     ztSHADER* main = *merged;
     TZC_TRY(reconcileLayouts(shaders, main));
-    if (count == 1)
-        return main->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS
-                   ? complain("ERROR: undefined function\n")
-                   : ztSTATUS_OK;
+    if (count == 1) {
+        if (!(main->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS)) return ztSTATUS_OK;
+        const ztFUNCTION* missing = functionsOf(main).find(
+            [](const ztFUNCTION* function) { return function->flags & ztFUNCTION_FLAG_EXTERN; });
+        ztoOS_Print("ERROR: undefined function %s\n", missing ? missing->name : "");
+        return ztSTATUS_INVALID_DATA;
+    }
     for (const ztSHADER* shader : shaders)
         if (ztSHADER_DumpCodeGenVerbose(shader)) dumpIncoming(shader);
 
