@@ -775,6 +775,14 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyxy", ""},
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyzx", "reads a component of temp 2, to which"},
         {"MOV t7, t5\n MOV t8, t7\n ADD t8, t8, a\n MOV t1, t8", "reads temp 5, to which nothing"},
+        // The copy is read before its temp gets something else.
+        {"MOV t2.xyw, a\n MUL t3, a, t2.x\n MOV t4, t3\n MUL t3, a, t2.z\n ADD t1, t4, t3",
+         "reads a component of temp 2, to which nothing"},
+        {"MOV t2.xyw, a\n MUL t3, a, t2.x\n MOV t4, t3\n MUL t3, a, t2.z\n MOV t3, a\n"
+         "ADD t1, t4, t3",
+         ""},
+        {"MOV t3, t2\n ADD t2, a, 1.0\n ADD t1, t3, t2", "reads temp 2 before it is written"},
+        {"MOV t3, t2\n ADD t2, a, 1.0\n MOV t3, a\n ADD t1, t3, t2", ""},
         // So is a sum of vectors that nobody reads whole.
         {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MUL t3, a, t3\n MOV t1, t3.xyxy", ""},
         {"MOV t2.xy, a\n ADD t3, t2, 1.0\n MUL t3, a, t3\n MOV t1, t3.xyzx",

@@ -116,13 +116,34 @@ static bool writesOutput(const ztSHADER* shader, const Inst& inst) {
         [&](const ztOUTPUT* output) { return output->tempIndex == inst.target.index; });
 }
 
+// The components of the source whose copies are surely read, and not only to be copied on or to be
+// chosen from.
+uint32_t EarlyReads::readBehind(const Inst& move) const {
+    constexpr uint32_t kFarthest = 16;
+    const sl::Target target = sl::targetOf(move);
+    const uint32_t temp = target.number() + target.offset(), start = indexOf(shader_, move) + 1;
+    uint32_t left = target.isIndexed() ? 0 : move.target.enable, read = 0;
+    for (const Inst& inst :
+         codeOf(shader_).subspan(start, std::min(kFarthest, std::max(body_.end, start) - start))) {
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.isIndexed || temp - (use.temp + use.offset) >= use.count) continue;
+            if (use.isRead() && inst.opcode != ztSL_MOV && !inst.target.condition)
+                read |= left & componentsTaken(shader_, inst, use);
+            if (use.isWritten()) left &= ~use.components;
+        }
+        if (!left || sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) break;
+    }
+    return sl::componentsRead(move.source[0].swizzle, read);
+}
+
 // Only the first read of what is unwritten counts.
 void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) {
     constexpr uint32_t kMostStretches = 64;  // each goes over the code of a function
-    const uint8_t unwritten = components & ~notes.inTime;
+    uint8_t unwritten = components & ~notes.inTime;
     if (!unwritten || notes.read) return;
     // A copy may be in vain, such as that of a variable that a function will only write.
-    if (inst.opcode == ztSL_MOV && !writesOutput(shader_, inst)) return;
+    if (inst.opcode == ztSL_MOV && !writesOutput(shader_, inst)) unwritten &= readBehind(inst);
+    if (!unwritten) return;
     const uint32_t index = indexOf(shader_, inst);
     notes.read = unwritten;
     notes.start = index;

@@ -160,9 +160,10 @@ void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::Temp
 //     MOV  t6, t4          in vain, unless something reads t6
 //     MUL  t1, t5, 2.0
 //
-// So what is copied is needed if its copy is, and has no other value. It may be copied on, mostly
-// from a place before, or by a function behind. A sum of vectors, of which some components have no
-// value, is alike. But a temp that has none at all is always missing to a sum.
+// So what is copied is needed if its copy is, and has no other value, or is read before anything
+// leads away. It may be copied on, mostly from a place before, or by a function behind. A sum of
+// vectors, of which some components have no value, is alike. But a temp that has none at all is
+// always missing to a sum.
 void Temps::needCopied() {
     const auto isOnlyPassedOn = [](const TempNotes& notes) {
         return notes.read & ~(notes.written | notes.needed);
@@ -174,28 +175,64 @@ void Temps::needCopied() {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function))
             if (!function->codeLength && argument.temp < notes_.size())
                 notes_[argument.temp].needed = ztSL_ENABLE_XYZW;
+    // The last place up to the instruction where a function begins or ends.
+    const auto borderBefore = [this](uint32_t index) {
+        uint32_t last = 0;
+        for (const ztFUNCTION* routine : routinesOf(shader_))
+            for (const uint32_t border : {routine->codeStart, sl::codeEndOf(routine)})
+                if (border <= index) last = std::max(last, border);
+        return last;
+    };
     constexpr int kWalks = 2;
-    for (int walk = 0; walk < kWalks; ++walk)
-        for (uint32_t i = codeOf(shader_).size(); i-- > 0;)
-            for (const uint32_t which : {0, 1})
-                if (passesOn(shader_->code[i])) needSource(shader_->code[i], which);
+    uint32_t stretch = 0;
+    for (int walk = 0; walk < kWalks; ++walk) {
+        uint32_t border = codeOf(shader_).size();
+        for (uint32_t i = border; i-- > 0;) {
+            const Inst& inst = shader_->code[i];
+            if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) ++stretch;
+            if (i < border) {
+                ++stretch;
+                border = borderBefore(i);
+            }
+            needSources(inst, stretch);
+        }
+    }
 }
 
 // The components of its target that something needs from this instruction.
-uint32_t Temps::neededOf(const Inst& inst) const {
+uint32_t Temps::neededOf(const Inst& inst, uint32_t stretch) const {
     const sl::Target target = sl::targetOf(inst);
     const uint32_t temp = target.number() + target.offset();
     if (target.isIndexed() || temp >= notes_.size()) return 0;
-    return notes_[temp].needed & ~notes_[temp].writtenAgain & inst.target.enable;
+    const TempNotes& notes = notes_[temp];
+    const uint32_t awaited = notes.awaitedIn == stretch ? notes.awaited : 0;
+    return ((notes.needed & ~notes.writtenAgain) | awaited) & inst.target.enable;
 }
 
-void Temps::needSource(const Inst& inst, uint32_t which) {
-    const Source source = sl::sourceOf(inst, which);
-    const uint32_t temp = source.number() + source.offset();
-    if (!source.isTemp() || source.isIndexed() || temp >= notes_.size()) return;
-    const bool isMissing = inst.opcode != ztSL_MOV && !notes_[temp].written;
-    notes_[temp].needed |=
-        sl::componentsRead(source.swizzle, isMissing ? inst.target.enable : neededOf(inst));
+void Temps::needSources(const Inst& inst, uint32_t stretch) {
+    const uint32_t needed = passesOn(inst) ? neededOf(inst, stretch) : 0;
+    const sl::TempUses uses = sl::tempsOf(inst);
+    const auto notesOf = [&](const sl::TempUse& use) {
+        const uint32_t temp = use.temp + use.offset;
+        return use.isIndexed || temp >= notes_.size() ? nullptr : &notes_[temp];
+    };
+    for (const sl::TempUse& use : uses)
+        if (TempNotes* notes = notesOf(use); notes && use.role == sl::Role::Written)
+            notes->awaited &= ~use.components;
+    for (const sl::TempUse& use : uses) {
+        TempNotes* notes = notesOf(use);
+        if (!notes || !use.isRead()) continue;
+        uint32_t components = componentsTaken(shader_, inst, use);
+        if (isPassedOn(inst, use)) {
+            const bool isMissing = inst.opcode != ztSL_MOV && !notes->written;
+            const uint32_t swizzle = inst.source[use.place == sl::Place::Source1].swizzle;
+            components = sl::componentsRead(swizzle, isMissing ? inst.target.enable : needed);
+            notes->needed |= components;
+        }
+        if (notes->awaitedIn != stretch) notes->awaited = 0;
+        notes->awaitedIn = stretch;
+        notes->awaited |= components;
+    }
 }
 
 // The components of the temp that count for the instruction: all, or those that it passes on to

@@ -14,6 +14,10 @@ struct TempNotes {
     uint8_t written, read;
     uint8_t writtenAgain;  // by a second instruction, which does not depend on what the first wrote
     uint8_t needed;  // read by more than a copy or sum, which may be in vain: see needCopied()
+    // What is surely read of what the instruction at hand writes: see needCopied(). It counts in
+    // one stretch of code alone.
+    uint8_t awaited;
+    uint32_t awaitedIn;
     bool isResult;   // of a call
     bool isIndexed;  // an index leads from here on to what is read
     NumberNotes numbers;
@@ -57,8 +61,8 @@ class Temps {
     void noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes);
     void noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
                    TempNotes& notes);
-    uint32_t neededOf(const Inst& inst) const;
-    void needSource(const Inst& inst, uint32_t which);
+    uint32_t neededOf(const Inst& inst, uint32_t stretch) const;
+    void needSources(const Inst& inst, uint32_t stretch);
     uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
     void noteResults(const Inst& call);
 
