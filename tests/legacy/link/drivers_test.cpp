@@ -745,6 +745,19 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV u2.x, 4u\n MOV t1, a\n again:\n JMP.GE end, u2.x, 5u\n ADD t1, t1, a\n"
          "SUB u2.x, u2.x, 1u\n JMP again\n end:",
          ""},
+        // What starts, steps and ends by constants is tried.
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.GE end, i2.x, 64\n ADD t1, t1, a\n"
+         "LSHIFT i2.x, i2.x, 1\n JMP again\n end:",
+         "closes a loop whose counter never comes to its end"},
+        {"MOV i2.x, 1\n MOV t1, a\n again:\n JMP.GE end, i2.x, 64\n ADD t1, t1, a\n"
+         "LSHIFT i2.x, i2.x, 1\n JMP again\n end:",
+         ""},
+        {"MOV i2.x, 64\n MOV t1, a\n again:\n ADD t1, t1, a\n RSHIFT i2.x, i2.x, 1\n"
+         "JMP.GE again, i2.x, 0",
+         "closes a loop whose counter never comes to its end"},
+        {"MOV u2.x, 4u\n MOV t1, a\n again:\n JMP.LE end, u2.x, 0u\n ADD t1, t1, a\n"
+         "ADD u2.x, u2.x, 1u\n JMP again\n end:",
+         "closes a loop whose counter never comes to its end"},
         // A `continue`, with and without a jump around it.
         {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.GE end, i2.x, 4\n JMP.EQ again, i2.x, 2\n"
          "ADD t1, t1, a\n ADD i2.x, i2.x, 1\n JMP again\n end:",

@@ -5,6 +5,7 @@
 // arguments.cpp.
 #include "legacy/link/handed_over/flow.h"
 
+#include "legacy/opt/passes/arithmetic.h"
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 
@@ -304,25 +305,32 @@ bool neverLeaves(std::span<const Inst> loop, const Inst& test) {
            zero.format == ztSL_UINT && zero.isConstant() && !zero.bits();
 }
 
+// Whether it computes the counter from its last value and a constant.
+bool isStep(const Inst& inst, const sl::TempUse& counter) {
+    const Source last = sl::sourceOf(inst, 0), step = sl::sourceOf(inst, 1);
+    return step.isConstant() && last.isTemp() && !last.hasModifier() && !last.isIndexed() &&
+           !last.offset() && last.number() == counter.temp && !sl::isLong(step.format) &&
+           sl::componentsRead(last.swizzle, counter.components) == counter.components;
+}
+
 // By how much it moves the counter: 1 for up, -1 for down, and 0 where that is not sure.
 int32_t stepOf(const Inst& inst, const sl::TempUse& counter) {
-    const Source sum = sl::sourceOf(inst, 0), step = sl::sourceOf(inst, 1);
-    if ((inst.opcode != ztSL_ADD && inst.opcode != ztSL_SUB) || !step.isConstant() ||
-        !sum.isTemp() || sum.hasModifier() || sum.isIndexed() || sum.offset() ||
-        sum.number() != counter.temp || sl::isLong(step.format) ||
-        sl::componentsRead(sum.swizzle, counter.components) != counter.components)
-        return 0;
-    const bool isNegative = step.bits() >> 31;
+    if ((inst.opcode != ztSL_ADD && inst.opcode != ztSL_SUB) || !isStep(inst, counter)) return 0;
+    const bool isNegative = sl::sourceOf(inst, 1).bits() >> 31;
     return isNegative == (inst.opcode == ztSL_SUB) ? 1 : -1;
+}
+
+bool isSigned(uint32_t format) {
+    return sl::isFloat(format) || sl::isSigned(format);
 }
 
 // Whether the test ends the loop when the counter is less, and each round makes it more, or the
 // other way round. Its sense may be wrong. An unsigned one may be meant to pass 0.
 bool countsAway(std::span<const Inst> loop, const Inst& test) {
-    const uint32_t condition = test.target.condition, format = test.source[0].format;
+    const uint32_t condition = test.target.condition;
     const bool isLess = condition == ztSL_COND_L || condition == ztSL_COND_LE;
     const bool isMore = condition == ztSL_COND_G || condition == ztSL_COND_GE;
-    if ((!isLess && !isMore) || !(sl::isFloat(format) || sl::isSigned(format))) return false;
+    if (!isLess && !isMore) return false;
     const sl::TempUses temps = sl::tempsOf(test);
     const auto counter = std::ranges::find(temps, sl::Place::Source0, &sl::TempUse::place);
     if (counter == temps.end()) return false;
@@ -337,6 +345,69 @@ bool countsAway(std::span<const Inst> loop, const Inst& test) {
     }
     const bool endsWhenLess = isLess != (&test == &loop.back());
     return way == (endsWhenLess ? 1 : -1);
+}
+
+// The constant that the counter has before the loop; null where nobody knows.
+const Inst* startOf(const ztSHADER* shader, std::span<const Inst> loop,
+                    const sl::TempUse& counter) {
+    const uint32_t end = indexOf(shader, loop.front());
+    const auto isWritten = [&](const Inst& inst) { return isWrittenIn({&inst, 1}, counter); };
+    uint32_t index = end;
+    do {
+        if (!index--) return nullptr;
+        const Inst& inst = shader->code[index];
+        if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) return nullptr;
+    } while (!isWritten(shader->code[index]));
+    const Inst& start = shader->code[index];
+    const bool isKnown = start.opcode == ztSL_MOV && sl::sourceOf(start, 0).isConstant() &&
+                         !sl::targetOf(start).isIndexed();
+    return isKnown ? &start : nullptr;
+}
+
+// Runs a loop that has constants for the start, the step and the end of its counter, and finds
+// whether this comes back to a value that it had:
+//
+//             MOV i2.x, 0
+//     again:  JMP.GE end, i2.x, 64
+//             LSHIFT i2.x, i2.x, 1      0 again
+//             JMP again
+//
+// One that counts away from its end may do so for ever, too, if it has no sign.
+bool runsForEver(const ztSHADER* shader, std::span<const Inst> loop, const Inst& test) {
+    constexpr uint32_t kMostRounds = 1024;
+    const Source end = sl::sourceOf(test, 1);
+    const sl::TempUses temps = sl::tempsOf(test);
+    if (temps.end() - temps.begin() != 1 || !temps.begin()->isPlain() || end.isTemp() ||
+        end.isUniform() || end.kind == ztSL_KIND_ATTRIBUTE || sl::sourceOf(test, 0).hasModifier())
+        return false;
+    const sl::TempUse& counter = *temps.begin();
+    const Inst* step = nullptr;
+    for (const Inst& inst : loop) {
+        if (inst.opcode == ztSL_CALL) return false;
+        if (!isWrittenIn({&inst, 1}, counter)) continue;
+        if (step || !isStep(inst, counter)) return false;
+        step = &inst;
+    }
+    const Inst* start = step ? startOf(shader, loop, counter) : nullptr;
+    const uint32_t format = test.source[0].format;
+    if (!start || sl::isFloat(format) || sl::isFloat(step->target.format)) return false;
+    uint32_t value = sl::sourceOf(*start, 0).bits(), earlier = value;
+    const auto count = [&] {
+        const auto next = sl::opt::integerResult(step->opcode, sl::isSigned(step->target.format),
+                                                 value, sl::sourceOf(*step, 1).bits());
+        value = next.value_or(value);
+        return next.has_value();
+    };
+    for (uint32_t round = 1; round <= kMostRounds; ++round) {
+        if (step < &test && !count()) return false;
+        const auto holds =
+            sl::opt::conditionHolds(test.target.condition, value, end.bits(), format);
+        if (!holds || *holds != (&test == &loop.back())) return false;
+        if (step > &test && !count()) return false;
+        if (value == earlier) return true;
+        if (std::has_single_bit(round)) earlier = value;
+    }
+    return countsAway(loop, test);
 }
 
 // Whether all that a loop tests is the same each time round, and some of it lies in temps.
@@ -426,10 +497,14 @@ void Reach::warnOfTest(const Inst& jump, std::span<const Inst> loop) {
                       "%s in the %s shader closes a loop whose test always finds the same, and "
                       "which never ends unless it does at once",
                       nameOf(jump), sl::stageName(shader_));
-    else if (test && countsAway(loop, *test))
+    else if (test && isSigned(test->source[0].format) && countsAway(loop, *test))
         TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
                       "%s in the %s shader closes a loop that counts away from its end: a JMP out "
                       "of it has the condition that ends it",
+                      nameOf(jump), sl::stageName(shader_));
+    else if (test && runsForEver(shader_, loop, *test))
+        TZC_WARN_ONCE(handed_, Doubt::kNeverRuns,
+                      "%s in the %s shader closes a loop whose counter never comes to its end",
                       nameOf(jump), sl::stageName(shader_));
     else
         warnOfNoStep(jump, loop);
