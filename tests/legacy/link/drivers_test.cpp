@@ -398,6 +398,7 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"F2I i2, a\n I2F i3, i2\n MOV t1, a\n ADD i4, i3, 1",
          "the floats in temp 3 for integers: only F2I converts"},
         {"F2I i2, a\n I2F t3, i2\n MOV t2, 0.0\n MAX t1, t3, t2", ""},
+        {"F2I i3, a\n POPCOUNT i2, i3\n MUL t1, a, t2", "the integers in temp 2 for floats"},
         {"uniform uint n\n SUB u2.x, 1597463007u, n.x\n MUL t1, a, t2.x", ""},
         {"uniform uint n\n SUB u2.x, 99u, n.x\n MUL t1, a, t2.x", "the integers in temp 2 for"},
         {"uniform isampler2D n\n TEXLD i2, n, pair\n MUL t1, a, t2", "the integers in temp 2"},
@@ -595,6 +596,11 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(in t5, out t6) {\n MUL t6, t6, t5\n RET\n }\n MOV t5, a\n CALL f\n"
          "MOV t1, t6",
          "argument of 'f' in temp 6 .* ztARGUMENT_OUT, which it reads before"},
+        {"CALL f\n MOV t1, t5\n RET\n function f(inout t5) {\n MUL t5, t5, 3.0\n RET\n }",
+         "argument of 'f' in temp 5 .* ztARGUMENT_INOUT, and no caller gives it a value"},
+        {"MOV t5, a\n MOV i2.x, 0\n again: CALL f\n ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n"
+         "MOV t1, t5\n RET\n function f(in t5) {\n MUL t5, t5, 3.0\n RET\n }",
+         "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
         {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t1, a", ""},
         {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B[1], 0",
          "LOAD .* address from register 1 of 'B', which has 1"},
@@ -818,6 +824,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "XOR_BITWISE temp.bool(2).hp.x, temp.bool(2).hp.x, 1\n JMP.Z end, temp.bool(2).hp.x\n"
          "MOV t1, u.xyyy\n end:",
          "XOR_BITWISE .* negates the result of CMP by 1, and true is -1"},
+        {"MOV t1, a\n SET.G t2.x, a.x, 0.5\n"
+         "XOR_BITWISE temp.bool(2).hp.x, temp.bool(2).hp.x, 1\n JMP.Z end, temp.bool(2).hp.x\n"
+         "MOV t1, u.xyyy\n end:",
+         "XOR_BITWISE .* negates what SET gives in the format of floats"},
         {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n JMP.NE end, i2.x, 0\n MOV t1, u.xyyy\n end:", ""},
         {"MOV t1, a\n SET.G i2.x, a.x, 0.5\n JMP.EQ end, i2.x, 1\n MOV t1, u.xyyy\n end:", ""},
         {"MOV t1, a\n CMP.G i2.x, a.x, 0.5\n SET.G i2.x, a.y, 0.5\n JMP.EQ end, i2.x, 1\n"

@@ -462,6 +462,7 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
     const std::string head =
         "fragment\n attribute float4 g location(0)\n uniform sampler2D s\n uniform sampler3D deep\n"
         "uniform sampler2DMS several\n uniform samplerBuffer row\n uniform int4 whole[3]\n"
+        "uniform float4 size\n"
         "uniform isampler2D counts[2]\n attribute float4 gl_PointCoord\n"
         "output float4 color location(0) = t1\n F2I i3, g\n ";
     const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
@@ -487,6 +488,8 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK,
          "integers through 'counts' into a target of floats"},
         {"MUL t1, g, gl_PointCoord.xyyy", ztSTATUS_OK, ""},
+        {"FWIDTH t1, g", ztSTATUS_OK, ""},
+        {"FWIDTH t1, size", ztSTATUS_OK, "FWIDTH .* always 0: the uniform 'size' is the same"},
         {"MUL t1, g, gl_PointCoord.xyzz", ztSTATUS_OK, "component z of 'gl_PointCoord', .* has 2"},
         {"BITRANGE i4.x, 2, 4\n MOV t1, g", kInvalid, "BITRANGE .* no BITEXTRACT or BITINSERT"},
         {"MOV t1, g\n CMAD t1.xy, g, g.yxwz", kInvalid, "CMAD .* no second one behind it"},
@@ -847,6 +850,19 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         if (isLate) (void)ztSHADER_AddSaturation(shader, true);
         return ztSHADER_Pack(shader);
     };
+    const auto jumpOut = [](bool isLabelWithin) {
+        const LegacyShaderPtr owner = parseLegacy("vertex unpacked");
+        ztSHADER* shader = owner.get();
+        ztFUNCTION* function;
+        (void)ztSHADER_AddFunction(shader, "f", &function);
+        if (!isLabelWithin) {
+            (void)ztSHADER_AddOpcodeConditional(shader, ztSL_JMP, ztSL_ALWAYS, 0, 0);
+            (void)ztSHADER_AddLabel(shader, 0);
+        }
+        (void)ztSHADER_BeginFunction(shader, function);
+        if (isLabelWithin) (void)ztSHADER_AddLabel(shader, 0);
+        return ztSHADER_AddOpcodeConditional(shader, ztSL_JMP, ztSL_COND_NZ, 0, 0);
+    };
     const auto copy = [&](bool isSwapped) {
         const LegacyShaderPtr one = parseLegacy("vertex"), other = parseLegacy(kVertex);
         return isSwapped ? ztSHADER_Copy(other.get(), one.get())
@@ -899,6 +915,8 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         {[&] { return linkBefore(0, declareLate); }, ztSTATUS_OK, "gets a uniform after its link"},
         {[&] { return saturate(false); }, ztSTATUS_OK, ""},
         {[&] { return saturate(true); }, ztSTATUS_OK, "a saturation behind the last instruction"},
+        {[&] { return jumpOut(true); }, ztSTATUS_OK, ""},
+        {[&] { return jumpOut(false); }, ztSTATUS_OK, "goes to label 0, which stands in front"},
         {[&] { return copy(false); }, ztSTATUS_OK, ""},
         {[&] { return copy(true); }, ztSTATUS_OK, "the vertex shader loses its code to a copy"},
         {[&] { return takeTemps(3); }, ztSTATUS_OK, ""},

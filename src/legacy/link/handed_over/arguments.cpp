@@ -14,7 +14,8 @@ struct Argument {
     const ztFUNCTION* function;
     const ztFUNCTION_ARGUMENT* record;
     bool isRead;
-    bool isReadFirst;  // before it is written
+    bool isReadFirst;  // before it is written, and in each call
+    bool isReadAbove;  // before it is written, unless a jump leads past that
     bool isWritten;
     bool isHandedOn;  // a call or an index may write it
 };
@@ -61,27 +62,54 @@ class Arguments {
     void noteUses(const ztFUNCTION* function) {
         bool mayWriteAny = false;
         bool isAtStart = true;  // up to the first jump all runs in its order
+        bool hasLoop = false;
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_, function)) {
             mayWriteAny |= inst.opcode == ztSL_CALL;
             isAtStart &= !sl::isJump(inst) && !mayWriteAny;
+            hasLoop |= sl::isJump(inst) && inst.target.index <= &inst - shader_->code;
             for (const sl::TempUse& use : sl::tempsOf(inst)) {
                 mayWriteAny |= use.isIndexed && use.isWritten();
                 Argument* argument = argumentIn(use.temp + use.offset);
                 if (!argument || argument->function != function) continue;
                 // A copy may be in vain.
-                argument->isReadFirst |= isAtStart && use.isRead() && !use.isWritten() &&
+                argument->isReadAbove |= !mayWriteAny && use.isRead() && !use.isWritten() &&
                                          !argument->isWritten && inst.opcode != ztSL_MOV;
+                argument->isReadFirst |= isAtStart && argument->isReadAbove;
                 argument->isRead |= use.isRead();
                 argument->isWritten |= use.isWritten();
             }
         }
-        if (!mayWriteAny) return;
-        for (Argument& argument : all_) argument.isHandedOn |= argument.function == function;
+        if (!mayWriteAny && !hasLoop) return;
+        for (Argument& argument : all_) {
+            if (argument.function != function) continue;
+            argument.isHandedOn |= mayWriteAny;
+            argument.isReadAbove &= !hasLoop;
+        }
     }
 
-    static const char* faultOf(const Argument& argument) {
+    // Whether anything but the function itself may write the temp.
+    bool isGiven(const Argument& argument) const {
+        const uint32_t temp = argument.record->temp;
+        const auto writes = [&](const sl::TempUse& use) {
+            return use.isWritten() && (use.isIndexed || temp - (use.temp + use.offset) < use.count);
+        };
+        const auto isResultIn = [&](const ztFUNCTION* other) {
+            return !other->codeLength &&
+                   std::ranges::count(argumentsOf(other), temp, &ztFUNCTION_ARGUMENT::temp);
+        };
+        return functionsOf(shader_).find(isResultIn) ||
+               std::ranges::any_of(codeOf(shader_), [&](const ztSL_INSTRUCTION& inst) {
+                   return !sl::holds(argument.function, &inst - shader_->code) &&
+                          std::ranges::any_of(sl::tempsOf(inst), writes);
+               });
+    }
+
+    const char* faultOf(const Argument& argument) const {
         if (!argument.isRead && !argument.isWritten) return nullptr;
         if (!argument.record->enable) return "has no components";
+        if (argument.record->qualifier == ztARGUMENT_INOUT && argument.isReadAbove &&
+            argument.isWritten && isCalled(shader_, argument.function) && !isGiven(argument))
+            return "is a ztARGUMENT_INOUT, and no caller gives it a value";
         if (argument.record->qualifier != ztARGUMENT_OUT) return nullptr;
         if (sl::asKernel(argument.function))
             return "is a ztARGUMENT_OUT, and a kernel has no results";
@@ -97,7 +125,10 @@ class Arguments {
     const Argument* findLostResult(uint32_t call) const {
         const uint32_t target = codeOf(shader_)[call].target.index;
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_).subspan(call + 1)) {
-            if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET)
+            const bool endsLoop =
+                sl::isJump(inst) && inst.target.condition && inst.target.index <= call;
+            if ((sl::isJump(inst) && !endsLoop) || inst.opcode == ztSL_CALL ||
+                inst.opcode == ztSL_RET)
                 return nullptr;
             for (const sl::TempUse& use : sl::tempsOf(inst)) {
                 const Argument* argument = argumentIn(use.temp + use.offset);

@@ -181,6 +181,7 @@ ztSTATUS checkCopy(const ztSHADER* shader, const Inst& copy);
 void warnOfCondition(HandedOver& handed, const Inst& inst);
 void warnOfLoneBarrier(HandedOver& handed);
 void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative);
+void warnOfEvenDerivative(HandedOver& handed, const Inst& derivative);
 // For one that enables no component.
 void warnOfNoTarget(HandedOver& handed, const Inst& inst);
 // For one whose second source is a constant.

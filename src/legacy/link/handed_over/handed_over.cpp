@@ -102,6 +102,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (inst.opcode == ztSL_BARRIER) warnOfLoneBarrier(handed);
         if (sl::hasFlag(inst, sl::kDerivative) || inst.opcode == ztSL_TEXBIAS)
             warnOfNoNeighbours(handed, inst);
+        if (sl::hasFlag(inst, sl::kDerivative)) warnOfEvenDerivative(handed, inst);
         if (inst.opcode == ztSL_MOV) warnOfKernelArgument(handed, inst);
         if (inst.opcode == ztSL_MUL) warnOfLocalPart(handed, inst);
         if (inst.opcode == ztSL_CONV) warnOfConversion(handed, inst);

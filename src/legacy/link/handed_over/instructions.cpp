@@ -195,6 +195,17 @@ void warnOfNoNeighbours(HandedOver& handed, const Inst& derivative) {
                   nameOf(derivative), sl::stageName(handed.shader));
 }
 
+// It is 0, and a smoothstep over it divides by that.
+void warnOfEvenDerivative(HandedOver& handed, const Inst& derivative) {
+    const Source source = sl::sourceOf(derivative, 0);
+    const ztUNIFORM* uniform =
+        source.isUniform() ? sl::uniformByNumber(handed.shader, source.number()) : nullptr;
+    if (!uniform || sl::hasFlag(derivative, sl::kTextureLoad)) return;
+    TZC_WARN_ONCE(handed, Doubt::kWrongStage,
+                  "%s in the %s shader is always 0: the uniform '%s' is the same for all fragments",
+                  nameOf(derivative), sl::stageName(handed.shader), uniform->name);
+}
+
 // ---------------------------------------------------------------- what nobody can want
 
 void warnOfCondition(HandedOver& handed, const Inst& inst) {

@@ -31,6 +31,7 @@ constexpr uint32_t kMantissaBits = 23;  // of a float
 // longer number may hold a float in its other half.
 bool keepsFewBits(const Inst& inst) {
     if (sl::isFloat(inst.target.format) || sl::isLong(inst.target.format)) return false;
+    if (inst.opcode == ztSL_POPCOUNT || inst.opcode == ztSL_LEADZERO) return true;
     const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
     if (inst.opcode == ztSL_RSHIFT)
         return second.isConstant() && second.bits() >= 32 - kMantissaBits && second.bits() < 32;

@@ -144,16 +144,22 @@ void warnOfBitTest(HandedOver& handed, const Inst& inst) {
 }
 
 // A lone CMP gives -1 for true, and not the 1 of a bool. As an integer it may well be compared with
-// 1, as by a function that takes any number.
+// 1, as by a function that takes any number. A SET in the format of floats gives 1.0.
 void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker) {
     const uint32_t condition = test.target.condition, made = maker.target.condition;
     const Source number = sl::sourceOf(test, 1);
     const bool negates = test.opcode == ztSL_XOR_BITWISE;
     const bool isTest = compares(test) && (condition == ztSL_COND_EQ || condition == ztSL_COND_NE);
     if ((!negates && !isTest) || test.source[0].format != ztSL_BOOL || !number.isConstant() ||
-        number.longBits() != 1 || maker.opcode != ztSL_CMP || !made || made >= ztSL_COND_NZ ||
-        sl::isFloat(maker.target.format) || !chipHas(TZC_HW_INTEGER))
+        number.longBits() != 1 || !made || made >= ztSL_COND_NZ || !chipHas(TZC_HW_INTEGER))
         return;
+    const bool isFloat = sl::isFloat(maker.target.format);
+    if (negates && maker.opcode == ztSL_SET && isFloat)
+        TZC_WARN_ONCE(handed, Doubt::kOddConstant,
+                      "XOR_BITWISE in the %s shader negates what SET gives in the format of "
+                      "floats, 1.0 and not 1, and so makes it no 0",
+                      sl::stageName(handed.shader));
+    if (maker.opcode != ztSL_CMP || isFloat) return;
     TZC_WARN_ONCE(handed, Doubt::kOddConstant,
                   "%s in the %s shader %s, and true is -1 there: SET gives 1", nameOf(test),
                   sl::stageName(handed.shader),

@@ -401,6 +401,24 @@ ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp, ui
                                srcLoc);
 }
 
+// Once packed, a label in front of the function names its first instruction, as one within it
+// would. But to this one main jumps as well: it is that of main's end.
+static void warnOfLabelInFront(const ztSHADER* shader, uint32_t id) {
+    const ztFUNCTION* function = shader->currentFunction;
+    ztLABEL* label;
+    if (!function || !ztSHADER_FindLabel(shader, id, &label) ||
+        label->defined != function->codeStart || sl::isFunctionLabel(id))
+        return;
+    for (const ztLABEL_USER* user : Chain(label->users))
+        if (user->index < function->codeStart) {
+            TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                     "a jump in the function '%s' of the %s shader goes to label %u, which stands "
+                     "in front of the function, and so begins it again: a RET leaves it",
+                     function->name, sl::stageName(shader), id);
+            return;
+        }
+}
+
 static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
                                 uint32_t format, uint32_t enable, uint32_t target, uint32_t srcLoc,
                                 TargetName name = TargetName::Label) {
@@ -415,8 +433,10 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                           sl::stageName(shader));
     ztSL_INSTRUCTION* slot;
     TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
-    if (namesLabel(opcode) && name == TargetName::Label)
+    if (namesLabel(opcode) && name == TargetName::Label) {
         TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
+        warnOfLabelInFront(shader, target);
+    }
     return open(shader, opcode,
                 sl::target(target, enable, format, ztPRECISION_DEFAULT).when(condition), srcLoc);
 }
