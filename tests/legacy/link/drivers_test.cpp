@@ -398,6 +398,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"F2I i2, a\n I2F i3, i2\n MOV t1, a\n ADD i4, i3, 1",
          "the floats in temp 3 for integers: only F2I converts"},
         {"F2I i2, a\n I2F t3, i2\n MOV t2, 0.0\n MAX t1, t3, t2", ""},
+        {"MOV t2, 0.0\n MAX t3, a, t2\n F2I i2, a\n I2F t4, i2\n ADD t1, t3, t4", ""},
+        {"MOV i2.x, 0\n MOV t1, a\n again:\n JMP.GE end, i2.x, 4\n MUL t1, t1, t2.x\n"
+         "ADD i2.x, i2.x, 1\n JMP again\n end:",
+         "the integers in temp 2 for floats"},
         {"F2I i3, a\n POPCOUNT i2, i3\n MUL t1, a, t2", "the integers in temp 2 for floats"},
         {"uniform uint n\n SUB u2.x, 1597463007u, n.x\n MUL t1, a, t2.x", ""},
         {"uniform uint n\n SUB u2.x, 99u, n.x\n MUL t1, a, t2.x", "the integers in temp 2 for"},

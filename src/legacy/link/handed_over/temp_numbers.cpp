@@ -94,7 +94,9 @@ void NumberWalk::noteIndex(const Inst& maker, NumberNotes& notes) const {
 // if the write gave some component that is read, and nothing leads away in between.
 void NumberWalk::noteRead(sl::Place place, uint32_t components, NumberNotes& notes) const {
     const Numbers wanted = numbersWantedAt(codeOf(shader_), *inst_, place);
-    notes.readAs |= bitOf(wanted);
+    // A zero that was written just before is a number of either kind, whatever comes later.
+    const bool isZero = !notes.writtenAs && notes.lastWrite.end && isIntact(notes);
+    if (!isZero) notes.readAs |= bitOf(wanted);
     if (!(components & notes.lastWrite.components)) return;
     for (const Numbers held : {Numbers::kIntegers, Numbers::kFloats})
         if (areOpposite(held, wanted) && notes.lastWrite.writtenAs == bitOf(held) &&
