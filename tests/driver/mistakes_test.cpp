@@ -420,6 +420,13 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_COPY; }, ztSTATUS_INVALID_DATA,
          "COPY .* no number of bytes"},
         {[](Request& r) {
+             NUR_Symbol* pushed = r.symbol("pushed");
+             EXPECT_EQ(NUR_Shader_AddArrayType(r.shader.get(), pushed->typeId, 3000000, 0,
+                                               &pushed->typeId),
+                       TZC_OK);
+         },
+         ztSTATUS_OUT_OF_RESOURCES, "more than 65535 uniforms, or blocks of one kind"},
+        {[](Request& r) {
              r.inst(NUR_OP_ADD)->opcode = NUR_OP_COPY;
              NUR_Operand_SetImmediateUint(r.inst(NUR_OP_COPY)->src[1], 0x42000000);  // 32.0f
          },

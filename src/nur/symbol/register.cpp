@@ -7,6 +7,7 @@
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
+#include "support/refuse.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
 
@@ -23,7 +24,11 @@ struct ListPlace {
 
     TZC_ERR take(NUR_IdList& list, uint32_t symbolId, uint16_t* outIndex) const {
         if (enter) {
-            if (list.count >= kNoIndex) return TZC_ERR_OUT_OF_RESOURCES;
+            if (list.count >= kNoIndex)
+                return TZC_REFUSE(TZC_ERR_OUT_OF_RESOURCES,
+                                  "a shader has more than %u uniforms, or blocks of one kind: of "
+                                  "an array of structures each element counts",
+                                  uint32_t{kNoIndex});
             TZC_TRY(NUR_IdList_Add(&list, symbolId));
         }
         *outIndex = static_cast<uint16_t>(enter ? list.count - 1 : index);
