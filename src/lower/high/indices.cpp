@@ -185,6 +185,11 @@ TZC_ERR checkIndex(const NUR_Inst* inst, NUR_Operand* operand) {
         // Arrays of vertices may be declared without their length.
         if (symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX && isArray(symbol)) return TZC_OK;
         int32_t index = constantOffsetOf(operand);
+        // A front end may count the registers of every variable, also where there is only one.
+        if (!index && symbol->kind != NUR_SYM_VIRREG && !isArray(symbol)) {
+            operand->indexWord = 0;
+            return TZC_OK;
+        }
         TZC_TRY(keepInside(inst, symbol, operand->typeId, &index));
         if (index != constantOffsetOf(operand)) NUR_Operand_SetRelIndexingImmed(operand, index);
         return TZC_OK;
