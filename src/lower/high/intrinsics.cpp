@@ -116,10 +116,14 @@ constexpr TZC_PATTERN kCross[] = {
 constexpr TZC_PATTERN kClamp[] = {{{kCall},
     {emit(NUR_OP_MAX, t1(signLikeValue), a0, a1),
      emit(NUR_OP_MIN, o1, t1, a2)}}};
-constexpr TZC_PATTERN kMix[] = {{{kCall},
-    {emit(NUR_OP_SUB, t1, a1, a0),
-     emit(NUR_OP_MUL, t2, t1, a2),
-     emit(NUR_OP_ADD, o1, a0, t2)}}};
+// A boolean chooses a1 where it is true.
+constexpr TZC_PATTERN kMix[] = {
+    {{kCall.when(argumentIs<2, isBool>)},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a2, a1, a0)}},
+    {{kCall},
+     {emit(NUR_OP_SUB, t1, a1, a0),
+      emit(NUR_OP_MUL, t2, t1, a2),
+      emit(NUR_OP_ADD, o1, a0, t2)}}};
 // Away from 0, so the sign is taken off first and put back. The sum is cut, or the greatest float
 // below 0.5 would become 1.
 constexpr TZC_PATTERN kRound[] = {{{kCall},

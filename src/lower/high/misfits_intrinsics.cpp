@@ -85,12 +85,21 @@ TZC_ERR checkDistance(const NUR_Inst* inst, std::span<NUR_Operand* const> args) 
                                                                 : TZC_OK;
 }
 
-// The condition comes first, then what the result is where it holds, and where not.
-TZC_ERR checkSelect(const NUR_Inst* inst, std::span<NUR_Operand* const> args,
+// The argument that chooses between the two others: the first of a SELECT, and the last of a mix if
+// that is a boolean. NUR_NONE for other functions.
+uint32_t conditionOf(uint32_t function, std::span<NUR_Operand* const> args) {
+    if (function == NUR_INTRIN_SELECT) return 0;
+    const bool isByBool = function == NUR_INTRIN_MIX && args.size() == 3 &&
+                          typeFlagsOf(args[2]->typeId) & NUR_BUILTIN_BOOL;
+    return isByBool ? 2 : NUR_NONE;
+}
+
+TZC_ERR checkChoice(const NUR_Inst* inst, std::span<NUR_Operand* const> args, uint32_t condition,
                     const NUR_BuiltinTypeInfo& result) {
     TZC_TRY(refuseMatrices(inst, args));
-    for (size_t i = 0; i < args.size(); ++i)
-        TZC_TRY(checkValue(inst, args[i], i ? Numbers::kChosen : Numbers::kAny, result));
+    for (uint32_t i = 0; i < args.size(); ++i)
+        TZC_TRY(
+            checkValue(inst, args[i], i == condition ? Numbers::kAny : Numbers::kChosen, result));
     return TZC_OK;
 }
 
@@ -173,7 +182,8 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     if (queriesImage(function)) return checkQuery(inst);
 
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
-    if (result && function == NUR_INTRIN_SELECT) return checkSelect(inst, args, *result);
+    if (const uint32_t condition = conditionOf(function, args); result && condition != NUR_NONE)
+        return checkChoice(inst, args, condition, *result);
     if (result && function == NUR_INTRIN_CROSS && !isOpenClKernel(functionOf(inst)->shader))
         TZC_TRY(checkCross(inst, *result));
     if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));

@@ -962,6 +962,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"STORE w, data, 0u, vec3(1.0, 2.0, 3.0)", "STORE .* than a constant has, a vec3"},
           {"INTRINSIC w, mix, [x, w, w]", "mix .* scalar 'x' first and the vector 'w' last"},
           {"INTRINSIC w, mix, [x, w, 0.5]", "^$"},
+          {"INTRINSIC w, mix, [w, number, truth]", "mix .* copies the bits of a ivec4 to a vec4"},
           {"INTRINSIC w, mix, [x, x, w]", "^$"},
           {"INTRINSIC w, mix, [0.0, w, w]", "^$"},
           {"INTRINSIC w, clamp, [x, x, w]", "clamp .* scalar 'x' first and the vector 'w' last"},

@@ -118,6 +118,9 @@ TEST(ToMiddle, FunctionsThatHaveAnInstructionBecomeIt) {
                              "inversesqrt", "sin", "cos", "tan", "atan", "normalize"})
         calls.push_back(name + std::string(", [t]"));
     for (std::string& call : calls) call.insert(0, "MAD t, a, a, 0.25\n INTRINSIC result, ");
+    // A boolean chooses, so infinity stays where it is.
+    calls.push_back(
+        "DIV t, a, 0.0\n INTRINSIC result, mix, [t, b, bvec4(false, true, true, false)]");
     for (const char* code : {"INTRINSIC ivec4 result, findlsb, [ivec4 a]",
                              "INTRINSIC ivec4 result, findmsb, [ivec4 a]",
                              "INTRINSIC ivec4 result, bitselect, [ivec4 a, ivec4 b, ivec4 c]",

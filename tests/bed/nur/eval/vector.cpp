@@ -527,6 +527,8 @@ void EvalRun::intrinsic() {
     }
 
     const EvalType type = typeOf(operands[0]);  // whose sign counts
+    const bool mixesByBool = kind == NUR_INTRIN_MIX && operands.size() == 3 &&
+                             builtinType(operands[2]->typeId).flags & NUR_BUILTIN_BOOL;
     const auto synonym = std::ranges::find(kSynonyms, kind, &Synonym::intrinsic);
     EvalRegister value;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
@@ -540,6 +542,8 @@ void EvalRun::intrinsic() {
             bits = evalChannel(NUR_OP_MIN, type, *bits, c.bits, 0);
         } else if (kind == NUR_INTRIN_SELECT) {
             bits = a.bits ? b.bits : c.bits;
+        } else if (mixesByBool) {
+            bits = c.bits ? b.bits : a.bits;
         } else if (kind == NUR_INTRIN_BITSELECT) {
             bits = (a.bits & ~c.bits) | (b.bits & c.bits);
         } else if (kind == NUR_INTRIN_LDEXP) {
