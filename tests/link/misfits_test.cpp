@@ -692,6 +692,17 @@ TEST(Misfits, WhatStagesHardlyMeanIsNoticed) {
           fragmentText(plane + volume, readsPlane + readsVolume + "ADD color, color, t")},
          "'plane' of the fragment stage, a sampler2D, has the same binding as 'volume', a"},
         {{vertexText(), fragmentText(plane + volume, readsPlane)}, ""},
+        // A vec4 of which the texture takes x and y.
+        {{vertexText(),
+          fragmentText(plane + "vec4 global t;", "MOV t.xy, 0.5\nTEXLD color, plane, t")},
+         ""},
+        {{vertexText(),
+          fragmentText(plane + "vec4 global t;",
+                       "MOV t.xy, 0.5\nMUL t, t, 0.5\nTEXLD color, plane, t, [lod, 2.0]")},
+         ""},
+        {{vertexText(),
+          fragmentText(plane + "vec4 global t;", "MOV t.xy, 0.5\nTEXLD color, plane, vec2 t.xzzz")},
+         "the fragment stage reads from 't' what nothing has written before"},
     };
     const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
                                          1 << TZC_PEP_STAGE_FRAGMENT};
@@ -1171,7 +1182,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "takes patches of 33 vertices, of at most 32"},
         {kControl, "vec4 in per_vertex layout(location=0) tone;",
          "vec2 in per_vertex layout(location=0) tone;", ztSTATUS_OK,
-         "ATTR_LD .* makes more components than 'tone' has, a vec2", kVulkanAlone},
+         "ATTR_LD .* makes more components than 'tone' has, read as a vec2", kVulkanAlone},
         {kControl, "gl_InvocationID, 0\nATTR_ST", "0, gl_InvocationID\nATTR_ST",
          ztSTATUS_INVALID_DATA, "ATTR_LD .* for the element of what is no array, 'tone'"},
         {kControl, "ATTR_ST corner, gl_InvocationID, 0, t", "ATTR_ST corner, 0, gl_InvocationID, t",
@@ -1489,7 +1500,8 @@ TEST(Misfits, WhatExpandedShadersHardlyMeanIsNoticed) {
           {pass, "DIV i, n, 0\nCONVERT color, i.xxxx", "DIV in the fragment stage divides by 0"},
           {pass, "MOV color, v\nLABEL on:\nADD color, color, v\nJMP on",
            "the fragment stage has a loop that nothing leaves"},
-          {pass, "MOV f, v\nMOV color, f.xxxx", "makes a float of 'v', a vec4"},
+          {pass, "MUL f, v, v\nMOV color, f.xxxx", "makes a float of 'v', a vec4"},
+          {pass, "MOV f, v\nMOV color, f.xxxx", "^$"},
           {pass, "MUL t[0], v, 2.0", "the fragment stage never writes its output 'color'"},
           {"MOV v, place\nMOV gl_PointSize.x, place", "MOV color, v", "^$"},  // a vec4 here
           {"", "MOV color, v", "the vertex stage never writes its output 'v'"},

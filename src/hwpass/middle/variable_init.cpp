@@ -146,6 +146,22 @@ bool hasUpperWords(const TZC_DU_INFO* du, const NUR_Symbol* reg) {
     return false;
 }
 
+// Whether the channels lie behind the place that a texture reads: of a vec4, one with two
+// dimensions takes x and y.
+bool areBehindPlace(const TZC_DU_USAGE& usage, uint32_t channels) {
+    const NUR_Inst* inst = usage.inst;
+    const uint32_t opcode = inst->opcode;
+    const bool hasLevelInW = opcode == NUR_OP_TEXLDL || opcode == NUR_OP_TEXLDB,
+               hasPlaceAlone = opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_PLAIN ||
+                               opcode == NUR_OP_TEXLD_LOD || opcode == NUR_OP_TEXLD_BIAS;
+    if ((!hasLevelInW && !hasPlaceAlone) || usage.operand != inst->src[1]) return false;
+    const NUR_BuiltinTypeInfo& texture = typeInfo(inst->src[0]);
+    if (texture.flags & (NUR_BUILTIN_SAMPLER_ARRAY | NUR_BUILTIN_SAMPLER_SHADOW)) return false;
+    const uint32_t place = leadingChannels(NUR_TypeId_GetSamplerDimension(texture.typeId)) |
+                           (hasLevelInW ? NUR_ENABLE_W : 0);
+    return !(channels & NUR_Swizzle_GetUsedChannels(place, usage.operand->swizzle));
+}
+
 // Follows some channels of a register to whoever needs them. Nobody needs the last components here,
 // nor the copy of a variable that a function will only write:
 //
@@ -169,6 +185,7 @@ class Need {
     // the same channels of registers, or the list is full.
     bool goesFurther(const TZC_DU_USAGE& usage, uint32_t channels) {
         NUR_Inst* inst = usage.inst;
+        if (!isOutputUsage(&usage) && areBehindPlace(usage, channels)) return false;
         if (isOutputUsage(&usage) || !isComponentwise(inst) || !symbolIn(inst->dest) ||
             inst->isPacked || usage.operand->isDest ||
             usage.operand->flags & NUR_OPNDFLAG_FULL_READ)

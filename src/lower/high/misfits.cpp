@@ -73,9 +73,10 @@ void warnOfComparedChoice(const NUR_Inst* inst) {
 }
 
 TZC_ERR checkComparison(const NUR_Inst* inst) {
-    if (!opcodeInfo(inst->opcode).definesValue)  // else checkValues() sees to that
+    if (!opcodeInfo(inst->opcode).definesValue) {  // else checkValues() sees to that
         for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkIsOneValue(inst, source));
-    if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
+        if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
+    }
     warnOfUnreadSource(inst);
     if (inst->srcCount) warnOfTurnedBits(inst);
     if (isChoice(inst)) warnOfLateCondition(inst);

@@ -125,7 +125,8 @@ void warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                        const NUR_BuiltinTypeInfo& type);
 // A source has a component for each of xyzw, also for those that are not written. So `color.zw =
 // uv` has the last one of uv twice, unless its swizzle is shifted.
-void warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source);
+void warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source,
+                           const NUR_BuiltinTypeInfo& type);
 // A vector that goes whole into a shorter variable, and its last components nowhere, such as a vec4
 // that is added to a vec2.
 void warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,

@@ -164,31 +164,34 @@ void misfits::warnOfShortConstant(const NUR_Inst* inst, const NUR_Operand* sourc
 void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
                                 const NUR_BuiltinTypeInfo& type) {
     // Each register of a longer vector would get the whole of this one.
-    const uint32_t made = typeInfo(inst->dest).componentCount;
+    const uint32_t made = typeInfo(inst->dest).componentCount, read = channelsReadFor(inst, source);
     const bool isHalf = made > NUR_CHANNEL_COUNT && type.componentCount < made;
-    if (!namesAllInOrder(source, type) ||
-        (!isHalf && !repeatsLast(type, channelsReadFor(inst, source))))
-        return;
+    if (!isHalf && !(read & NUR_ENABLE_X)) return warnOfUnshiftedVector(inst, source, type);
+    if (!namesAllInOrder(source, type) || (!isHalf && !repeatsLast(type, read))) return;
     const auto [quote, name] = nameInMessage(source);
-    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage makes more components than %s%s%s has, a %s",
-             nameOf(inst), stageName(functionOf(inst)->shader), quote, name, quote, type.name);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage makes more components than %s%s%s has, read as a %s", nameOf(inst),
+             stageName(functionOf(inst)->shader), quote, name, quote, type.name);
 }
 
-void misfits::warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source) {
-    const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
+void misfits::warnOfUnshiftedVector(const NUR_Inst* inst, const NUR_Operand* source,
+                                    const NUR_BuiltinTypeInfo& type) {
     const uint32_t read = channelsReadFor(inst, source);
     if (read & NUR_ENABLE_X || !namesAllInOrder(source, type) || !repeatsLast(type, read)) return;
     const auto [quote, name] = nameInMessage(source);
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage has the last component of %s%s%s for several: the swizzle of a "
+             "%s in the %s stage has the %c of %s%s%s for several components: the swizzle of a "
              "source begins at x, wherever the write enable does",
-             nameOf(inst), stageName(functionOf(inst)->shader), quote, name, quote);
+             nameOf(inst), stageName(functionOf(inst)->shader), "xyzw"[type.componentCount - 1],
+             quote, name, quote);
 }
 
 void misfits::warnOfLongVector(const NUR_Inst* inst, const NUR_Operand* source,
                                const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& type) {
     const bool isLonger = type.componentCount > result.componentCount && type.regCount == 1;
     if (!isLonger || !isReadWhole(source, type)) return;
+    // These are also the constructors of shorter vectors, as in vec3(v).
+    if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_CONVERT) return;
     // Direct3D has only registers of four components, and says by the result what counts.
     if (functionOf(inst)->shader->clientKind == NUR_CLIENT_D3D) return;
     // Whoever writes the first components of a longer variable has chosen them.

@@ -212,7 +212,7 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
         TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
     }
     if (source->typeId == inst->dest->typeId) {
-        if (!(inst->dest->swizzle & NUR_ENABLE_X)) warnOfUnshiftedVector(inst, source);
+        warnOfUnshiftedVector(inst, source, typeInfo(source->typeId));
         return TZC_OK;
     }
     if (source->kind == NUR_OPND_SYMBOL && source->symbol->kind == NUR_SYM_FIELD)
