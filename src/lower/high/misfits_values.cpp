@@ -6,6 +6,7 @@
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
+#include "tzc/nur/constant.h"
 
 using namespace tzc;
 using namespace tzc::misfits;
@@ -51,7 +52,8 @@ Fate fateOf(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type, const Ru
     if (areAlike(result, type)) return kPasses;
     if (result.flags & NUR_BUILTIN_BOOL) return rule.floatForBool;
     if (result.componentTypeId != NUR_TYPE_FLOAT) return rule.other;
-    if (source->kind == NUR_OPND_IMMEDIATE) return rule.literalForFloat;
+    if (source->kind == NUR_OPND_IMMEDIATE || source->kind == NUR_OPND_CONST)
+        return rule.literalForFloat;
     return type.flags & NUR_BUILTIN_BOOL ? rule.boolForFloat : rule.other;
 }
 
@@ -68,12 +70,15 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Built
 // The bits of a small integer are nearly 0 as a float.
 void warnOfTinyBits(const NUR_Inst* inst, const NUR_Operand* literal,
                     const NUR_BuiltinTypeInfo& type) {
-    if (holdsFloats(&type) || !isNoUsualFloat(literal->immediate) ||
-        !hasTypedNumbers(functionOf(inst)->shader))
-        return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage takes the bits of the integer %u for a float", nameOf(inst),
-             stageName(functionOf(inst)->shader), literal->immediate);
+    NUR_Shader* shader = functionOf(inst)->shader;
+    if (holdsFloats(&type) || !hasTypedNumbers(shader)) return;
+    for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+        const uint32_t word = NUR_Operand_GetConstChannelValue(literal, shader, channel, nullptr);
+        if (!isNoUsualFloat(word)) continue;
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage takes the bits of the integer %u for a float",
+                        nameOf(inst), stageName(shader), word);
+    }
 }
 
 // ---- the operations
