@@ -12,6 +12,7 @@
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/high/expand.h"
+#include "lower/high/patterns.h"
 #include "lower/passes.h"
 #include "nur/code/group_place.h"
 #include "nur/refusal.h"
@@ -160,8 +161,17 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
     return tzc::refuseWithoutCode(request_->compileFlags);
 }
 
-// Whether the shader was compiled as far as its level says: then its inputs and outputs have got
-// their registers.
+TZC_ERR refuseLevel(const NUR_Shader* shader) {
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_ARGUMENT,
+        "the %s stage has the level %u, and was not compiled that far: that of a front end has %s",
+        stageName(shader), shader->level,
+        shader->clientKind == NUR_CLIENT_VK ? "NUR_LEVEL_HIGH" : "NUR_LEVEL_HIGH_EXPANDED");
+}
+
+// Whether the shader was compiled as far as its level says: then the inputs and outputs of one for
+// Vulkan have got their registers, functions such as normalize have become instructions, and main
+// just ends.
 TZC_ERR checkLevel(const NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK && shader->level == NUR_LEVEL_HIGH)
         return TZC_REFUSE(
@@ -169,16 +179,16 @@ TZC_ERR checkLevel(const NUR_Shader* shader) {
             "the %s stage has NUR_LEVEL_HIGH, which only those of NUR_CLIENT_VK have: "
             "others come with NUR_LEVEL_HIGH_EXPANDED",
             stageName(shader));
+    const NUR_Inst* last = shader->mainFunction ? lastInst(shader->mainFunction) : nullptr;
+    if ((shader->level >= NUR_LEVEL_MIDDLE && anyInst(shader, isLoweredFunction)) ||
+        (shader->level >= NUR_LEVEL_LOW && last && last->opcode == NUR_OP_RET))
+        return refuseLevel(shader);
     if (shader->clientKind != NUR_CLIENT_VK || shader->level <= NUR_LEVEL_HIGH) return TZC_OK;
     for (const NUR_IdList* list : {&shader->attributes, &shader->outputs}) {
         for (const uint32_t id : idsOf(*list)) {
             const NUR_Symbol* symbol = symbolAt(shader, id);
-            if (!(symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) || firstRegOf(symbol) != NUR_NONE)
-                continue;
-            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                              "the %s stage has the level %u, and was not compiled that far: that "
-                              "of a front end has NUR_LEVEL_HIGH",
-                              stageName(shader), shader->level);
+            if (symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION && firstRegOf(symbol) == NUR_NONE)
+                return refuseLevel(shader);
         }
     }
     return TZC_OK;

@@ -1354,6 +1354,16 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
         const char* words;
     } mistakes[] = {
         {[](Request&) {}, ztSTATUS_OK, "^$"},
+        {[](Request& r) { r.shader->level = NUR_LEVEL_LOW; }, ztSTATUS_INVALID_ARGUMENT,
+         "level 6, and was not compiled that far: .* has NUR_LEVEL_HIGH_EXPANDED"},
+        {[](Request& r) {
+             NUR_Inst* call = r.inst(NUR_OP_LOAD);
+             call->opcode = NUR_OP_INTRINSIC;
+             call->src[0]->kind = NUR_OPND_INTRINSIC;
+             call->src[0]->intrinsic = NUR_INTRIN_NORMALIZE;
+             r.shader->level = NUR_LEVEL_MIDDLE;
+         },
+         ztSTATUS_INVALID_ARGUMENT, "level 4, and was not compiled that far"},
         // variables
         {[](Request& r) { r.symbol("table")->endVirReg = r.symbol("table")->firstVirReg + 1; },
          ztSTATUS_OK, "'table' .* has 1 registers by its endVirReg, and its type takes 3"},

@@ -368,6 +368,12 @@ PatternList intrinsicPatterns(uint32_t kind) {
 }
 // clang-format on
 
+bool isLoweredFunction(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_INTRINSIC) return false;
+    const PatternList patterns = intrinsicPatterns(inst->src[0]->intrinsic);
+    return !patterns.empty() && !patterns.back().match.begin()->predicates[0];
+}
+
 }  // namespace tzc
 
 // The longer names of this file's words outside this source; compiled, so that they stay right.
