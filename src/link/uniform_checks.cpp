@@ -4,6 +4,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "codegen/uniforms/layout.h"
 #include "hwpass/uniform_blocks/table.h"
 #include "nur/refusal.h"
 #include "tzc/nur/query.h"
@@ -135,11 +136,30 @@ TZC_ERR checkBlockSizes(const NUR_Shader* shader, uint64_t maxBlockSize) {
     return TZC_OK;
 }
 
+// For Vulkan each stage declares a binding as it likes: a part of the array, other members, other
+// names. But a texture has one shape.
+void compareTextures(const NUR_Shader* shader, const NUR_Shader* earlier) {
+    const auto isTexture = [](const NUR_Symbol* symbol) {
+        return symbol->kind == NUR_SYM_SAMPLER && symbol->binding != -1;
+    };
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* texture = symbolAt(shader, id);
+        if (!isTexture(texture)) continue;
+        for (const uint32_t otherId : idsOf(earlier->uniforms)) {
+            const NUR_Symbol* other = symbolAt(earlier, otherId);
+            if (isTexture(other) && texture->descriptorSet == other->descriptorSet &&
+                texture->binding == other->binding)
+                warnOfOtherShape(texture, other);
+        }
+    }
+}
+
 TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, bool checksPrecision,
                       TZC_MM* mm) {
-    // Here each stage declares a binding as it likes: a part of the array, other members, other
-    // names.
-    if (shader->clientKind == NUR_CLIENT_VK) return TZC_OK;
+    if (shader->clientKind == NUR_CLIENT_VK) {
+        compareTextures(shader, earlier);
+        return TZC_OK;
+    }
     TZC_TRY(compareLists(shader, earlier, &NUR_Shader::uniforms, isDeclaredUniform, mm,
                          [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
                              const bool isMember =

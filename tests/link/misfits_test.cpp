@@ -690,7 +690,15 @@ TEST(Misfits, WhatStagesHardlyMeanIsNoticed) {
          ""},
         {{vertexText(),
           fragmentText(plane + volume, readsPlane + readsVolume + "ADD color, color, t")},
-         "'plane' of the fragment stage, a sampler2D, has the same binding as 'volume', a"},
+         "'plane' of the fragment stage, a sampler2D, has the same binding as 'volume' of the "
+         "fragment stage, a"},
+        {{vertexText(volume, "TEXLD t, volume, vec3(0.5, 0.5, 0.5), [lod, 0.0]"),
+          fragmentText(plane, readsPlane)},
+         "'plane' of the fragment stage, a sampler2D, has the same binding as 'volume' of the "
+         "vertex stage, a"},
+        {{vertexText(plane + "vec4 global t;", "TEXLD t, plane, vec2(0.5, 0.5), [lod, 0.0]"),
+          fragmentText(plane, readsPlane)},
+         ""},
         {{vertexText(), fragmentText(plane + volume, readsPlane)}, ""},
         // A vec4 of which the texture takes x and y.
         {{vertexText(),
@@ -705,7 +713,7 @@ TEST(Misfits, WhatStagesHardlyMeanIsNoticed) {
          "the fragment stage reads from 't' what nothing has written before"},
     };
     const TZC_PROGRAM_BINDING binding = {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1},
-                                         1 << TZC_PEP_STAGE_FRAGMENT};
+                                         1 << TZC_PEP_STAGE_VERTEX | 1 << TZC_PEP_STAGE_FRAGMENT};
     const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
     TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
     for (const auto& [texts, warning] : rows) {

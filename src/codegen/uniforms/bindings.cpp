@@ -103,9 +103,9 @@ bool isInCode(const NUR_Symbol* texture) {
     });
 }
 
-// A descriptor has one texture. Only of an array each element may be another one.
-void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other,
-                      const TZC_PROG_VK_BINDING& binding) {
+}  // namespace
+
+void tzc::warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other) {
     const NUR_BuiltinTypeInfo &type = typeInfo(texture->typeId),
                               &otherType = typeInfo(other->typeId);
     const bool areTextures =
@@ -114,10 +114,13 @@ void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other,
         !isInCode(texture) || !isInCode(other))
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "'%s' of the %s stage, a %s, has the same binding as '%s', a %s: set %u, binding %u",
+             "'%s' of the %s stage, a %s, has the same binding as '%s' of the %s stage, a %s: set "
+             "%d, binding %d",
              nameOf(texture), stageName(shaderOf(texture)), type.name, nameOf(other),
-             otherType.name, binding.set, binding.binding);
+             stageName(shaderOf(other)), otherType.name, texture->descriptorSet, texture->binding);
 }
+
+namespace {
 
 class BindingPlacer {
   public:
@@ -220,7 +223,7 @@ class BindingPlacer {
             if (other == symbol || other->kind != symbol->kind) return;
             markAsBound(other);
             copyPlace(other->uniform, symbol->uniform);
-            warnOfOtherShape(symbol, other, entry->binding);
+            warnOfOtherShape(symbol, other);
         });
         return TZC_OK;
     }

@@ -26,6 +26,10 @@ inline bool isPushedBlock(const NUR_Symbol* symbol) {
 TZC_ERR placeBinding(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                      bool keepsUnread, TZC_RES_BINDING_ALLOC* entry);
 
+// Of two textures at one binding, which has one texture: only of an array each element may be
+// another one.
+void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other);
+
 // ---- push_constants.cpp
 
 // Places one range, and notes where.
