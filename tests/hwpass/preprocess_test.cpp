@@ -486,7 +486,8 @@ TEST(MachinePreprocess, MemoryOfAKernelIsAddressedByWhatRunsAtATime) {
     lost.shader->privateMemorySize = 16;
     hepTestCaptureConsole();
     EXPECT_EQ(lost.run(TZC_PASS(TZC_MCPREPROC)), "");
-    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("adds to '#private_address' no number"));
+    EXPECT_THAT(hepTestTakeConsole(),
+                testing::HasSubstr("adds to the address of its private memory no number"));
     EXPECT_EQ(lost.opcodes(), "ADD");
 }
 

@@ -111,8 +111,9 @@ TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t size, const Drive
     findScaling(sumFrom(inst), scaling);
     if (!scaling.inst) {  // sound in a kernel that runs alone
         TZC_WARN(TZC_ERR_INVALID_DATA,
-                 "the kernel adds to '%s' no number times the size of one part of that memory",
-                 nameOf(baseAddressOf(inst)));
+                 "the kernel adds to the address of its %s memory no number times the size of one "
+                 "part",
+                 isCalled(baseAddressOf(inst), "#private_address") ? "private" : "local");
         return TZC_OK;
     }
     NUR_Symbol* uniform;

@@ -1115,22 +1115,29 @@ TEST(LegacyMistakes, TheEntryPartTellsTheLocalMemoriesOfGroupsApart) {
 
 TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
     useChip("full");
-    const std::tuple<const char*, const char*, const char*> rows[] = {
+    const std::tuple<const char*, const char*, const char*, int> rows[] = {
         {"attribute uint3 #group_id\n uniform uint #local flags(7)",
-         "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local", ""},
+         "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local", "", 16},
+        {"attribute uint3 #group_id\n uniform uint #local flags(7)",
+         "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local",
+         "in '#local', and ztSHADER_EndKernelFunction has given it no local memory", 0},
+        {"attribute uint3 #group_id\n uniform uint #local",
+         "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local",
+         "reads '#local', which is no argument, and whose flags have no ztUNIFORM_KIND", 16},
         {"attribute uint3 #group_id\n uniform uint #local flags(7)", "MOV u9.x, #local",
-         "the memory of '#local': its entry part adds nothing"},
+         "the memory of '#local': its entry part adds nothing", 16},
         {"uniform uint #local flags(7)", "ADD u9.x, #local, 16u",
-         "the memory of '#local': it has no #group_id"},
+         "the memory of '#local': it has no #group_id", 0},
         {"storageblock #local size(16) shared { uint m offset(0) }", "ADD u9.x, #local, 16u",
-         "the memory of '#local': it has no #group_id"},
+         "the memory of '#local': it has no #group_id", 16},
     };
-    for (const auto& [declarations, entry, reason] : rows) {
-        LegacyProgram program(
-            {std::string("kernels\n ") + declarations +
-             "\n kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10, u9.x, 0u\n"
-             "STORE u10, u8.x, 0u\n RET\n } entry {\n" +
-             entry + "\n}"});
+    for (const auto& [declarations, entry, reason, size] : rows) {
+        LegacyProgram program({std::string("kernels\n ") + declarations +
+                               "\n kernel k(global data = u8.x) size(4, 1, 1) shared(" +
+                               std::to_string(size) +
+                               ") {\n LOAD u10, u9.x, 0u\n"
+                               "STORE u10, u8.x, 0u\n RET\n } entry {\n" +
+                               entry + "\n}"});
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << declarations << entry;
     }
 }

@@ -72,11 +72,52 @@ static void warnOfNoGroupId(HandedOver& handed) {
             memory->name);
 }
 
+// The driver writes the arguments of the kernel, and all else by its kind.
+static void warnOfNoKind(const ztSHADER* shader) {
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel) return;
+    const ztUNIFORM* unwritten = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
+        return uniform->flags & kIsRead && !sl::kindOf(uniform) && uniform->name[0] == '#' &&
+               isOfNumbers(uniform) &&
+               !uniformArgumentsOf(kernel).find(
+                   [&](const ztUNIFORM* given) { return given == uniform; });
+    });
+    if (unwritten)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "the kernel reads '%s', which is no argument, and whose flags have no "
+                 "ztUNIFORM_KIND by which the driver knows what to write there",
+                 unwritten->name);
+}
+
+// An entry part may move the address along for a kernel that has no local variables. But one that
+// adds the number of the group to it has some.
+static void warnOfNoLocalSize(HandedOver& handed) {
+    const ztSHADER* shader = handed.shader;
+    if (shader->localMemorySize || !shader->currentKernelFunction) return;
+    const auto findAddress = [&](const Inst& inst) -> const ztUNIFORM* {
+        const Source address = sl::sourceOf(inst, sl::sourceOf(inst, 1).isUniform());
+        const ztUNIFORM* uniform =
+            address.isUniform() ? sl::uniformByNumber(shader, address.number()) : nullptr;
+        return uniform && sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS ? uniform : nullptr;
+    };
+    const uint32_t entry = sl::codeEndOf(&shader->currentKernelFunction->function);
+    for (const Inst& inst : codeOf(shader).subspan(entry)) {
+        if (inst.opcode != ztSL_ADD || !findAddress(inst)) continue;
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "the kernel finds the part of its work group in '%s', and "
+                      "ztSHADER_EndKernelFunction has given it no local memory",
+                      findAddress(inst)->name);
+        return;
+    }
+}
+
 // The driver gives a work group its part of the memory by these two kinds.
 void warnOfLocalMemory(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     if (shader->type != ztSHADER_TYPE_CL) return;
     warnOfNoGroupId(handed);
+    warnOfNoKind(shader);
+    warnOfNoLocalSize(handed);
     const auto findKind = [&](uint32_t kind) {
         return uniformsOf(shader).find(
             [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
