@@ -727,6 +727,13 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
          "end:\n function f() {\n ADD t1, t1, a\n ADD t2.x, t2.x, 1.0\n RET\n }",
          ""},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
+         "end:\n function f() {\n CALL g\n RET\n }\n function g() {\n ADD t1, t1, a\n RET\n }",
+         "closes a loop whose test always finds the same"},
+        {"MOV t2.x, 0.0\n MOV t1, a\n again:\n JMP.GE end, t2.x, a.x\n CALL f\n JMP again\n"
+         "end:\n function f() {\n CALL g\n RET\n }\n"
+         "function g() {\n ADD t1, t1, a\n ADD t2.x, t2.x, 1.0\n RET\n }",
+         ""},
         {"MOV t1, a\n again:\n MOV t2.x, 0.0\n JMP.GE end, t2.x, a.x\n ADD t1, t1, a\n"
          "ADD t2.x, t2.x, 1.0\n JMP again\n end:",
          "closes a loop whose test always finds the same"},

@@ -240,17 +240,41 @@ bool isWrittenIn(std::span<const Inst> code, const sl::TempUse& read) {
 
 constexpr size_t kLongLoop = 256;  // many nested ones would take long
 
-// The code of the function that is called; none when it is long, or when nobody can say all that it
-// does.
-std::span<const Inst> simpleBodyOf(const ztSHADER* shader, const Inst& call) {
-    const ztFUNCTION* callee = calleeOf(shader, call);
-    const std::span<const Inst> body = callee ? codeOf(shader, callee) : std::span<const Inst>();
-    const bool isSimple =
-        body.size() < kLongLoop && std::ranges::none_of(body, [](const Inst& inst) {
-            return inst.opcode == ztSL_KILL || inst.opcode == ztSL_CALL;
+// The functions that a call runs: the one that it names, and those which that calls. None when they
+// are many or long, or when nobody can say all that they do.
+class Callees {
+  public:
+    Callees(const ztSHADER* shader, const Inst& call) : shader_(shader) {
+        bool isKnown = add(call);
+        for (uint32_t i = 0; i < count_; ++i)  // the list grows on the way
+            for (const Inst& inst : codeOf(shader, functions_[i]))
+                isKnown =
+                    isKnown && inst.opcode != ztSL_KILL && (inst.opcode != ztSL_CALL || add(inst));
+        if (!isKnown) count_ = 0;
+    }
+    bool areKnown() const { return count_; }
+    bool write(const sl::TempUse& read) const {
+        return std::any_of(functions_, functions_ + count_, [&](const ztFUNCTION* function) {
+            return isWrittenIn(codeOf(shader_, function), read);
         });
-    return isSimple ? body : std::span<const Inst>();
-}
+    }
+
+  private:
+    bool add(const Inst& call) {
+        const ztFUNCTION* callee = calleeOf(shader_, call);
+        if (std::find(functions_, functions_ + count_, callee) != functions_ + count_) return true;
+        const size_t length = callee ? codeOf(shader_, callee).size() : 0;
+        length_ += length;
+        if (!length || length_ >= kLongLoop || count_ == std::size(functions_)) return false;
+        functions_[count_++] = callee;
+        return true;
+    }
+
+    const ztSHADER* shader_;
+    const ztFUNCTION* functions_[8];
+    uint32_t count_ = 0;
+    size_t length_ = 0;
+};
 
 // Forward, or on with a loop around this one.
 bool leadsOut(const ztSHADER* shader, std::span<const Inst> loop, const Inst& inst) {
@@ -266,7 +290,7 @@ const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
     bool isFirst = true;
     for (const Inst& inst : loop.first(loop.size() - 1)) {
         if (inst.opcode == ztSL_RET || inst.opcode == ztSL_KILL ||
-            (inst.opcode == ztSL_CALL && simpleBodyOf(shader, inst).empty()))
+            (inst.opcode == ztSL_CALL && !Callees(shader, inst).areKnown()))
             return nullptr;
         if (!sl::isJump(inst)) continue;
         if (leadsOut(shader, loop, inst)) {
@@ -463,7 +487,7 @@ bool Reach::testsTheSame(std::span<const Inst> loop, const Inst& test) const {
         if (use.isIndexed) return true;
         if (isSetAnew(shader_, loop, test, use)) return false;
         return isWrittenIn(loop, use) || std::ranges::any_of(loop, [&](const Inst& inst) {
-                   return inst.opcode == ztSL_CALL && isWrittenIn(simpleBodyOf(shader_, inst), use);
+                   return inst.opcode == ztSL_CALL && Callees(shader_, inst).write(use);
                });
     };
     const sl::TempUses temps = sl::tempsOf(test);
