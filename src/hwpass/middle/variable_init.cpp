@@ -14,6 +14,7 @@
 //
 // An output that the code does not read gets no zero. But gl_PointSize must have a value, which is
 // 1 where the shader writes none: see the last functions.
+#include <cstring>
 #include <utility>
 
 #include "analysis/call_graph.h"
@@ -254,6 +255,12 @@ struct Start {
     bool isNeverWritten;
 };
 
+// Arguments of legacy functions have no other name, also once they are inlined. Of these the link
+// has told, which knows how many components an instruction needs.
+bool isLegacyArgument(const NUR_Symbol* variable) {
+    return std::strstr(nameOf(variable), "@param_");
+}
+
 // Once for each variable, of which several registers may be listed.
 TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>& starts,
                         TZC_MM* mm) {
@@ -261,6 +268,7 @@ TZC_ERR warnOfUnwritten(const NUR_Shader* shader, const Map<NUR_Symbol*, Start>&
     for (const auto& [reg, start] : starts) {
         const NUR_Symbol* variable = variableOf(reg);
         if (!start.isNeverWritten || !variable || named.contains(variable)) continue;
+        if (wasLegacy(shader) && isLegacyArgument(variable)) continue;
         // A function that calls itself is refused later, and what it reads is not known.
         if (findRecursion(callGraphOf(shader))) return TZC_OK;
         TZC_TRY(named.set(variable));

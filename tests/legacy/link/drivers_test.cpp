@@ -597,10 +597,52 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(in t5, out t6) {\n MUL t6, t5, 2.0\n RET\n }\n CALL f\n MOV t5, a\n"
          "MOV t1, t6",
          "reads temp 5 before it is written"},
+        {"function f(in t5, out t6) {\n MUL t6, t5, 2.0\n RET\n }\n MOV t5.xyz, a\n CALL f\n"
+         "MOV t1, t6",
+         "calls 'f', and nothing writes a component of its argument in temp 5"},
+        {"function f(in t5, out t6.xyz) {\n MUL t6.xyz, t5, 2.0\n RET\n }\n MOV t5.xyz, a\n"
+         "CALL f\n MOV t1, t6.xyzz",
+         ""},
+        {"function f(in t5.xyz, out t6) {\n MUL t6, t5, 2.0\n RET\n }\n MOV t5, a\n CALL f\n"
+         "MOV t1, t6",
+         "'f' .* reads more components of its argument in temp 5 than ztFUNCTION_AddArgument"},
+        {"function f(inout t5.xyz) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t5, a\n CALL f\n"
+         "MOV t1, t5",
+         "'f' .* reads more components of its argument in temp 5 than ztFUNCTION_AddArgument"},
+        {"function f(in t5.x, out t6) {\n MUL t6, a, t5.xxxx\n RET\n }\n MOV t5.y, a\n CALL f\n"
+         "MOV t1, t6",
+         "calls 'f', and nothing writes a component of its argument in temp 5"},
+        {"function f(in t5.x, out t6) {\n MUL t6, a, t5.yyyy\n RET\n }\n MOV t5.x, a\n CALL f\n"
+         "MOV t1, t6",
+         "reads a component of temp 5, to which nothing writes"},
+        // What t7 holds may be in vain, as it is used again.
+        {"function f(in t5.x, out t6) {\n POW t7.x, a.x, t5.y\n JMP.L on, a.x, 0.5\n MOV t7.x, a\n"
+         "on:\n MUL t6, a, t7.x\n RET\n }\n MOV t5.x, a\n CALL f\n MOV t1, t6",
+         "argument of 'f' in temp 5 .* is read in a component that ztFUNCTION_AddArgument"},
+        {"function f(in t5.x, in t5.y, out t6) {\n MUL t6, a, t5.yyyy\n MUL t6, t6, t5.xxxx\n"
+         "RET\n }\n MOV t5.xy, a\n CALL f\n MOV t1, t6",
+         ""},
+        // The function has a use of its own for the last component, and copies too much.
+        {"function f(in t5.xyz, out t6) {\n MOV t5.w, 1.0\n MUL t6, t5, 2.0\n RET\n }\n"
+         "MOV t5, a\n CALL f\n MOV t1, t6",
+         ""},
+        {"function f(in t5.xyz, out t6.xyz) {\n MOV t7, t5\n MUL t6.xyz, t7, 2.0\n RET\n }\n"
+         "MOV t5, a\n CALL f\n MOV t1, t6.xyzz",
+         ""},
         {"function f(in t5, out t6) {\n MUL t6, t6, t5\n RET\n }\n MOV t5, a\n CALL f\n"
          "MOV t1, t6",
          "argument of 'f' in temp 6 .* ztARGUMENT_OUT, which it reads before"},
+        {"function f(out t5) {\n MOV t2.x, 0.0\n again:\n ADD t5, t5, a\n ADD t2.x, t2.x, 1.0\n"
+         "JMP.L again, t2.x, 4.0\n RET\n }\n CALL f\n MOV t1, t5",
+         "argument of 'f' in temp 5 .* ztARGUMENT_OUT, which it reads before"},
+        {"function f(out t5) {\n MOV t2.x, 0.0\n again:\n JMP.Z first, t2.x\n ADD t5, t5, a\n"
+         "JMP on\n first:\n MOV t5, a\n on:\n ADD t2.x, t2.x, 1.0\n"
+         "JMP.L again, t2.x, 4.0\n RET\n }\n CALL f\n MOV t1, t5",
+         ""},
         {"CALL f\n MOV t1, t5\n RET\n function f(inout t5) {\n MUL t5, t5, 3.0\n RET\n }",
+         "argument of 'f' in temp 5 .* ztARGUMENT_INOUT, and no caller gives it a value"},
+        {"function f(inout t5) {\n MOV t2.x, 0.0\n again:\n ADD t5, t5, a\n ADD t2.x, t2.x, 1.0\n"
+         "JMP.L again, t2.x, 4.0\n RET\n }\n CALL f\n MOV t1, t5",
          "argument of 'f' in temp 5 .* ztARGUMENT_INOUT, and no caller gives it a value"},
         {"MOV t5, a\n MOV i2.x, 0\n again: CALL f\n ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n"
          "MOV t1, t5\n RET\n function f(in t5) {\n MUL t5, t5, 3.0\n RET\n }",
@@ -931,6 +973,20 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         hepTestCaptureConsole();
         EXPECT_EQ(spoilt.link(kFlags), ztSTATUS_OK) << reason;
         EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr(reason));
+    }
+}
+
+// NORM names four components here, and needs those that it writes.
+TEST(LegacyLink, AnArgumentMayHaveFewerComponentsThanItsReaderNames) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        const uint32_t flags = useLevel(level) | ztLINK_NO_INLINE;
+        LegacyProgram program({kVertexHead +
+                               "MOV t5.xy, a\n CALL f\n MOV t1, t6.xyyy\n RET\n"
+                               "function f(in t5.xy, out t6.xy) {\n NORM t6.xy, t5\n RET\n }"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole(), "");
     }
 }
 

@@ -17,12 +17,15 @@ struct Argument {
     bool isReadFirst;  // before it is written, and in each call
     bool isReadAbove;  // before it is written, unless a jump leads past that
     bool isWritten;
-    bool isHandedOn;  // a call or an index may write it
+    bool isStarted;      // by more than sums of its last value and another
+    uint8_t changed;     // the components that are written
+    uint8_t readBeside;  // those that are read without any that it has
+    bool isHandedOn;     // a call or an index may write it
 };
 
 class Arguments {
   public:
-    explicit Arguments(const ztSHADER* shader) : shader_(shader) {}
+    explicit Arguments(HandedOver& handed) : handed_(handed), shader_(handed.shader) {}
 
     ztSTATUS check() {
         for (const ztFUNCTION* function : routinesOf(shader_))
@@ -60,15 +63,17 @@ class Arguments {
 
     // What it hands on to another function may be written there, and an index may lead anywhere.
     void noteUses(const ztFUNCTION* function) {
-        bool mayWriteAny = false;
+        bool mayWriteAny = false, writesAtIndex = false;
         bool isAtStart = true;  // up to the first jump all runs in its order
         bool hasLoop = false;
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_, function)) {
             mayWriteAny |= inst.opcode == ztSL_CALL;
             isAtStart &= !sl::isJump(inst) && !mayWriteAny;
             hasLoop |= sl::isJump(inst) && inst.target.index <= &inst - shader_->code;
-            for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            const sl::TempUses uses = sl::tempsOf(inst);
+            for (const sl::TempUse& use : uses) {
                 mayWriteAny |= use.isIndexed && use.isWritten();
+                writesAtIndex |= use.isIndexed && use.isWritten();
                 Argument* argument = argumentIn(use.temp + use.offset);
                 if (!argument || argument->function != function) continue;
                 // A copy may be in vain.
@@ -77,12 +82,22 @@ class Arguments {
                 argument->isReadFirst |= isAtStart && argument->isReadAbove;
                 argument->isRead |= use.isRead();
                 argument->isWritten |= use.isWritten();
+                const auto isSame = [&](const sl::TempUse& other) {
+                    return other.isRead() && other.temp + other.offset == argument->record->temp;
+                };
+                argument->isStarted |= use.isWritten() && std::ranges::none_of(uses, isSame);
+                if (use.isWritten())
+                    argument->changed |= use.components;
+                else if (inst.opcode != ztSL_MOV &&
+                         !(use.components & declaredIn(function, argument->record->temp)))
+                    argument->readBeside |= use.components;
             }
         }
         if (!mayWriteAny && !hasLoop) return;
         for (Argument& argument : all_) {
             if (argument.function != function) continue;
             argument.isHandedOn |= mayWriteAny;
+            argument.isStarted |= writesAtIndex;
             argument.isReadAbove &= !hasLoop;
         }
     }
@@ -107,13 +122,19 @@ class Arguments {
     const char* faultOf(const Argument& argument) const {
         if (!argument.isRead && !argument.isWritten) return nullptr;
         if (!argument.record->enable) return "has no components";
-        if (argument.record->qualifier == ztARGUMENT_INOUT && argument.isReadAbove &&
-            argument.isWritten && isCalled(shader_, argument.function) && !isGiven(argument))
+        if (argument.readBeside & ~argument.changed && !sl::asKernel(argument.function) &&
+            handed_.markTold(Doubt::kComponents))
+            return "is read in a component that ztFUNCTION_AddArgument has not enabled";
+        if (argument.record->qualifier == ztARGUMENT_INOUT && argument.isWritten &&
+            (argument.isReadAbove || !argument.isStarted) && isCalled(shader_, argument.function) &&
+            !isGiven(argument))
             return "is a ztARGUMENT_INOUT, and no caller gives it a value";
         if (argument.record->qualifier != ztARGUMENT_OUT) return nullptr;
         if (sl::asKernel(argument.function))
             return "is a ztARGUMENT_OUT, and a kernel has no results";
-        if (argument.isWritten && argument.isReadFirst)
+        const bool isOnlySum = argument.isWritten && !argument.isStarted &&
+                               !(argument.isHandedOn && isGiven(argument));
+        if ((argument.isWritten && argument.isReadFirst) || isOnlySum)
             return "is a ztARGUMENT_OUT, which it reads before it writes to it";
         return argument.isWritten || argument.isHandedOn
                    ? nullptr
@@ -162,6 +183,7 @@ class Arguments {
         return ztSTATUS_OK;
     }
 
+    HandedOver& handed_;
     const ztSHADER* shader_;
     sl::Scratch<Argument> all_;
     sl::Scratch<uint32_t> numbers_;  // for each temp that of its argument, from 1 on
@@ -169,8 +191,15 @@ class Arguments {
 
 }  // namespace
 
-ztSTATUS checkArguments(const ztSHADER* shader) {
-    return Arguments(shader).check();
+uint32_t declaredIn(const ztFUNCTION* function, uint32_t temp) {
+    uint32_t components = 0;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function))
+        if (argument.temp == temp) components |= argument.enable;
+    return components;
+}
+
+ztSTATUS checkArguments(HandedOver& handed) {
+    return Arguments(handed).check();
 }
 
 }  // namespace tzc::tree

@@ -26,7 +26,7 @@ using sl::Source;
 enum class Doubt : uint8_t {
     kBlockMembers,       // the list of a block's members has a fault
     kAccess,             // of a block: its address, or the place in it
-    kComponents,         // a uniform or input has fewer than are read
+    kComponents,         // a uniform, input or argument has fewer than are read
     kNumbers,            // floats are taken for integers, or the other way round
     kCoordinate,         // it has fewer components than the sampler takes
     kOtherSampler,       // a texture load and what modifies it name two
@@ -159,7 +159,9 @@ bool isCalled(const ztSHADER* shader, const ztFUNCTION* routine);
 // ---- arguments.cpp
 
 // What functions declare of their arguments. Goes over their code a second time.
-ztSTATUS checkArguments(const ztSHADER* shader);
+ztSTATUS checkArguments(HandedOver& handed);
+// The components of the temp that are arguments of the function.
+uint32_t declaredIn(const ztFUNCTION* function, uint32_t temp);
 
 // ---- kernels.cpp
 

@@ -139,6 +139,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         if (!reach.discardsAll()) temps.warnOfUnwrittenOutput();
         temps.warnOfSwappedLength();
         temps.warnOfUnwrittenArgument();
+        temps.warnOfNarrowArgument();
         temps.warnOfUncalledFunction();
         temps.warnOfUnwrittenResult();
     }
@@ -174,7 +175,7 @@ ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
     warnOfTwinOutput(shader);
     warnOfUnknownOutput(shader);
     warnOfForeignOutput(shader);
-    return checkArguments(shader);
+    return checkArguments(handed);
 }
 
 // Code from NUR then takes integers for floats.

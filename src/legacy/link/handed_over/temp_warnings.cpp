@@ -95,13 +95,53 @@ void Temps::warnOfSwappedLength() const {
 void Temps::warnOfUnwrittenArgument() const {
     for (const ztFUNCTION* routine : routinesOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
-            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size() ||
-                !notes_[argument.temp].read || notes_[argument.temp].written ||
-                !isCalled(shader_, routine))
-                continue;
+            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size()) continue;
+            const TempNotes& notes = notes_[argument.temp];
+            const uint32_t read = notes.read & argument.enable, missing = read & ~notes.written;
+            const bool isMissing = !notes.written || missing & notes.needed ||
+                                   (missing && missing == read);  // the caller writes beside it
+            if (!notes.read || !isMissing || !isCalled(shader_, routine)) continue;
             TZC_WARN(ztSTATUS_INVALID_DATA,
-                     "the %s shader calls '%s', and nothing writes its argument in temp %u",
-                     sl::stageName(shader_), routine->name, argument.temp);
+                     "the %s shader calls '%s', and nothing writes %sits argument in temp %u",
+                     sl::stageName(shader_), routine->name, notes.written ? "a component of " : "",
+                     argument.temp);
+            return;
+        }
+}
+
+// The components that have a value, and which the function does not declare.
+uint32_t Temps::readBeyond(const ztFUNCTION* function, const ztFUNCTION_ARGUMENT& argument) const {
+    if (argument.qualifier == ztARGUMENT_OUT || !argument.enable || argument.temp >= notes_.size())
+        return 0;
+    const TempNotes& notes = notes_[argument.temp];
+    return notes.read & notes.written & ~declaredIn(function, argument.temp);
+}
+
+// The components that the caller gives to a function, which reads them before it writes there.
+uint32_t Temps::handedOver(const ztFUNCTION* routine, uint32_t temp) const {
+    uint32_t given = 0, read = 0, changed = 0;
+    for (const Inst& inst : codeOf(shader_)) {
+        const bool isInside = sl::holds(routine, indexOf(shader_, inst));
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.isIndexed || temp - (use.temp + use.offset) >= use.count) continue;
+            if (isInside && use.isRead()) read |= componentsTaken(shader_, inst, use) & ~changed;
+            if (use.isWritten()) (isInside ? changed : given) |= use.components;
+        }
+    }
+    return given & read;
+}
+
+// What an argument does not declare is lost when the function is not inlined.
+void Temps::warnOfNarrowArgument() const {
+    for (const ztFUNCTION* routine : functionsOf(shader_))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            const uint32_t read = readBeyond(routine, argument);
+            const uint32_t needed = read ? read & notes_[argument.temp].needed : 0;
+            if (!needed || !(needed & handedOver(routine, argument.temp))) continue;
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "the function '%s' of the %s shader reads more components of its argument in "
+                     "temp %u than ztFUNCTION_AddArgument has enabled",
+                     routine->name, sl::stageName(shader_), argument.temp);
             return;
         }
 }
@@ -209,6 +249,7 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
             [&](const ztVARIABLE* variable) { return sl::tempRangeOf(variable).holds(temp); });
         if (variable && !isEarly && isToldLater(variable)) continue;
         const char* part = isUnwritten && notes.written ? "a component of " : "";
+        if (*part) handed_.markTold(Doubt::kComponents);
         const char* when = isUnwritten ? ", to which nothing writes" : " before it is written";
         if (variable)
             TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader reads %s'%s'%s", sl::stageName(shader_),

@@ -168,7 +168,14 @@ void Temps::needCopied() {
     const auto isOnlyPassedOn = [](const TempNotes& notes) {
         return notes.read & ~(notes.written | notes.needed);
     };
-    if (shader_->type == ztSHADER_TYPE_CL || std::ranges::none_of(notes_, isOnlyPassedOn)) return;
+    const bool hasNarrowArgument = functionsOf(shader_).find([&](const ztFUNCTION* function) {
+        return std::ranges::any_of(argumentsOf(function), [&](const ztFUNCTION_ARGUMENT& argument) {
+            return readBeyond(function, argument) != 0;
+        });
+    });
+    if (shader_->type == ztSHADER_TYPE_CL ||
+        (!hasNarrowArgument && std::ranges::none_of(notes_, isOnlyPassedOn)))
+        return;
     for (const ztOUTPUT* output : outputsOf(shader_))
         if (output->tempIndex < notes_.size()) notes_[output->tempIndex].needed = ztSL_ENABLE_XYZW;
     for (const ztFUNCTION* function : functionsOf(shader_))

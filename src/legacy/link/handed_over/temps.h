@@ -44,6 +44,7 @@ class Temps {
     void warnOfUnwrittenOutput() const;
     void warnOfSwappedLength() const;
     void warnOfUnwrittenArgument() const;
+    void warnOfNarrowArgument() const;
     void warnOfUncalledFunction() const;
     void warnOfUnwrittenResult() const;
     // Adds to the notes what no instruction shows: what callers, functions and the driver write.
@@ -65,6 +66,8 @@ class Temps {
     void needSources(const Inst& inst, uint32_t stretch);
     uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
     void noteResults(const Inst& call);
+    uint32_t readBeyond(const ztFUNCTION* function, const ztFUNCTION_ARGUMENT& argument) const;
+    uint32_t handedOver(const ztFUNCTION* routine, uint32_t temp) const;
 
     HandedOver& handed_;
     const ztSHADER* shader_;
