@@ -621,6 +621,13 @@ TEST(Kernel, ComputesWithVectorsAndNarrowNumbers) {
          "CONVERT wide.y, is\nSET.lt is, minus, 0\nCONVERT wide.z, is\n"
          "SET.gt is, 0, minus\nCONVERT wide.w, is\nSTORE wide, results, at, wide",
          {1, 1, 1, 1}},
+        {"char global minus; ushort global s; bool global is; ivec2 global pair; ivec4 global wide",
+         "MUL at, at, 4u\nMOV value, 2u\nMOV minus, -16\nSET.lt is, value, minus\n"
+         "CONVERT wide.x, is\nMIN value, gl_GlobalInvocationID.x, 0u\nADD value, value, 200u\n"
+         "CONVERT minus, value\nCONVERT s, value\nMIN wide.y, minus, s\n"
+         "INTRINSIC wide.z, max, [s, minus]\nMAX pair, cvec2(255, 3), ivec2(-7, -7)\n"
+         "MOV wide.w, pair.x\nSTORE wide, results, at, wide",
+         {1, 0u - 56, 200, 0xffffffff}},
     };
     for (const auto& [declarations, code, expected] : rows) {
         SCOPED_TRACE(code);

@@ -120,22 +120,36 @@ constexpr TZC_PATTERN kNormalize[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
+// Of two integers, the narrower counts in full, as in C. The chip would compare both in the width of
+// one of them, and -1 with 3 as 65535.
+void compareInFull(PatternContext* context, NUR_Inst*, NUR_Operand* first) {
+    const NUR_Operand* second = context->matched->src[1];
+    const auto isNarrow = [](const NUR_Operand* operand) {
+        return (isInt8(operand) || isInt16(operand)) && !isPacked(operand);
+    };
+    if (!isNarrow(first) || !(isNarrow(second) || isInt32(second)) ||
+        componentBytes(first) == componentBytes(second))
+        return;
+    const uint32_t component = isInt32(second) ? componentOf(second) : uint32_t{NUR_TYPE_INT};
+    first->typeId = vectorType(component, typeInfo(first).componentCount);
+}
+
 // kMax and kMin: SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
 constexpr TZC_PATTERN kMax[] = {
     {{match(NUR_OP_MAX, o1, o2, o3)
           .whenAny(unless<inKernel>, destIs<isIntOrBool>)},
-     {emit(NUR_OP_SELECT, NUR_COND_LT, o1, o2, o3, o2)}},
+     {emit(NUR_OP_SELECT, NUR_COND_LT, o1, o2(compareInFull), o3, o2)}},
     {{match(NUR_OP_MAX, o1, o2, o3)},
-     {emit(NUR_OP_SELECT, NUR_COND_LT, t1, o2, o3, o2),
+     {emit(NUR_OP_SELECT, NUR_COND_LT, t1, o2(compareInFull), o3, o2),
       emit(NUR_OP_ADD, o1, t1, kFloat<0.0f>)}},
 };
 
 constexpr TZC_PATTERN kMin[] = {
     {{match(NUR_OP_MIN, o1, o2, o3)
           .whenAny(unless<inKernel>, destIs<isIntOrBool>)},
-     {emit(NUR_OP_SELECT, NUR_COND_GT, o1, o2, o3, o2)}},
+     {emit(NUR_OP_SELECT, NUR_COND_GT, o1, o2(compareInFull), o3, o2)}},
     {{match(NUR_OP_MIN, o1, o2, o3)},
-     {emit(NUR_OP_SELECT, NUR_COND_GT, t1, o2, o3, o2),
+     {emit(NUR_OP_SELECT, NUR_COND_GT, t1, o2(compareInFull), o3, o2),
       emit(NUR_OP_ADD, o1, t1, kFloat<0.0f>)}},
 };
 

@@ -177,6 +177,9 @@ Verdict tzc::evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, u
     } else if (builtinType(typeA).byteSize == builtinType(typeB).byteSize) {
         b = cutToWidth(b, typeA);  // the chip goes by the first
         typeB = typeA;
+    } else {  // the narrower one counts in full, as in C
+        const auto isWord = [](uint32_t typeId) { return builtinType(typeId).byteSize == 4; };
+        typeA = typeB = isWord(typeA) ? typeA : isWord(typeB) ? typeB : uint32_t{NUR_TYPE_INT};
     }
     const uint32_t flags = builtinType(typeA).flags | builtinType(typeB).flags;
     if (!isDecidedByValues(condition, isFloatCompare, flags & NUR_BUILTIN_SIGNED)) {

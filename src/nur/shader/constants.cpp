@@ -1,7 +1,9 @@
 // The constants of a shader. Equal ones are stored once, and named by one id.
 #include <algorithm>
 #include <cstring>
+#include <span>
 
+#include "nur/constant/fold.h"
 #include "nur/refusal.h"
 #include "nur/shader/tables.h"
 #include "nur/type/table.h"
@@ -55,7 +57,12 @@ TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* 
     if (!typeAt(shader, typeId)) return refuseType(typeId);
     if (!value) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "a constant has no value");
     NUR_Const constant = {.typeId = typeId};
-    std::memcpy(&constant.value, value, constantSize(typeId));
+    const size_t size = constantSize(typeId);
+    std::memcpy(&constant.value, value, size);
+    // Registers hold a narrow integer with its sign, and so does an immediate.
+    if (const uint32_t component = wordTypeOf(typeId))
+        for (uint32_t& word : std::span(constant.value.u32, size / sizeof(uint32_t)))
+            word = cutToWidth(word, component);
     const BlockTableView<NUR_Const> constants(&shader->constTable);
     const uint32_t id = constants.addUnique(constant);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;

@@ -409,12 +409,12 @@ std::optional<bool> evalCondition(uint32_t condition, EvalFormat formatA, uint64
     if (formatA.isFloat() || formatB.isFloat()) {
         return floatCondition(condition, formatA.toFloat(a), formatB.toFloat(b));
     }
-    // The chip goes by the first of an int and a uint, and of a char and a uchar.
+    // The chip goes by the first of an int and a uint, and of a char and a uchar. What is narrower
+    // counts in full, as in C.
     EvalFormat both = formatA;
     if (formatA.width != formatB.width) {
-        const bool isSigned = formatA.type == EvalType::Int || formatB.type == EvalType::Int;
-        both = {isSigned ? EvalType::Int : EvalType::Uint,
-                std::max({formatA.width, formatB.width, 32u})};
+        both = formatA.width > formatB.width ? formatA : formatB;
+        if (both.width < 32) both = {EvalType::Int, 32};
     }
     switch (condition) {
         case NUR_COND_AND:
