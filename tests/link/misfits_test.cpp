@@ -578,6 +578,11 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {{vertexText(), fragmentText("vec4 global k; vec4 global copy;",
                                      "MOV copy, k\nMOV copy, 1.0\nMOV color, copy")},
          nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k; vec4 global copy;",
+                                     "MOV copy, gl_Position\nMOV color, copy\n"
+                                     "JMPC.gt known, gl_Position.x, 0.5\nMOV copy, k\n"
+                                     "LABEL known:\nMUL color, copy, 2.0")},
+         nullptr},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",

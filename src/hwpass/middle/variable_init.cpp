@@ -176,20 +176,34 @@ class Need {
         for (uint32_t i = 0; i < count_; ++i) {  // the list grows on the way
             const TZC_DU_DEF& def = *defAt(du_, defs_[i]);
             for (const TZC_DU_USAGE* next : usagesOf(du_, &def))
-                if (next && goesFurther(*next, 1u << def.channel)) return true;
+                if (next && !isOneOfSeveral(def, *next) && goesFurther(*next, 1u << def.channel))
+                    return true;
         }
         return false;
     }
 
   private:
+    // Whether the reader gets a copy of nothing by one way, and a value by another, as compilers
+    // leave it where they know that the value is only needed on that: if (c) v = x; else v = none;
+    bool isOneOfSeveral(const TZC_DU_DEF& copy, const TZC_DU_USAGE& usage) const {
+        if (copy.inst->opcode != NUR_OP_MOV) return false;
+        return std::ranges::any_of(defIndexesOf(&usage), [&](uint32_t index) {
+            const TZC_DU_DEF& def = *defAt(du_, index);
+            return &def != &copy && def.channel == copy.channel && isRealInst(def.inst) &&
+                   !isEmit(def.inst) && !isStep(def);
+        });
+    }
+
     // Lists what the reader makes of the channels. Returns whether they are needed for more than
     // the same channels of registers, or the list is full.
     bool goesFurther(const TZC_DU_USAGE& usage, uint32_t channels) {
         NUR_Inst* inst = usage.inst;
-        if (!isOutputUsage(&usage) && areBehindPlace(usage, channels)) return false;
-        if (isOutputUsage(&usage) || !isComponentwise(inst) || !symbolIn(inst->dest) ||
-            inst->isPacked || usage.operand->isDest ||
-            usage.operand->flags & NUR_OPNDFLAG_FULL_READ)
+        if (isOutputUsage(&usage)) return true;
+        if (areBehindPlace(usage, channels)) return false;
+        const bool isChoice = opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_CONDITION;
+        if (isChoice && handsOn(usage)) return false;  // as by one of several ways
+        if (!isComponentwise(inst) || !symbolIn(inst->dest) || inst->isPacked ||
+            usage.operand->isDest || usage.operand->flags & NUR_OPNDFLAG_FULL_READ)
             return true;
         const DefRange result = defRangeOf(inst);
         if (result.count != 1 || result.isRange) return true;
