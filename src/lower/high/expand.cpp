@@ -63,11 +63,23 @@ void warnOfLostResult(const NUR_Inst* inst) {
              nameOf(inst->dest->symbol));
 }
 
+// A front end may have one swizzle for all, such as xyzw. Of a scalar only x is there.
+void readScalarsAlone(NUR_Inst* inst) {
+    const auto isScalar = [](uint32_t typeId) {
+        return isBuiltinType(typeId) && builtinType(typeId).kind == NUR_TYPEKIND_SCALAR;
+    };
+    for (NUR_Operand* source : AllSources(inst))
+        if (source->kind == NUR_OPND_SYMBOL && source->symbol->kind == NUR_SYM_VARIABLE &&
+            isScalar(source->typeId) && isScalar(source->symbol->typeId))
+            source->swizzle = NUR_SWIZZLE_XXXX;
+}
+
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
     const NUR_Inst* prepared = nullptr;
     for (NUR_Inst* inst : instsOf(function)) {
         if (isLost(inst)) warnOfLost(inst);
         TZC_TRY(checkOperands(inst));  // that none is missing
+        readScalarsAlone(inst);
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst, layout));  // that they go together
         TZC_TRY(moveWholeElement(inst));    // of an LDARR or STARR

@@ -165,6 +165,7 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, uint32_t o
 struct Steps {
     uint32_t distance = 1;
     uint32_t start = 0;
+    const NUR_Symbol* number = nullptr;  // where it is a variable
 };
 
 // By the code shortly before the reader. What that does not tell is taken for the number itself.
@@ -174,8 +175,17 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
             ? misfits::writerOf(reader, source->symbol, nurSwizzleChannel(source->swizzle, 0))
             : nullptr;
     const uint32_t opcode = writer ? writer->opcode : uint32_t{NUR_OP_NOP};
+    if (opcode == NUR_OP_MOV) return stepsIn(writer, writer->src[0], mostParts - 1);
+    if (opcode == NUR_OP_AND_BITWISE && writer->src[1]->kind == NUR_OPND_IMMEDIATE) {
+        // The lowest bit that is left, of the number or of the mask
+        const uint32_t mask = writer->src[1]->immediate;
+        const Steps steps = stepsIn(writer, writer->src[0], mostParts - 1);
+        const uint32_t lowest = 1u << std::countr_zero((steps.distance | steps.start) | 1u << 31);
+        return {std::max(lowest, mask & -mask), 0, steps.number};
+    }
     const bool isShift = opcode == NUR_OP_LSHIFT, isMad = opcode == NUR_OP_MAD;
-    if (!isShift && !isMad && opcode != NUR_OP_ADD && opcode != NUR_OP_MUL) return {};
+    if (!isShift && !isMad && opcode != NUR_OP_ADD && opcode != NUR_OP_MUL)
+        return {.number = source->kind == NUR_OPND_SYMBOL ? source->symbol : nullptr};
     const bool isTurned = !isShift && writer->src[0]->kind == NUR_OPND_IMMEDIATE;
     const NUR_Operand *number = writer->src[isTurned ? 0 : 1],
                       *other = writer->src[isTurned ? 1 : 0];
@@ -194,12 +204,29 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
     return steps;
 }
 
+// Whether code far from the reader lets the number go up by more than 1: for (...; i += 4)
+bool growsInSteps(const NUR_Function* function, const NUR_Symbol* number, uint32_t mostCopies = 2) {
+    for (const NUR_Inst* inst : instsOf(function)) {
+        if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL || inst->dest->symbol != number)
+            continue;
+        const NUR_Operand* last = inst->srcCount ? inst->src[inst->srcCount - 1] : nullptr;
+        const bool isNumber = last && last->kind == NUR_OPND_IMMEDIATE;
+        if (inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_LSHIFT ||
+            (inst->opcode == NUR_OP_ADD && isNumber && last->immediate > 1))
+            return true;
+        if (inst->opcode == NUR_OP_MOV && last->kind == NUR_OPND_SYMBOL && mostCopies &&
+            growsInSteps(function, last->symbol, mostCopies - 1))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                          const NUR_Symbol* block) {
     if (isOpenClKernel(shaderOf(block))) return;
-    const auto [distance, start] = stepsIn(inst, inst->src[1]);
+    const auto [distance, start, number] = stepsIn(inst, inst->src[1]);
     if (distance == 1) return;  // it is no product
     warnOfOtherMember(inst, start, type, block);
     const Place place = placeIn(block, start);
@@ -207,6 +234,11 @@ void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
     if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
         place.type->byteSize >= place.stride || distance % place.stride == 0)
         return;
+    // The number may choose a component: v[1][i].
+    if (type.kind == NUR_TYPEKIND_SCALAR && place.type->kind == NUR_TYPEKIND_VECTOR &&
+        distance != place.type->byteSize)
+        return;
+    if (number && growsInSteps(functionOf(inst), number)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes the elements of '%s' in '%s' for %u bytes apart, and they "
              "lie %u apart",
@@ -222,6 +254,13 @@ const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
     if (!isPlain || !enable) return type;
     const uint32_t count = std::bit_width(enable) - std::countr_zero(enable);
     return builtinType(vectorType(type.componentTypeId, std::min(count, type.componentCount)));
+}
+
+uint32_t tzc::bytesInMemory(const NUR_BuiltinTypeInfo& type) {
+    const bool isPlain = (type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR) &&
+                         !(type.flags & NUR_BUILTIN_PACKED);
+    return isPlain ? type.componentCount * builtinType(type.componentTypeId).byteSize
+                   : type.byteSize;
 }
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinTypeInfo& type,
@@ -246,13 +285,17 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
     }
     if (!place.member) return;
     const bool isBehind = place.offset >= place.type->byteSize,
-               isAcross = place.offset && place.offset + type.byteSize > place.type->byteSize;
-    if (isBehind || isAcross)
-        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind",
-                           place.member);
+               isAcross = place.offset && place.offset + bytesInMemory(type) > place.type->byteSize;
     const auto bytesOf = [](const NUR_BuiltinTypeInfo& each) {
         return std::min<uint32_t>(builtinType(each.componentTypeId).byteSize, 4);
     };
+    // The numbers of an array without gaps may stand for chars and shorts, which begin anywhere.
+    if (isAcross && place.isInArray && place.type->byteSize == place.stride &&
+        bytesOf(type) < bytesOf(*place.type))
+        return;
+    if (isBehind || isAcross)
+        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind",
+                           place.member);
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
                          bytesOf(type) == bytesOf(*place.type);
     // An array may stand for bytes of any kind, as that of a raw buffer does. And a float may be

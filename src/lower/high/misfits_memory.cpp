@@ -95,7 +95,7 @@ void warnOfAccessBehind(const NUR_Inst* inst) {
             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), offset, nameOf(block));
     }
     const NUR_BuiltinTypeInfo& type = accessedType(inst);
-    const uint64_t end = uint64_t{inst->src[1]->immediate} + type.byteSize;
+    const uint64_t end = uint64_t{inst->src[1]->immediate} + bytesInMemory(type);
     const uint32_t size = sizeOf(block);
     const bool isSizeKnown = size || isEmpty(block);
     if (end <= size || !isSizeKnown)
