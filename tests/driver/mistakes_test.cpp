@@ -1367,11 +1367,18 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
         // variables
         {[](Request& r) { r.symbol("table")->endVirReg = r.symbol("table")->firstVirReg + 1; },
          ztSTATUS_OK, "'table' .* has 1 registers by its endVirReg, and its type takes 3"},
+        {[](Request& r) { r.symbol("table")->endVirReg = NUR_NONE; }, ztSTATUS_OUT_OF_MEMORY,
+         "'table' .* has [0-9]+ registers by its endVirReg, and its type takes 3"},
         {[](Request& r) { r.symbol("table")->endVirReg = 0; }, ztSTATUS_OK, "^$"},
         {[](Request& r) { r.inst(NUR_OP_MUL)->dest->symbol->variableId = r.symbol("table")->id; },
          ztSTATUS_OK, "output 'glow' .* has a register whose variableId is not that of"},
         {[](Request& r) { r.symbol("table")->firstVirReg = r.symbol("table")->endVirReg = 0; },
          ztSTATUS_OK, "^$"},  // the code names the registers
+        {[](Request& r) {
+             r.symbol("table")->firstVirReg = r.symbol("glow")->firstVirReg;
+             r.symbol("table")->endVirReg = 0;
+         },
+         ztSTATUS_OK, "index into 'table', whose firstVirReg is the register of another variable"},
         {[](Request& r) { r.symbol("glow")->firstVirReg = r.symbol("glow")->id + 100; },
          ztSTATUS_INVALID_DATA, "output 'glow' .* firstVirReg .*, and no register has that number"},
         {[](Request& r) { r.symbol("glow")->typeId = NUR_TYPE_BOOL_X4; }, ztSTATUS_OK,
@@ -1987,6 +1994,8 @@ TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
         {"LOAD u, s, 4u", "LOAD .* reads from 's', where nothing is stored"},
         {"ATOMADD u, s, 4u, 1u", "ATOMADD .* reads from 's', where nothing is stored"},
         {"ATOMAND u, s, 4u, 0u\n ATOMADD u, s, 4u, 1u", ""},
+        {"ATOMADD u, s, 4u, 1u\n JMPC.gt on, u, 3u\n LOAD u, s, 4u\n LABEL on:",
+         "ATOMADD .* reads from 's', where nothing is stored"},
         {"LOAD u, s, 4u\n STORE u, s, 4u, u", ""},
         {"ADD u, s, 4u\n STORE u, u, 0u, 1u\n LOAD u, s, 4u", ""},
         {"MOV result, 1u", "'result' is an output of the compute stage"},
@@ -2676,6 +2685,13 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"ADD k, i, 2\n MUL k, k, 16\n LOAD f, b, k", ""},
         {"ADD k, i, 8\n MUL k, k, 4\n LOAD f, b, k", "'list' in 'b' for 4 bytes apart"},
         {"MUL k, i, 4\n LOAD f, raw, k", ""},
+        {"AND_BITWISE j, i, 12\n MUL k, j, 4\n ADD k, k, 32\n LOAD f, b, k", ""},
+        {"LABEL on:\n MUL k, i, 4\n ADD k, k, 32\n LOAD f, b, k\n ADD i, i, 4\n"
+         "JMPC.lt on, i, 12",
+         ""},
+        {"MUL k, i, 4\n ADD k, k, 208\n LOAD f, b, k", ""},  // a component of points[1]
+        {"MUL k, i, 12\n ADD k, k, 192\n LOAD v.xyz, b, k", "'points' in 'b' for 12 bytes apart"},
+        {"LOAD bytes, words, 7u", ""},
         {"LOAD v, b, 128u", ""},
         {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
         {"LOAD n, b{matrix 16}, 112u", ""},
@@ -2712,7 +2728,9 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         const std::string text = std::string(R"(VK:fragment
             struct I { int n; vec2 v; }
             struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end;
-                       half h; half g; }
+                       half h; half g; vec3[2] points; }
+            struct W { uint[8] list; }
+            struct W uniform layout(std430 set=0 binding=3) words; ucvec2 global bytes;
             struct S uniform layout(std140 set=0 binding=3) b;
             struct R { uvec4[4] words; }
             struct R uniform layout(std140 set=0 binding=3) raw;

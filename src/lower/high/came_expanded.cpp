@@ -109,7 +109,8 @@ void warnOfRegisters(const NUR_Symbol* variable) {
                needed = static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, variable));
     const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, variable->firstVirReg);
     if (!reg) return;  // checkRegisters() refuses it where code names it
-    if (needed > 1 && variable->endVirReg && given < needed &&
+    const bool isTooShort = given < needed || variable->endVirReg == NUR_NONE;
+    if (needed > 1 && variable->endVirReg && isTooShort &&
         !(variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX))
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "'%s' of the %s stage has %d registers by its endVirReg, and its type takes %d",
@@ -119,6 +120,24 @@ void warnOfRegisters(const NUR_Symbol* variable) {
                  "the output '%s' of the %s stage has a register whose variableId is not that of "
                  "the output",
                  nameOf(variable), stageName(shader));
+}
+
+// An index begins at the variable's own firstVirReg, whatever register the operand names.
+void warnOfLostArray(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Symbol* variable = operand ? underlyingSymbol(operand) : nullptr;
+    const bool isIndexed =
+        inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR ||
+        (operand && operand->kind == NUR_OPND_SYMBOL && isIndexedByRegister(operand));
+    if (!isIndexed || !variable || variable == operand->symbol || variable->endVirReg ||
+        variable->kind != NUR_SYM_VARIABLE)
+        return;
+    NUR_Shader* shader = shaderOf(variable);
+    const NUR_Symbol* first = NUR_Shader_FindVirRegSymbol(shader, variable->firstVirReg);
+    if (first && variableOf(first) == variable) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has an index into '%s', whose firstVirReg is the register of "
+             "another variable",
+             nameOf(inst), stageName(shader), nameOf(variable));
 }
 
 // Where one colour says its target, the others must: they would get any that is free. Desktop
@@ -287,6 +306,7 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
         TZC_TRY(checkAddress(inst));
         TZC_TRY(checkRegisters(inst->dest));
         TZC_TRY(checkIsNoMatrix(inst, inst->dest));
+        warnOfLostArray(inst, inst->dest);
         const NUR_Symbol* written = inst->dest ? underlyingSymbol(inst->dest) : nullptr;
         if (written && (written->storageClass == NUR_STORAGE_OUT ||
                         written->storageClass == NUR_STORAGE_PATCH_OUT))
@@ -295,6 +315,7 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
             TZC_TRY(checkRegisters(source));
             TZC_TRY(checkIsDelivered(inst, source));
             warnOfLackingCall(inst, source);
+            warnOfLostArray(inst, source);
             TZC_TRY(checkIsNoMatrix(inst, source));
         }
         TZC_TRY(checkIndices(inst));

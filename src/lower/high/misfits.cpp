@@ -76,6 +76,7 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (!opcodeInfo(inst->opcode).definesValue) {  // else checkValues() sees to that
         for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkIsOneValue(inst, source));
         if (inst->srcCount) warnOfSwizzle(inst, inst->src[0]);
+        if (inst->opcode == NUR_OP_JMPC && inst->srcCount > 1) warnOfSwizzle(inst, inst->src[1]);
     }
     warnOfUnreadSource(inst);
     if (inst->srcCount) warnOfTurnedBits(inst);
@@ -84,6 +85,7 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
         return TZC_OK;
     warnOfMask(inst);
     warnOfSign(inst);
+    warnOfNarrowType(inst);
     warnOfComparedChoice(inst);
     const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);

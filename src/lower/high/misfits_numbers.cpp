@@ -1,8 +1,11 @@
 // Numbers that have the right type, but hardly the right value, such as 32 for a shift. Code that
 // never runs may have them, so that is no error. warnOfNumbers() at the end is where to begin.
 #include <algorithm>
+#include <cinttypes>
 
 #include "lower/high/misfits.h"
+#include "lower/operands.h"
+#include "nur/constant/fold.h"
 #include "nur/symbol/reg_symbol.h"
 
 using namespace tzc;
@@ -209,6 +212,20 @@ void misfits::warnOfSign(const NUR_Inst* inst) {
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage never finds '%s' less than 0: it has 1 for what is true",
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(a->symbol));
+}
+
+void misfits::warnOfNarrowType(const NUR_Inst* inst) {
+    const bool isTurned = inst->src[0]->kind == NUR_OPND_IMMEDIATE;
+    const NUR_Operand *narrow = inst->src[isTurned], *number = inst->src[!isTurned];
+    if (narrow->kind != NUR_OPND_SYMBOL || number->kind != NUR_OPND_IMMEDIATE || !isInt32(number) ||
+        cutToWidth(number->immediate, wordTypeOf(narrow->typeId)) == number->immediate)
+        return;
+    const int64_t value =
+        isSigned(number) ? static_cast<int32_t>(number->immediate) : int64_t{number->immediate};
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage compares '%s' with %" PRId64 ", which no %s can be", nameOf(inst),
+             stageName(functionOf(inst)->shader), nameOf(narrow->symbol), value,
+             typeInfo(narrow).name);
 }
 
 void misfits::warnOfTurnedBits(const NUR_Inst* inst) {

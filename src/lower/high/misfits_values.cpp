@@ -6,6 +6,7 @@
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
+#include "support/numeric.h"
 #include "tzc/nur/constant.h"
 
 using namespace tzc;
@@ -67,16 +68,18 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Built
              nameOf(inst), stageName(functionOf(inst)->shader), type.name, result.name);
 }
 
-// The bits of a small integer are nearly 0 as a float.
+// The bits of a small integer are nearly 0 as a float, and those of one below 0 are no number.
+// Those of -1 may be a mask.
 void warnOfTinyBits(const NUR_Inst* inst, const NUR_Operand* literal,
                     const NUR_BuiltinTypeInfo& type) {
     NUR_Shader* shader = functionOf(inst)->shader;
     if (holdsFloats(&type) || !hasTypedNumbers(shader)) return;
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {
         const uint32_t word = NUR_Operand_GetConstChannelValue(literal, shader, channel, nullptr);
-        if (!isNoUsualFloat(word)) continue;
+        const bool isNegative = type.flags & NUR_BUILTIN_SIGNED && isSmallIntegerInFloat(~word);
+        if (!isNoUsualFloat(word) && !isNegative) continue;
         return TZC_WARN(TZC_ERR_INVALID_DATA,
-                        "%s in the %s stage takes the bits of the integer %u for a float",
+                        "%s in the %s stage takes the bits of the integer %d for a float",
                         nameOf(inst), stageName(shader), word);
     }
 }

@@ -66,7 +66,8 @@ void warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared) {
         for (const NUR_Operand* source : AllSources(inst)) {
             if (!namesSymbol(source->kind) || source->symbol != shared) continue;
             if (!readsMemory(inst)) return;
-            reader = inst;
+            // One that surely runs
+            if (!reader || misfits::mayBeSkipped(reader)) reader = inst;
         }
     }
     if (!reader || misfits::mayBeSkipped(reader)) return;

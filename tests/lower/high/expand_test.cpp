@@ -930,6 +930,8 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
           {"CMP.lt number, x, 0.0, w", "CMP .* copies the bits of a vec4 to a ivec4"},
           {"CSELECT.nz w, x, number, w", "CSELECT .* copies the bits of a ivec4 to a vec4"},
           {"CSELECT.nz x, w.x, 1, 0", "CSELECT .* bits of the integer 1 for a float"},
+          {"CSELECT.nz x, w.x, -2, 0", "CSELECT .* bits of the integer -2 for a float"},
+          {"CSELECT.nz x, w.x, -1, 0", "^$"},
           {"CSELECT.nz x, w.x, 1065353216, 0", "^$"},
           {"MOV w, ivec4(1, 0, 0, 1)", "MOV .* bits of the integer 1 for a float"},
           {"MOV w.yz, ivec4(1, 0, 0, 1)", "^$"},
@@ -995,7 +997,11 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
            "^$"},
           {"SET.lt truth, x, 0.5\nCMOV.lt x, truth, 0, 0.5", "never finds 'truth' less than 0"},
           {"CMOV.lt w, gl_FrontFacing, 0, w", "never finds 'gl_FrontFacing' less than 0"},
-          {"CMOV.lt w, number.x, 0, w", "^$"}}) {
+          {"CMOV.lt w, number.x, 0, w", "^$"},
+          {"MOV w, x\nJMPC.lt end, x, float w.zxxx\nLABEL end:", "JMPC .* reads 'w' as one"},
+          {"SET.lt truth, byte, 256", "SET .* compares 'byte' with 256, which no uchar can be"},
+          {"SET.eq truth, -1, byte", "SET .* compares 'byte' with -1, which no uchar can be"},
+          {"SET.lt truth, byte, 255", "^$"}}) {
         const ShaderPtr shader = readShader(inMain(R"(
             struct Empty { }
             struct Empty uniform layout(std140 set=0 binding=0) empty;
@@ -1007,7 +1013,7 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
             struct List global list; struct Swapped global swapped; struct Same global same;
             vec4 global w; mat4X3 global tall; float global x;
             vec3 global three; ivec4 global number; bool global truth; bool global other;
-            bool[2] global bools; bool in gl_FrontFacing;
+            uchar global byte; bool[2] global bools; bool in gl_FrontFacing;
             function @f(void)() { }
             function @g(void)() { RET })",
                                                    code));
