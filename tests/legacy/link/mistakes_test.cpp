@@ -1258,6 +1258,9 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
     const std::pair<const char*, const char*> rows[] = {
         {"STORE1 u3, u4.x, u3", ""},
         {"STORE u3, S, u2.x", ""},
+        {"STORE u3, u2.x, S", ""},
+        {"LOAD u5, 16u, S\n STORE u5, u2.x, u4.x", ""},
+        {"STORE u3, 16u, u2.x", "STORE .* takes the constant 16 for an address"},
         {"ADD u2.x, u2.x, place.x\n STORE1 u3, u2.x, u3", ""},
         {"LOAD u5.x, S, 4u\n ATOMADD u6.x, u5.x, 1u", ""},
         {"MOV u5.x, u4.x\n ATOMADD u6.x, u5.x, 1u", ""},

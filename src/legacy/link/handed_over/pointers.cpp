@@ -25,8 +25,9 @@ bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) const {
     if (source.isIndexed() || temp >= held_.size()) return true;
     const uint32_t read = sl::componentsRead(source.swizzle, sl::positionsRead(inst));
     const Held& held = held_[temp];
-    // No address is a multiple of another one.
-    const uint32_t addresses = held.addresses | (inst.opcode == ztSL_MUL ? 0 : held.loaded);
+    // No address is a multiple of another one, and what lies behind an address is a place.
+    const bool isNumber = inst.opcode == ztSL_MUL || takesAddress(inst);
+    const uint32_t addresses = held.addresses | (isNumber ? 0 : held.loaded);
     return addresses & read || read & ~held.numbers;
 }
 
@@ -49,6 +50,8 @@ bool Pointers::mayBeAddress(const Inst& inst) {
 }
 
 ztSTATUS Pointers::noteAddress(const Inst& access) {
+    // The sum of both sources counts, in either order.
+    if (takesOffset(access) && mayHoldAddress(access, sl::sourceOf(access, 1))) return ztSTATUS_OK;
     const Source address = sl::sourceOf(access, 0);
     if (address.isConstant())
         TZC_WARN_ONCE(handed_, Doubt::kAccess,
