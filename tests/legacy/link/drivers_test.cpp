@@ -1265,6 +1265,21 @@ TEST(LegacyLink, WarnsOfALinkThatLeavesTheSharedMemoryWhole) {
     }
 }
 
+// The driver's buffer has room for that many, and without a number for all that it starts.
+TEST(LegacyLink, OnlyTheFullLinkerCountsTheGroupsThatShareABuffer) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        LegacyProgram program(
+            {"compute layout(4, 1, 1, 1)\n storageblock S size(64) { uint4 m offset(0) }\n"
+             "storageblock Mine size(16) shared { uint4 a offset(0) }\n"
+             "MOV u2, 1u\n STORE u2, Mine, 0u\n BARRIER\n LOAD u2, Mine, 0u\n STORE u2, S, 0u"});
+        program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+        ASSERT_EQ(program.link(useLevel(level)), ztSTATUS_OK);
+        EXPECT_EQ(program.state.hints->sharedMemorySize, 0u) << level;
+        EXPECT_EQ(program.state.hints->concurrentGroupCount != 0, level == 2) << level;
+    }
+}
+
 // They have other names in GLSL.
 TEST(LegacyLink, TheIdsOfAnInvocationHaveTwoNames) {
     for (const char* name : {"#local_id", "gl_LocalInvocationID", "#global_id",
