@@ -1286,6 +1286,26 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
     }
 }
 
+TEST(LegacyMistakes, AnAddressInAKernelHasAPointer) {
+    const char* const plain = "takes temp 2 for an address, and it has that of no block or pointer";
+    const std::pair<const char*, const char*> rows[] = {
+        {"LOAD u3.x, u2.x, 0u", plain},
+        {"ATOMADD u3.x, u2.x, 1u", plain},
+        {"LOAD u3.x, 16u, 0u", "LOAD in the kernel .* takes the constant 16 for an address"},
+        {"LOAD u3.x, u2.x, u8.x", ""},
+        {"LOAD u4.x, u8.x, 0u\n ATOMADD u3.x, u4.x, 1u", ""},
+        {"MOV u3.x, 0u\n MOV u4.x, 0u\n JMP.Z on, u4.x\n LOAD u3.x, u4.x, 0u\n on:", ""},
+    };
+    useChip("full");
+    for (const auto& [code, reason] : rows) {
+        LegacyProgram program({std::string("kernels args(1)\n attribute uint3 #global_id\n"
+                                           "kernel k(global data = u8.x) size(4, 1, 1) {\n"
+                                           "MUL u2.x, #global_id.x, 4u\n ") +
+                               code + "\n STORE u3.x, u8.x, u2.x\n RET\n }"});
+        EXPECT_EQ(faultOf(program, useLevel(ztNURCG_FULL_LINKER), ztSTATUS_OK, reason), "") << code;
+    }
+}
+
 TEST(LegacyMistakes, AWordHasFourBytes) {
     const std::string block = "storageblock S size(64) { uint4 m offset(0) }\n ";
     const std::string compute =

@@ -3,9 +3,8 @@
 namespace tzc::tree {
 
 ztSTATUS Pointers::prepare() {
-    const bool hasMemory = shader_->uniformBlockCount || shader_->storageBlockCount;
-    return hasMemory && shader_->type != ztSHADER_TYPE_CL ? held_.grow(shader_->tempRegCount)
-                                                          : ztSTATUS_OK;
+    const bool hasMemory = isKernel_ || shader_->uniformBlockCount || shader_->storageBlockCount;
+    return hasMemory ? held_.grow(shader_->tempRegCount) : ztSTATUS_OK;
 }
 
 bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) const {
@@ -38,11 +37,12 @@ void Pointers::trust(const Inst& inst, const Source& source) {
         sl::componentsRead(source.swizzle, sl::positionsRead(inst)) & ~uint32_t{held.loaded};
 }
 
-// What is loaded is noted by itself.
+// What is loaded is noted by itself, but a kernel may well keep its pointers in memory.
 bool Pointers::mayBeAddress(const Inst& inst) {
-    if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return false;
+    if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return isKernel_;
     if (sl::hasFlag(inst, sl::kImageAccess)) return true;
     const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
+    if (isKernel_ && first.isConstant() && !first.bits()) return true;  // a null pointer
     if (mayHoldAddress(inst, first) || mayHoldAddress(inst, second)) return true;
     trust(inst, first);
     trust(inst, second);
@@ -110,7 +110,7 @@ void Pointers::warn() const {
             sl::stageName(shader_), temp,
             held.loaded & component
                 ? "what a LOAD gave: only right in front of it does a LOAD name the address"
-                : "that of no block");
+                : "that of no block or pointer");
     }
 }
 

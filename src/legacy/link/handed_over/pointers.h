@@ -11,10 +11,13 @@
 
 namespace tzc::tree {
 
-// Follows the walk through the code. Kernels get their addresses in many ways, and are left out.
+// Follows the walk through the code. A kernel has addresses from its arguments, and from memory.
 class Pointers {
   public:
-    explicit Pointers(HandedOver& handed) : handed_(handed), shader_(handed.shader) {}
+    explicit Pointers(HandedOver& handed)
+        : handed_(handed),
+          shader_(handed.shader),
+          isKernel_(handed.shader->type == ztSHADER_TYPE_CL) {}
     ztSTATUS prepare();
 
     // For each instruction that can run, in their order.
@@ -44,6 +47,7 @@ class Pointers {
 
     HandedOver& handed_;
     const ztSHADER* shader_;
+    const bool isKernel_;
     sl::Scratch<Held> held_;        // by temp; empty where nothing is to be checked
     sl::Scratch<Access> accesses_;  // through temps
     const Inst* last_ = nullptr;
