@@ -606,7 +606,7 @@ TEST(Programs, FunctionsOfVectorsMayWriteAnyChannels) {
     for (const char* call :
          {"color.yzw, normalize, [v.xxyz]", "color.yzw, faceforward, [v.xxyz, n.wwzy, n.xxyz]",
           "color.yzw, refract, [v.xxyz, n.xxyz, 0.5]", "color.yzw, refract, [v.xxyz, n.xxyz, 3.0]",
-          "vec4 color.xyz, cross, [v.xyz, n.zxy]"}) {
+          "vec4 color.xyz, cross, [v.xyz, n.zxy]", "vec4 color.xyz, cross, [v.xyz, 2.0]"}) {
         SCOPED_TRACE(call);
         EXPECT_EQ(
             linksRight({vertexText("vec4 out layout(location=0) v;",

@@ -257,7 +257,7 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_I2I:
             return checkTypeNumber(inst);
         case NUR_OP_CROSS:
-            return checkCross(inst, typeInfo(inst->dest->typeId));
+            return checkCross(inst, typeInfo(inst->dest->typeId), sourcesOf(inst));
         case NUR_OP_DOT:
             return checkProduct(inst);
         case NUR_OP_DP2:

@@ -172,7 +172,9 @@ bool fitsShape(const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& sou
 TZC_ERR checkProduct(const NUR_Inst* inst);
 // Of DP2 to DP4, which say themselves how many components they read.
 TZC_ERR checkDotProduct(const NUR_Inst* inst);
-TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result);
+// Of a CROSS, or of the function with its arguments.
+TZC_ERR checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
+                   std::span<NUR_Operand* const> vectors);
 
 // ---- misfits_intrinsics.cpp
 

@@ -185,7 +185,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     if (const uint32_t condition = conditionOf(function, args); result && condition != NUR_NONE)
         return checkChoice(inst, args, condition, *result);
     if (result && function == NUR_INTRIN_CROSS && !isOpenClKernel(functionOf(inst)->shader))
-        TZC_TRY(checkCross(inst, *result));
+        TZC_TRY(checkCross(inst, *result, args));
     if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));
     const Function& known = kFunctions[function];
     if (!result || !known.argumentCount) return TZC_OK;

@@ -83,13 +83,15 @@ TZC_ERR misfits::checkDotProduct(const NUR_Inst* inst) {
     return checkProduct(inst);
 }
 
-TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result) {
+TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result,
+                            std::span<NUR_Operand* const> vectors) {
     // Of a vec4 it may write the first three components.
     const bool isPart = result.componentCount == 4 && !(inst->dest->swizzle & NUR_ENABLE_W);
     if (result.componentCount != 3 && !isPart)
         return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
-    for (const NUR_Operand* source : sourcesOf(inst)) {
-        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+    for (const NUR_Operand* vector : vectors) {
+        if (isLiteral(vector)) continue;  // a number stands for each component
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(vector);
         if (type && type->componentCount < 3) return refuseTypes(inst, result, *type);
     }
     if (!(inst->dest->swizzle & NUR_ENABLE_W)) return TZC_OK;
