@@ -2338,9 +2338,15 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
 
 // Nothing that the function does may end the loop.
 TEST(Mistakes, WarnOfEndlessLoopsThatCallFunctions) {
-    for (const auto& [code, isNoticed] : {std::pair{"ADD sum, sum, sum", true},
-                                          {"ADD i, i, 1", false},
-                                          {"KILL.lt sum.x, 0.0", false}}) {
+    for (const auto& [code, test, isNoticed] :
+         {std::tuple{"ADD sum, sum, sum", "JMPC.ge out, i, n", true},
+          {"ADD i, i, 1", "JMPC.ge out, i, n", false},
+          {"KILL.lt sum.x, 0.0", "JMPC.ge out, i, n", false},
+          {"ADD sum, sum, sum", "JMPC.ge out, i, 5", true},  // never true, so the test is removed
+          {"ADD i, i, 1", "JMPC.ge out, i, 5", false},
+          {"KILL.lt sum.x, 0.0", "JMPC.ge out, i, 5", false},
+          {"ADD i, i, 1", "", true},
+          {"KILL.lt sum.x, 0.0", "", false}}) {
         const ShaderPtr shader = readShader(R"(VK:fragment
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
@@ -2353,7 +2359,7 @@ TEST(Mistakes, WarnOfEndlessLoopsThatCallFunctions) {
                 CONVERT n, given.x
                 MOV     i, 0
                 LABEL   on:
-                JMPC.ge out, i, n
+)" + test + R"(
                 ADD     sum, sum, given
                 CALL    @f
                 JMP     on

@@ -168,12 +168,14 @@ static bool isEndless(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* start, cons
     const auto isInside = [&](const NUR_Inst* target) {
         return target && pcOf(target) >= pcOf(start) && pcOf(target) <= pcOf(jump);
     };
+    const auto kills = [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_KILL; };
+    bool calls = false;
     for (const NUR_Inst* inst = start; inst && inst != jump; inst = inst->next) {
-        const bool mayEnd = inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_KILL ||
-                            inst->opcode == NUR_OP_CALL;
-        if (mayEnd || (isJump(inst) && !isInside(targetOf(inst)))) return false;
+        if (inst->opcode == NUR_OP_RET || kills(inst)) return false;
+        if (isJump(inst) && !isInside(targetOf(inst))) return false;
+        calls |= inst->opcode == NUR_OP_CALL;
     }
-    return true;
+    return !calls || !anyInst(ctx->shader, kills);  // a function may end the fragment
 }
 
 static void warnOfEndless(const NUR_Shader* shader) {
