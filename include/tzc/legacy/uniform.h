@@ -288,10 +288,11 @@ TZC_API ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format,
 TZC_API ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer);
 TZC_API uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform);
 
-/* Upload so many elements through the platform, but no more than the uniform has. Their bits stay
- * as they are: those of a float uniform need the functions with an F. One that no code reads needs
- * none; samplers and what lies in a block have no such values. Where stages share constant
- * registers, as with TZC_HW_UNIFIED_CONST_REGS, only those with hints find the right ones. */
+/* Upload so many elements through the platform, but no more than the uniform has. Their numbers
+ * stand side by side, nine for a mat3. Bits stay as they are: a float uniform needs the functions
+ * with an F. One that no code reads needs none; samplers and what lies in a block have no such
+ * values. Where stages share constant registers, as with TZC_HW_UNIFIED_CONST_REGS, only those with
+ * hints find the right ones. */
 TZC_API ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count,
                                     const int32_t* values);
 TZC_API ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values);
