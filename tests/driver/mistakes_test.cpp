@@ -1999,14 +1999,24 @@ TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
         {"ATOMAND u, s, 4u, 0u\n ATOMADD u, s, 4u, 1u", ""},
         {"ATOMADD u, s, 4u, 1u\n JMPC.gt on, u, 3u\n LOAD u, s, 4u\n LABEL on:",
          "ATOMADD .* reads from 's', where nothing is stored"},
-        {"LOAD u, s, 4u\n STORE u, s, 4u, u", ""},
+        {"LOAD u, s, 4u\n STORE u, s, 4u, u", "LOAD .* where nothing is stored before"},
+        {"LOAD pair, s, 8u\n MOV pair.x, 1u\n STORE pair, s, 8u, pair\n LOAD u, s, 8u", ""},
+        {"MOV u, 1u\n JMPC.lt on, u, 3u\n LOAD u, s, 4u\n STORE u, s, 4u, u\n LABEL on:\n LOAD u, "
+         "s, 4u",
+         "LOAD .* where nothing is stored before"},
+        {"MOV u, 1u\n JMPC.lt on, u, 3u\n STORE u, s, 4u, u\n LABEL on:\n LOAD u, s, 4u", ""},
+        {"MOV u, 1u\n LABEL next:\n JMPC.lt on, u, 3u\n LOAD u, s, 4u\n LABEL on:\n STORE u, s, "
+         "4u, u\n"
+         "JMPC.lt next, u, 3u",
+         ""},
+        {"CALL @f\n LOAD u, s, 4u", ""},
         {"ADD u, s, 4u\n STORE u, u, 0u, 1u\n LOAD u, s, 4u", ""},
         {"MOV result, 1u", "'result' is an output of the compute stage"},
     };
     for (const auto& [code, warning] : cases) {
         const ShaderPtr shader = readShader(
-            std::string(
-                "VK:compute\ngroup_size 1 1 1\nuint buffer shared s size 16; uint global u;") +
+            std::string("VK:compute\ngroup_size 1 1 1\nuint buffer shared s size 16; uint global u;"
+                        "uvec2 global pair; function @f(void)() { STORE u, s, 4u, 1u\n RET }") +
             (std::strstr(code, "result") ? "uint out result;" : "") + "function @main(void)() {" +
             code + "\n RET }");
         Request request;

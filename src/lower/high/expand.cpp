@@ -209,7 +209,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(readFromDriver(shader, NUR_NAME_GL_NUM_WORK_GROUPS, NUR_UNIFORM_NUM_GROUPS));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
-    TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares
+    // Finds room for what a work group shares.
+    TZC_TRY(shareMemory(shader, hwConfigOf(worker), worker->mm));
     TZC_TRY(locateDistances(shader));  // clip and cull distances, in a stage compiled apart
     // Structs become their members, the leaves, and every variable gets registers. Then the
     // operands name these.

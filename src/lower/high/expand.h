@@ -214,7 +214,7 @@ TZC_ERR captureLeaves(NUR_Shader* shader);
 
 // Finds memory for the variables that a work group shares. Must be called before the symbols are
 // expanded.
-TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 // Of a block whose memory is not bound. With a binding, its address would be that of the buffer
 // which the application binds there.
 void dropBinding(NUR_Symbol* block, const char* what);

@@ -9,6 +9,7 @@
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
+#include "support/map.h"
 #include "tzc/nur/api.h"
 
 namespace tzc {
@@ -59,20 +60,58 @@ bool readsMemory(const NUR_Inst* inst) {
     return isPlainLoad(inst->opcode) || (isAtomic(inst->opcode) && !replacesAll(inst));
 }
 
-// Whether code only takes what lies in the block. Where it computes an address there, it may write.
-void warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared) {
-    const NUR_Inst* reader = nullptr;
-    for (NUR_Inst* inst : AllInsts(shader)) {
-        for (const NUR_Operand* source : AllSources(inst)) {
-            if (!namesSymbol(source->kind) || source->symbol != shared) continue;
-            if (!readsMemory(inst)) return;
-            // One that surely runs
-            if (!reader || misfits::mayBeSkipped(reader)) reader = inst;
+bool namesBlock(NUR_Inst* inst, const NUR_Symbol* block) {
+    for (const NUR_Operand* source : AllSources(inst))
+        if (namesSymbol(source->kind) && source->symbol == block) return true;
+    return false;
+}
+
+// The instruction to which this one may lead besides the next one.
+NUR_Inst* targetOf(const NUR_Inst* inst) {
+    if (const NUR_Label* label = jumpTarget(inst)) return label->definition;
+    return inst->opcode == NUR_OP_CALL ? firstInst(inst->dest->function) : nullptr;
+}
+
+// Finds a LOAD that runs before anything is stored in the block. There is none if some way through
+// the code comes to a store without a LOAD of a number before: a vector may be loaded to change one
+// of its components. Code that computes an address there may store.
+TZC_ERR findEarlyLoad(const NUR_Shader* shader, const NUR_Symbol* shared, TZC_MM* mm,
+                      const NUR_Inst** outLoad) {
+    Set<NUR_Inst*> starts(mm);  // of the stretches between labels, as ways come to them
+    TZC_TRY(starts.set(firstInst(shader->mainFunction)));
+    const NUR_Inst* load = nullptr;
+    for (uint32_t i = 0; i < starts.size(); ++i) {
+        for (NUR_Inst* inst = starts.begin()[i].key; inst; inst = inst->next) {
+            if (namesBlock(inst, shared)) {
+                if (!readsMemory(inst)) return TZC_OK;
+                load = inst;
+                const bool isNumber = typeInfo(inst->dest).kind == NUR_TYPEKIND_SCALAR;
+                if (isNumber || isAtomic(inst->opcode)) break;
+            }
+            if (NUR_Inst* target = targetOf(inst)) TZC_TRY(starts.set(target));
+            if (inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET) break;
+            if (!inst->next || inst->next->opcode != NUR_OP_LABEL) continue;
+            TZC_TRY(starts.set(inst->next));
+            break;
         }
     }
-    if (!reader || misfits::mayBeSkipped(reader)) return;
-    TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage reads from '%s', where nothing is stored",
-             nameOf(reader), stageName(shader), nameOf(shared));
+    *outLoad = load;
+    return TZC_OK;
+}
+
+// Code that reads only in some case, and never stores, may be for a setting that the shader does
+// not have.
+TZC_ERR warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared, TZC_MM* mm) {
+    const NUR_Inst* load = nullptr;
+    TZC_TRY(findEarlyLoad(shader, shared, mm, &load));
+    const auto isMeant = [shared](NUR_Inst* inst) {
+        return namesBlock(inst, shared) && (!readsMemory(inst) || !misfits::mayBeSkipped(inst));
+    };
+    if (load && anyInst(shader, isMeant))
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage reads from '%s', where nothing is stored before", nameOf(load),
+                 stageName(shader), nameOf(shared));
+    return TZC_OK;
 }
 
 TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
@@ -155,7 +194,7 @@ void dropBinding(NUR_Symbol* block, const char* what) {
     block->layoutFlags &= ~NUR_LAYOUT_HAS_BINDING;
 }
 
-TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
@@ -182,7 +221,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
                           nameOf(shared));
     }
     dropBinding(shared, "is shared memory");
-    warnOfNoStore(shader, shared);
+    TZC_TRY(warnOfNoStore(shader, shared, mm));
     TZC_TRY(NUR_Shader_AddString(shader, kSharedBlock, &shared->nameId));
     shared->flags |= NUR_SYMFLAG_COMPILER_GEN;
     return findOwnPart(shader, hw, shared);
