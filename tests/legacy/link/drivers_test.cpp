@@ -1192,7 +1192,16 @@ TEST(LegacyLink, WarnsOfMemoryAndOutputsThatNoWorkGroupHas) {
          {std::pair(read, false),
           {use, true},
           {"ATOMADD u3.x, Mine.x, 1u\n" + read, true},
-          {"ADD u3.x, Mine.x, 4u\n STORE1 u4.x, u3.x, 1u\n" + read, true}}) {
+          {"ADD u3.x, Mine.x, 4u\n STORE1 u4.x, u3.x, 1u\n" + read, true},
+          {"LOAD u2.x, Mine, 0u\n STORE u2.x, Mine, 4u\n" + read, false},
+          {"LOAD u2, Mine, 0u\n MOV u2.x, 1u\n STORE u2, Mine, 0u\n" + read, true},
+          {"MOV u3, 1u\n JMP.L on, u3.x, 3u\n LOAD u2.x, Mine, 0u\n STORE u2.x, Mine, 4u\n on:\n" +
+               read,
+           false},
+          {"MOV u3, 1u\n again:\n JMP.L on, u3.x, 3u\n LOAD u3.x, Mine, 0u\n on:\n"
+           "STORE u3.x, Mine, 4u\n JMP.L again, u3.x, 3u\n" +
+               read,
+           true}}) {
         LegacyProgram program({head + mine + code});
         program.shaders[0]->flags |= ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
         hepTestCaptureConsole();

@@ -182,15 +182,57 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
 
 // ---------------------------------------------------------------- each kind of memory
 
+// The block of shared variables, if the source is its address.
+const ztSTORAGE_BLOCK* sharedBlockIn(const ztSHADER* shader, const Source& source) {
+    const ztUNIFORM* address =
+        source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+    if (!address || !sl::standsForStorageBlock(address)) return nullptr;
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).at(address->blockIndex);
+    return block && isShared(block) ? block : nullptr;
+}
+
 // Whoever computes with the address may store through the sum.
-void noteShared(HandedOver& handed, const Inst& inst, uint32_t which, const ztUNIFORM* address) {
-    if (!sl::standsForStorageBlock(address)) return;
-    const ztSTORAGE_BLOCK* block = storageBlocksOf(handed.shader).at(address->blockIndex);
-    if (!block || !isShared(block)) return;
-    if (!which && takesAddress(inst) && !sl::hasFlag(inst, sl::kWritesMemory))
-        handed.sharedRead = block;
-    else
+bool mayStoreAt(const Inst& inst, uint32_t addressSource) {
+    return addressSource || !takesAddress(inst) || sl::hasFlag(inst, sl::kWritesMemory);
+}
+
+void noteShared(HandedOver& handed, const Inst& inst, uint32_t which) {
+    const ztSTORAGE_BLOCK* block = sharedBlockIn(handed.shader, sl::sourceOf(inst, which));
+    if (!block) return;
+    if (mayStoreAt(inst, which))
         handed.isSharedWritten = true;
+    else
+        handed.sharedRead = block;
+}
+
+// Whether some way through the code comes to what may store in shared variables, without a LOAD of
+// a number from there before: a vector may be loaded to change one of its components.
+ztSTATUS findFirstStore(const ztSHADER* shader, bool& isThere) {
+    const std::span<const Inst> code = codeOf(shader);
+    sl::Scratch<bool> isEntered;  // by such a way
+    TZC_TRY(isEntered.grow(code.size() + 1));
+    for (const ztFUNCTION* function : routinesOf(shader))
+        isEntered[function->codeStart] = isEntered[sl::codeEndOf(function)] = true;
+    bool isOnWay = true;
+    for (uint32_t i = 0; i < code.size() && !isThere; ++i) {
+        const Inst& inst = code[i];
+        isOnWay |= isEntered[i];
+        if (!isOnWay) continue;
+        // A LOAD in front of an atomic operation may only name the place for it.
+        isThere = sl::hasFlag(inst, sl::kAtomic);
+        for (const uint32_t which : {0u, 1u}) {
+            if (!sharedBlockIn(shader, sl::sourceOf(inst, which))) continue;
+            isThere |= mayStoreAt(inst, which);
+            isOnWay &= !std::has_single_bit(inst.target.enable);
+        }
+        if (!sl::isJump(inst)) continue;
+        const uint32_t target = inst.target.index;
+        if (!std::exchange(isEntered[target], true) && target < i)
+            i = target - 1;
+        else
+            isOnWay = !sl::isGoto(inst);
+    }
+    return ztSTATUS_OK;
 }
 
 void warnOfStorageBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
@@ -246,11 +288,15 @@ void warnOfConstantAddress(HandedOver& handed, const Inst& inst) {
                       nameOf(inst), sl::stageName(handed.shader));
 }
 
-void warnOfUnwrittenShared(const HandedOver& handed) {
-    if (handed.sharedRead && !handed.isSharedWritten)
+ztSTATUS checkShared(const HandedOver& handed) {
+    if (!handed.sharedRead) return ztSTATUS_OK;
+    bool isWritten = false;
+    if (handed.isSharedWritten) TZC_TRY(findFirstStore(handed.shader, isWritten));
+    if (!isWritten)
         TZC_WARN(ztSTATUS_INVALID_DATA,
-                 "the %s shader reads the shared variables of '%s', to which nothing writes",
+                 "the %s shader reads the shared variables of '%s', to which nothing writes before",
                  sl::stageName(handed.shader), handed.sharedRead->name);
+    return ztSTATUS_OK;
 }
 
 // What only orders the accesses of others has no source.
@@ -330,7 +376,7 @@ ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter) {
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform) {
     const bool isOfBlock = uniform->category == ztUNIFORM_BLOCK_ADDRESS;
-    if (isOfBlock) noteShared(handed, inst, which, uniform);
+    if (isOfBlock) noteShared(handed, inst, which);
     if (isOfBlock) warnOfAddressAsValue(handed, inst, which, uniform);
     if (which) {
         if (isOfBlock) warnOfStoredAddress(handed, inst, uniform);

@@ -227,7 +227,7 @@ void warnOfConstantAddress(HandedOver& handed, const Inst& inst);
 // Whether others may see what it does: it stores, or calls a function that has no code here.
 bool mayStore(const ztSHADER* shader, const Inst& inst);
 // At the end, when it is known who stores there.
-void warnOfUnwrittenShared(const HandedOver& handed);
+ztSTATUS checkShared(const HandedOver& handed);
 void warnOfNoStore(const HandedOver& handed);
 void warnOfTwinCounter(const ztSHADER* shader);
 // Of an atomic counter that an instruction names.

@@ -130,7 +130,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     }
     if (isGeometry) vertices.warn();
     pointers.warn();
-    warnOfUnwrittenShared(handed);
+    TZC_TRY(checkShared(handed));
     warnOfNoStore(handed);
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     temps.needCopied();
