@@ -239,6 +239,17 @@ TEST(Mistakes, AreNamed) {
              NUR_Operand_SetLabel(r.inst(NUR_OP_ADD)->dest, r.inst(NUR_OP_LABEL)->dest->label);
          },
          ztSTATUS_INVALID_DATA, "ADD .* no variable for its result, but a label"},
+        {[](Request& r) {
+             NUR_Operand_SetImmediateFloat(r.inst(NUR_OP_ADD)->dest, 0);
+             NUR_Operand_SetEnable(r.inst(NUR_OP_ADD)->dest, NUR_ENABLE_X);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* no variable for its result, but a label, a number"},
+        {[](Request& r) { NUR_Operand_SetParameters(r.inst(NUR_OP_LOAD)->dest, nullptr); },
+         ztSTATUS_INVALID_DATA, "LOAD .* no variable for its result"},
+        {[](Request& r) {
+             NUR_Operand_SetFunction(r.inst(NUR_OP_ADD)->src[1], r.shader->mainFunction);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* no value in a source, but a label or a function"},
         // operands that do not go together
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_LSHIFT; }, ztSTATUS_INVALID_DATA,
          "LSHIFT .* makes integers, .* a vec4"},
@@ -880,13 +891,20 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD v, samples, ivec2 pair, [fetchms, 1.0]", "sample .* type float, and must be int"},
         {"TEXLDPROJ v, cube, v", "TEXLDPROJ .* projects onto a samplerCube"},
         {"TEXLD_U v, cube, ivec3(1, 2, 3)", "TEXLD_U .* the texels of a samplerCube"},
-        {"STORE u, b, 0u, b", "STORE .* one value from all of 'b'"},
+        {"STORE u, b, 0u, b", "STORE .* where LOAD must get it, from 'b'"},
         {"STORE uchar u, b, 0u, u", "STORE .* types uchar and uint"},
         {"LOAD v, b, table", "LOAD .* for an offset all of 'table'"},
         {"ATOMADD u, b, 0u, table", "ATOMADD .* one value from all of 'table'"},
         {"MOV two, 0.5", "MOV .* one value for all of 'two'"},
         {"JMPC.lt on, table, 0.5\n LABEL on:", "JMPC .* one value from all of 'table'"},
-        {"JMPC.lt on, b, 5u\n LABEL on:", "JMPC .* one value from all of 'b'"},
+        {"JMPC.lt on, b, 5u\n LABEL on:", "JMPC .* where LOAD must get it, from 'b'"},
+        {"DP4 v.x, vec4 b, v", "DP4 .* where LOAD must get it, from 'b'"},
+        {"DP4 v.x, v, plane", "DP4 .* a value from the texture 'plane'"},
+        {"TEXLD v, plane, vec2 b", "TEXLD .* where LOAD must get it, from 'b'"},
+        {"TEXLD v, plane, v.xy, [lod, 1.0], 1.0", "TEXLD .* a plain value for source 3"},
+        {"IMG_WRITE v, img, ivec2 pair, vec4 b", "IMG_WRITE .* must get it, from 'b'"},
+        {"LOAD v, b, img", "LOAD .* for an offset 'img'"},
+        {"LDARR v, table, img", "LDARR .* for an index 'img'"},
         {"FMA i, i, i, i", "FMA .* makes floats"},
         {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
          "TEXLD_U .* the number of a sample, which TEXLD takes"},
@@ -2672,6 +2690,21 @@ TEST(Mistakes, WarnOfQualifiersThatAreBroken) {
         const std::string console = request.compile();
         EXPECT_EQ(console.find("the qualifier of 'b'") != console.npos, isNoticed) << console;
     }
+}
+
+TEST(Mistakes, WarnOfAFunctionWhoseResultIsLost) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        vec4 out layout(location=0) color;
+        function @main(void)() {
+            MOV       color, 0.5
+            INTRINSIC color, sqrt, [color]
+            RET
+        })");
+    Request::inst(NUR_OP_INTRINSIC, shader.get())->dest->kind = NUR_OPND_UNDEF;
+    Request request;
+    request.param.shader = shader.get();
+    request.param.resourceLayout = nullptr;
+    EXPECT_THAT(request.compile(), testing::HasSubstr("sqrt in the fragment stage has no dest"));
 }
 
 // By the rules of std140: `list` begins at byte 32, `inner` at 80 and `m` at 112.

@@ -224,6 +224,20 @@ TZC_ERR refusePart(const NUR_Inst* inst) {
                   "and NUR_Operand_SetRelIndexingImmed lead there");
 }
 
+// Whether the destination can take the result. That of a STORE only says the type, as a number
+// does.
+bool canBeWritten(const NUR_Inst* inst) {
+    const uint32_t kind = inst->dest->kind;
+    const bool isNumber = kind == NUR_OPND_IMMEDIATE || kind == NUR_OPND_CONST;
+    return kind == NUR_OPND_SYMBOL || kind == NUR_OPND_VIRREG ||
+           (isNumber && writesMemory(inst->opcode) && !isAtomic(inst->opcode));
+}
+
+bool namesCode(const NUR_Operand* source) {
+    return source->kind == NUR_OPND_LABEL || source->kind == NUR_OPND_FUNCTION ||
+           source->kind == NUR_OPND_INTRINSIC || source->kind == NUR_OPND_NAME;
+}
+
 // The type of a block or a texture gives its operand no channels to write.
 TZC_ERR refuseWithoutEnable(const NUR_Inst* inst) {
     const NUR_Symbol* symbol = inst->dest->kind == NUR_OPND_SYMBOL ? inst->dest->symbol : nullptr;
@@ -461,8 +475,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
                                     inst->opcode == NUR_OP_EXTCALL;
         if (source->kind == NUR_OPND_PARAMETERS && !takesArguments)
             return refuse(inst, "value in a source, but a list of arguments");
-        if (source->kind == NUR_OPND_LABEL)
-            return refuse(inst, "value in a source, but a label, which is for destinations");
+        if (namesCode(source) && !takesArguments)
+            return refuse(inst, "value in a source, but a label or a function");
         if (source->kind != NUR_OPND_TEXLD) continue;
         if (i != 2 || !nurOpcodeIsTextureSample(inst->opcode))
             return refuse(inst,
@@ -482,9 +496,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "effect, since its shader has lost NUR_SHADERFLAG_FRONT_END_SSA");
     if (inst->dest && namesPart(inst->dest)) return refusePart(inst);
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
-    if (writes && inst->dest &&
-        (inst->dest->kind == NUR_OPND_LABEL || inst->dest->kind == NUR_OPND_FUNCTION))
-        return refuse(inst, "variable for its result, but a label or a function");
+    if (writes && !isEmpty(inst->dest) && !canBeWritten(inst))
+        return refuse(inst, "variable for its result, but a label, a number or the like");
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;

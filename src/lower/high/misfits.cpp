@@ -159,7 +159,8 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     if (block && !readsAddress(inst, block))
         return refuseSymbol(inst, "is for arrays in registers, where LOAD must read", block);
     if (index->kind == NUR_OPND_SYMBOL &&
-        (!isBuiltinType(index->typeId) || isReadWhole(index, builtinType(index->typeId))))
+        (!isBuiltinType(index->typeId) || isReadWhole(index, builtinType(index->typeId)) ||
+         textureIn(index)))
         return refuseSymbol(inst, "takes for an index", index->symbol);
     const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
                          !isBuiltinType(array->symbol->typeId) ||

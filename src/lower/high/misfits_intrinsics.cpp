@@ -188,6 +188,9 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
         TZC_TRY(checkCross(inst, *result, args));
     if (!takesMatrices(function)) TZC_TRY(refuseMatrices(inst, args));
     const Function& known = kFunctions[function];
+    if (known.argumentCount && inst->dest->kind <= NUR_OPND_UNDEF)
+        TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage has no destination for its result",
+                 nameOf(inst), stageName(functionOf(inst)->shader));
     if (!result || !known.argumentCount) return TZC_OK;
     TZC_TRY(checkResult(inst, *result, known.numbers));
     if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));

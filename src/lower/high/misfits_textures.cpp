@@ -204,11 +204,14 @@ void warnOfNoGather(const NUR_Inst* inst, const NUR_Operand* modifiers) {
 TZC_ERR checkIsNoPlainModifier(const NUR_Inst* inst) {
     const bool takesModifiers = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLD_U ||
                                 inst->opcode == NUR_OP_TEXLDPCF;
-    if (!takesModifiers || inst->srcCount <= 2 || !valueTypeOf(inst->src[2])) return TZC_OK;
-    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
-                      "%s in the %s stage has a plain value for source 2, which "
-                      "NUR_Operand_SetTexldLod and its like must set",
-                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    for (uint32_t i = 2; takesModifiers && i < inst->srcCount; ++i)
+        if (valueTypeOf(inst->src[i]))
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage has a plain value for source %u: modifiers are "
+                              "in source 2, which NUR_Operand_SetTexldLod and its like set",
+                              NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader),
+                              i);
+    return TZC_OK;
 }
 
 // ---- the place to read
@@ -269,6 +272,7 @@ TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
 
 TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                         const NUR_Operand* modifiers) {
+    TZC_TRY(checkIsNoResource(inst, inst->src[1]));
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
