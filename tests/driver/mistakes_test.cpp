@@ -905,6 +905,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"IMG_WRITE v, img, ivec2 pair, vec4 b", "IMG_WRITE .* must get it, from 'b'"},
         {"LOAD v, b, img", "LOAD .* for an offset 'img'"},
         {"LDARR v, table, img", "LDARR .* for an index 'img'"},
+        {"STORE v, b, 0u, turn", "STORE .* types vec4 and mat4"},
+        {"STORE turn, b{matrix 16}, 0u, v", "STORE .* with more than there is in 'v'"},
         {"FMA i, i, i, i", "FMA .* makes floats"},
         {"TEXLD_U v, samples, ivec2 pair, [fetchms, 1]",
          "TEXLD_U .* the number of a sample, which TEXLD takes"},
@@ -2757,6 +2759,14 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD n, b{matrix 16}, 16u", ""},  // whose columns may be members
         {"LOAD n, raw{matrix 16}, 0u", ""},
         {"MUL k, i, 48\n ADD k, k, 112\n LOAD n, b{matrix 16}, k", ""},
+        {"LOAD v.xyz, b{matrix 16}, 112u", "a vec3, and takes only the first column of 'm' in 'b'"},
+        {"MUL k, i, 48\n ADD k, k, 112\n LOAD v.xyz, b{matrix 16}, k", "the first column of 'm'"},
+        {"LOAD v.xyz, b, 112u", ""},
+        // Code may choose one of the columns, or take them one by one.
+        {"MUL k, i, 16\n ADD k, k, 112\n LOAD v.xyz, b{matrix 16}, k", ""},
+        {"LOAD v.xyz, b{matrix 16}, 112u\n LOAD v.xyz, b{matrix 16}, 128u", ""},
+        {"LOAD v.xyz, b{matrix 16 row_major}, 224u\n LOAD n, b{matrix 16 row_major}, 224u",
+         "a vec3, and takes only the first row of 'rows' in 'b'"},
         {"MUL k, i, 48\n ADD k, k, 112\n LOAD n, b{matrix 48}, k",
          "'m' of 'b' for columns 48 bytes apart, and it has columns 16"},
         {"MUL k, i, 16\n ADD k, k, 88\n LOAD f, b, k", ""},
@@ -2780,7 +2790,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         const std::string text = std::string(R"(VK:fragment
             struct I { int n; vec2 v; }
             struct S { int flag; vec3 k; float l; float[3] list; struct I[2] inner; mat3 m; vec4 end;
-                       half h; half g; vec3[2] points; }
+                       half h; half g; vec3[2] points; mat3 layout(row_major) rows; }
             struct W { uint[8] list; }
             struct W uniform layout(std430 set=0 binding=3) words; ucvec2 global bytes;
             struct S uniform layout(std140 set=0 binding=3) b;

@@ -175,7 +175,10 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
             ? misfits::writerOf(reader, source->symbol, nurSwizzleChannel(source->swizzle, 0))
             : nullptr;
     const uint32_t opcode = writer ? writer->opcode : uint32_t{NUR_OP_NOP};
-    if (opcode == NUR_OP_MOV) return stepsIn(writer, writer->src[0], mostParts - 1);
+    const bool isCopied =
+        opcode == NUR_OP_MOV ||
+        (opcode == NUR_OP_CONVERT && !misfits::holdsFloats(misfits::valueTypeOf(writer->src[0])));
+    if (isCopied) return stepsIn(writer, writer->src[0], mostParts - 1);
     if (opcode == NUR_OP_AND_BITWISE && writer->src[1]->kind == NUR_OPND_IMMEDIATE) {
         // The lowest bit that is left, of the number or of the mask
         const uint32_t mask = writer->src[1]->immediate;
@@ -202,6 +205,32 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
     steps.distance *= factor;
     steps.start = steps.start * factor + (isMad ? writer->src[2]->immediate : 0);
     return steps;
+}
+
+// A vector may be a column of a matrix, and some front ends give each of them the layout. But that
+// makes no column of the first row, and hardly anybody wants the first column of a matrix alone.
+void warnOfFirstVector(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
+                       const NUR_Symbol* block, const Place& place) {
+    const int32_t stride = inst->src[0]->matrixStride;
+    if (place.offset || stride <= 0 || type.kind != NUR_TYPEKIND_VECTOR ||
+        stepsIn(inst, inst->src[1]).distance == static_cast<uint32_t>(stride))
+        return;
+    const auto takesToo = [&](const NUR_Inst* other) {
+        if (other == inst || !takesAddress(other->opcode) ||
+            underlyingSymbol(other->src[0]) != inst->src[0]->symbol)
+            return false;
+        const NUR_Operand* offset = other->src[1];
+        const uint32_t start =
+            offset->kind == NUR_OPND_IMMEDIATE ? offset->immediate : stepsIn(other, offset).start;
+        return placeIn(block, start).member == place.member;
+    };
+    if (!place.hasRows && (inst->opcode != NUR_OP_LOAD || anyInst(shaderOf(block), takesToo)))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has the layout of a matrix for a %s, and takes only the first %s "
+             "of '%s' in '%s'",
+             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), type.name,
+             place.hasRows ? "row" : "column", nameOf(place.member), nameOf(block));
 }
 
 // Whether code far from the reader lets the number go up by more than 1: for (...; i += 4)
@@ -281,6 +310,7 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
     if (place.type->kind == NUR_TYPEKIND_MATRIX) {
         // Vectors may be read as a matrix too.
         if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, offset, place);
+        warnOfFirstVector(inst, type, block, place);
         place = inVectorOf(place);
     }
     if (!place.member) return;

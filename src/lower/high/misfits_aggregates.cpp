@@ -38,6 +38,17 @@ bool misfits::haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t
            });
 }
 
+TZC_ERR misfits::checkFillsResult(const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* symbol = symbolOfKinds(source, NUR_SYM_VARIABLE, NUR_SYM_UNIFORM);
+    // Arrays of vertices may be declared without their length.
+    if (!symbol || symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) return TZC_OK;
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const uint32_t count = registersOf(shader, symbol->typeId);  // 0 for types that do not tell
+    if (!count || count >= registersOf(shader, inst->dest->typeId)) return TZC_OK;
+    return refuseSymbol(inst, "fills an array or another whole value with more than there is in",
+                        symbol);
+}
+
 TZC_ERR misfits::checkAggregate(const NUR_Inst* inst) {
     const NUR_Operand* result = inst->dest;
     if (isBuiltinType(result->typeId)) return TZC_OK;  // no value at all, such as a texture
@@ -50,14 +61,10 @@ TZC_ERR misfits::checkAggregate(const NUR_Inst* inst) {
         inst->src[0]->kind == NUR_OPND_IMMEDIATE || inst->src[0]->kind == NUR_OPND_CONST;
     if (isNumber && isBuiltinType(inst->src[0]->typeId))
         return refuseSymbol(inst, "has one value for all of", result->symbol);
-    // Arrays of vertices may be declared without their length.
     if (!source || source->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) return TZC_OK;
     if (source->typeId == result->typeId) return TZC_OK;
+    TZC_TRY(checkFillsResult(inst, inst->src[0]));
     const NUR_Shader* shader = functionOf(inst)->shader;
-    const uint32_t count = registersOf(shader, source->typeId);  // 0 for types that do not tell
-    // Behind the source lie other variables.
-    if (count && count < registersOf(shader, result->typeId))
-        return refuseSymbol(inst, "fills an array or a struct with more than there is in", source);
     if (haveSameRegisters(shader, inst->src[0]->typeId, result->typeId)) return TZC_OK;
     // The bits of each register are another number in another type.
     TZC_WARN(TZC_ERR_INVALID_DATA,

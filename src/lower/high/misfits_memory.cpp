@@ -299,14 +299,16 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     if (isAtomic(inst->opcode)) return checkAtomic(inst);
     if (inst->opcode == NUR_OP_STORE && inst->dest->modifier)
         return refuseModifier(inst, "result", inst->dest->modifier);
-    if (!storesOne) return TZC_OK;
+    if (!storesOne)
+        return inst->opcode == NUR_OP_STORE ? checkFillsResult(inst, inst->src[2]) : TZC_OK;
     if (inst->dest->kind == NUR_OPND_SYMBOL && inst->dest->swizzle >> componentsOf(inst->dest))
         return refuseSymbol(inst, "writes a component behind the last one of", inst->dest->symbol);
     const NUR_BuiltinTypeInfo *stored = valueTypeOf(inst->dest), *type = valueTypeOf(inst->src[2]);
     // The code stores as many bytes as the value has.
     if (stored && type &&
-        (!areAlike(*stored, *type) || builtinType(stored->componentTypeId).byteSize !=
-                                          builtinType(type->componentTypeId).byteSize))
+        (!areAlike(*stored, *type) || !fitsShape(*stored, *type) ||
+         builtinType(stored->componentTypeId).byteSize !=
+             builtinType(type->componentTypeId).byteSize))
         return refuseTypes(inst, *stored, *type);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
     if (stored && type) warnOfLoneNumber(inst, inst->src[2], *stored, *type);
