@@ -247,6 +247,16 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { NUR_Operand_SetParameters(r.inst(NUR_OP_LOAD)->dest, nullptr); },
          ztSTATUS_INVALID_DATA, "LOAD .* no variable for its result"},
         {[](Request& r) {
+             r.shader = readShader(
+                 "VK:fragment vec4 out layout(location=0) color;"
+                 "function @f(void)(vec4 inparm a) { RET }"
+                 "function @main(void)() { PARM @f, [color]\n CALL @f\n RET }");
+             r.param.shader = r.shader.get();
+             NUR_Operand* argument = r.inst(NUR_OP_PARM)->src[0]->parameters->args[0];
+             NUR_Operand_SetParameters(argument, nullptr);
+         },
+         ztSTATUS_INVALID_DATA, "a call in the fragment stage has no value for 'a' of 'f'"},
+        {[](Request& r) {
              NUR_Operand_SetFunction(r.inst(NUR_OP_ADD)->src[1], r.shader->mainFunction);
          },
          ztSTATUS_INVALID_DATA, "ADD .* no value in a source, but a label or a function"},

@@ -44,6 +44,11 @@ bool isEmpty(const NUR_Operand* operand) {
     return !operand || operand->kind <= NUR_OPND_UNDEF;
 }
 
+bool namesCode(const NUR_Operand* source) {
+    return source->kind == NUR_OPND_LABEL || source->kind == NUR_OPND_FUNCTION ||
+           source->kind == NUR_OPND_INTRINSIC || source->kind == NUR_OPND_NAME;
+}
+
 // Whether a function can do without the argument: those of textures and images end with optional
 // ones. A store needs its texel, the argument 2.
 bool mayLackArgument(uint32_t function, size_t argument) {
@@ -198,7 +203,8 @@ TZC_ERR checkIntrinsic(const NUR_Inst* inst) {
         if (args[i] && hasOpenSwizzle(args[i])) warnOfNoSwizzle(inst, args[i]);
         const bool hasModifiers = args[i] && args[i]->kind == NUR_OPND_TEXLD;
         if (hasModifiers) TZC_TRY(checkModifiers(inst, args[i]));
-        const bool isThere = !isEmpty(args[i]) && args[i]->kind != NUR_OPND_PARAMETERS;
+        const bool isThere =
+            !isEmpty(args[i]) && args[i]->kind != NUR_OPND_PARAMETERS && !namesCode(args[i]);
         if (isThere || mayLackArgument(function->intrinsic, i)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no value for argument %zu",
                           nameOf(inst), stageName(functionOf(inst)->shader), i);
@@ -231,11 +237,6 @@ bool canBeWritten(const NUR_Inst* inst) {
     const bool isNumber = kind == NUR_OPND_IMMEDIATE || kind == NUR_OPND_CONST;
     return kind == NUR_OPND_SYMBOL || kind == NUR_OPND_VIRREG ||
            (isNumber && writesMemory(inst->opcode) && !isAtomic(inst->opcode));
-}
-
-bool namesCode(const NUR_Operand* source) {
-    return source->kind == NUR_OPND_LABEL || source->kind == NUR_OPND_FUNCTION ||
-           source->kind == NUR_OPND_INTRINSIC || source->kind == NUR_OPND_NAME;
 }
 
 // The type of a block or a texture gives its operand no channels to write.

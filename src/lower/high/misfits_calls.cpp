@@ -50,8 +50,10 @@ void warnOfLongArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
 
 TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                            const NUR_Operand* argument) {
-    if (!argument || argument->kind == NUR_OPND_UNDEF) {
-        if (parameter->storageClass == NUR_STORAGE_OUTPARM) return TZC_OK;
+    const bool isEmpty = !argument || argument->kind == NUR_OPND_UNDEF;
+    if (isEmpty && parameter->storageClass == NUR_STORAGE_OUTPARM) return TZC_OK;
+    if (isEmpty || (argument->kind != NUR_OPND_SYMBOL && argument->kind != NUR_OPND_VIRREG &&
+                    argument->kind != NUR_OPND_IMMEDIATE && argument->kind != NUR_OPND_CONST)) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "a call in the %s stage has no value for '%s' of '%s'",
                           stageName(shaderOf(parameter)), nameOf(parameter),
