@@ -847,6 +847,17 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyxy", ""},
         {"MOV t2.xy, a\n MOV t3, t2\n MOV t1, t3.xyzx", "reads a component of temp 2, to which"},
         {"MOV t7, t5\n MOV t8, t7\n ADD t8, t8, a\n MOV t1, t8", "reads temp 5, to which nothing"},
+        // So is what an output gets, unless main ends with it.
+        {"MOV t1, a\n MOV t1, t5", "reads temp 5, to which nothing"},
+        {"MOV t1, a\n MOV t1.xyz, t5\n function f() {\n RET\n }", "reads temp 5, to which nothing"},
+        {"JMP.L other, a.x, 0.5\n MOV t1, t5\n JMP end\n other:\n MOV t1, a\n end:",
+         "reads temp 5, to which nothing"},
+        {"MOV t1, a\n MOV t1, t5\n JMP.L end, a.x, 0.5\n MUL t1, t1, a\n end:",
+         "reads temp 5, to which nothing"},
+        {"MOV t1, t5\n MOV t1, a", ""},
+        {"MOV t1, t5\n JMP.L other, a.x, 0.5\n MOV t1, a.y\n JMP end\n other:\n MOV t1, a\n end:",
+         ""},
+        {"MOV t5.xyz, a\n MOV t1, a\n MOV t1, t5", ""},
         // The copy is read before its temp gets something else.
         {"MOV t2.xyw, a\n MUL t3, a, t2.x\n MOV t4, t3\n MUL t3, a, t2.z\n ADD t1, t4, t3",
          "reads a component of temp 2, to which nothing"},

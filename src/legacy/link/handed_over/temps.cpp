@@ -216,6 +216,41 @@ uint32_t Temps::neededOf(const Inst& inst, uint32_t stretch) const {
     return ((notes.needed & ~notes.writtenAgain) | awaited) & inst.target.enable;
 }
 
+// Whether main computes with what the instruction gives to an output, or ends with it, at least
+// where no condition leads elsewhere.
+bool Temps::isHandedOn(const Inst& inst) const {
+    const sl::Target target = sl::targetOf(inst);
+    const uint32_t temp = target.number() + target.offset();
+    const auto functionAt = [this](uint32_t index) {
+        return routinesOf(shader_).find(
+            [&](const ztFUNCTION* routine) { return sl::holds(routine, index); });
+    };
+    const auto isThere = [&](const ztOUTPUT* output) { return output->tempIndex == temp; };
+    if (target.isIndexed() || !outputsOf(shader_).find(isThere) ||
+        functionAt(indexOf(shader_, inst)))
+        return false;
+    const std::span<const Inst> code = codeOf(shader_);
+    uint32_t left = inst.target.enable;
+    for (uint32_t i = indexOf(shader_, inst) + 1; left && i < code.size(); ++i) {
+        if (code[i].opcode == ztSL_CALL) return false;  // it may write there, too
+        if (code[i].opcode == ztSL_RET) {
+            const ztFUNCTION* function = functionAt(i);
+            if (!function) break;
+            i = sl::codeEndOf(function) - 1;  // main steps over it
+        } else if (sl::isGoto(code[i])) {
+            i = std::max(i + 1, code[i].target.index) - 1;  // a loop ends behind its last jump
+        } else {
+            for (const sl::TempUse& use : sl::tempsOf(code[i])) {
+                if (temp - (use.temp + use.offset) >= use.count) continue;
+                if (use.isRead() && code[i].opcode != ztSL_MOV && left & use.components)
+                    return true;
+                if (use.isWritten()) left &= ~use.components;
+            }
+        }
+    }
+    return left;
+}
+
 void Temps::needSources(const Inst& inst, uint32_t stretch) {
     const uint32_t needed = passesOn(inst) ? neededOf(inst, stretch) : 0;
     const sl::TempUses uses = sl::tempsOf(inst);
@@ -231,7 +266,7 @@ void Temps::needSources(const Inst& inst, uint32_t stretch) {
         if (!notes || !use.isRead()) continue;
         uint32_t components = componentsTaken(shader_, inst, use);
         if (isPassedOn(inst, use)) {
-            const bool isMissing = inst.opcode != ztSL_MOV && !notes->written;
+            const bool isMissing = !notes->written && (inst.opcode != ztSL_MOV || isHandedOn(inst));
             const uint32_t swizzle = inst.source[use.place == sl::Place::Source1].swizzle;
             components = sl::componentsRead(swizzle, isMissing ? inst.target.enable : needed);
             notes->needed |= components;

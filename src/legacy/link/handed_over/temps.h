@@ -63,6 +63,7 @@ class Temps {
     void noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::TempUse& use,
                    TempNotes& notes);
     uint32_t neededOf(const Inst& inst, uint32_t stretch) const;
+    bool isHandedOn(const Inst& inst) const;
     void needSources(const Inst& inst, uint32_t stretch);
     uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
     void noteResults(const Inst& call);
