@@ -1267,6 +1267,12 @@ TEST(LegacyMistakes, AnAddressHasThatOfABlock) {
         {"STORE1 u3, u3.x, u3", ""},  // a buffer may hold addresses
         {"MUL u5, u3, 4u\n STORE1 u3, u5.x, u3",
          "STORE1 .* takes temp 5 for an address, and it has that of no block"},
+        {"MUL u5.x, #global_id.y, place.x\n ADD u5.x, u5.x, u2.x\n STORE1 u3, u5.x, u3",
+         "STORE1 .* takes temp 5 for an address, and it has that of no block"},
+        {"RSHIFT u5.x, u3.x, 8u\n AND_BITWISE u5.x, u5.x, 255u\n LSHIFT u5.x, u5.x, 2u\n"
+         "ATOMADD u6.x, u5.x, 1u",
+         "ATOMADD .* takes temp 5 for an address, and it has that of no block"},
+        {"AND_BITWISE u5.x, u4.x, 4294967280u\n STORE1 u3, u5.x, u3", ""},
         {"STORE u3, u2.x, u3", "STORE .* takes temp 2 for an address"},
         {"MOV u5.x, u2.x\n STORE1 u3, u5.x, u3", "takes temp 5 for an address"},
         {"LOAD u5.x, S, 4u\n MOV u6.x, 1u\n ATOMADD u6.x, u5.x, 1u",
@@ -1292,16 +1298,18 @@ TEST(LegacyMistakes, AnAddressInAKernelHasAPointer) {
         {"LOAD u3.x, u2.x, 0u", plain},
         {"ATOMADD u3.x, u2.x, 1u", plain},
         {"LOAD u3.x, 16u, 0u", "LOAD in the kernel .* takes the constant 16 for an address"},
+        {"MUL u2.x, #global_id.y, u9.x\n LSHIFT u2.x, u2.x, 2u\n STORE u3.x, u2.x, 0u", plain},
         {"LOAD u3.x, u2.x, u8.x", ""},
         {"LOAD u4.x, u8.x, 0u\n ATOMADD u3.x, u4.x, 1u", ""},
         {"MOV u3.x, 0u\n MOV u4.x, 0u\n JMP.Z on, u4.x\n LOAD u3.x, u4.x, 0u\n on:", ""},
     };
     useChip("full");
     for (const auto& [code, reason] : rows) {
-        LegacyProgram program({std::string("kernels args(1)\n attribute uint3 #global_id\n"
-                                           "kernel k(global data = u8.x) size(4, 1, 1) {\n"
-                                           "MUL u2.x, #global_id.x, 4u\n ") +
-                               code + "\n STORE u3.x, u8.x, u2.x\n RET\n }"});
+        LegacyProgram program(
+            {std::string("kernels args(2)\n attribute uint3 #global_id\n"
+                         "kernel k(global data = u8.x, uint width = u9.x) size(4, 1, 1) {\n"
+                         "MUL u2.x, #global_id.x, 4u\n ") +
+             code + "\n STORE u3.x, u8.x, u2.x\n RET\n }"});
         EXPECT_EQ(faultOf(program, useLevel(ztNURCG_FULL_LINKER), ztSTATUS_OK, reason), "") << code;
     }
 }

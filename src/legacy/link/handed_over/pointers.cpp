@@ -24,10 +24,18 @@ bool Pointers::mayHoldAddress(const Inst& inst, const Source& source) const {
     if (source.isIndexed() || temp >= held_.size()) return true;
     const uint32_t read = sl::componentsRead(source.swizzle, sl::positionsRead(inst));
     const Held& held = held_[temp];
-    // No address is a multiple of another one, and what lies behind an address is a place.
-    const bool isNumber = inst.opcode == ztSL_MUL || takesAddress(inst);
+    // Nobody shifts an address from memory, and what lies behind an address is a place.
+    const bool isNumber = inst.opcode == ztSL_RSHIFT || takesAddress(inst);
     const uint32_t addresses = held.addresses | (isNumber ? 0 : held.loaded);
     return addresses & read || read & ~held.numbers;
+}
+
+// No address is a multiple of another one, or has its last bits alone.
+static bool makesNumber(const Inst& inst) {
+    constexpr uint32_t kLastBits = 0xffff;
+    const Source mask = sl::sourceOf(inst, 1);
+    return inst.opcode == ztSL_MUL ||
+           (inst.opcode == ztSL_AND_BITWISE && mask.isConstant() && mask.bits() <= kLastBits);
 }
 
 void Pointers::trust(const Inst& inst, const Source& source) {
@@ -41,6 +49,7 @@ void Pointers::trust(const Inst& inst, const Source& source) {
 bool Pointers::mayBeAddress(const Inst& inst) {
     if (sl::hasFlag(inst, sl::kReadsMemory | sl::kTextureLoad | sl::kAtomic)) return isKernel_;
     if (sl::hasFlag(inst, sl::kImageAccess)) return true;
+    if (makesNumber(inst)) return false;
     const Source first = sl::sourceOf(inst, 0), second = sl::sourceOf(inst, 1);
     if (isKernel_ && first.isConstant() && !first.bits()) return true;  // a null pointer
     if (mayHoldAddress(inst, first) || mayHoldAddress(inst, second)) return true;
