@@ -158,9 +158,8 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     const NUR_Symbol* block = blockIn(array);
     if (block && !readsAddress(inst, block))
         return refuseSymbol(inst, "is for arrays in registers, where LOAD must read", block);
-    if (index->kind == NUR_OPND_SYMBOL &&
-        (!isBuiltinType(index->typeId) || isReadWhole(index, builtinType(index->typeId)) ||
-         textureIn(index)))
+    if (index->kind == NUR_OPND_SYMBOL && (!isBuiltinType(index->typeId) || textureIn(index) ||
+                                           isReadWhole(index, builtinType(index->typeId))))
         return refuseSymbol(inst, "takes for an index", index->symbol);
     const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
                          !isBuiltinType(array->symbol->typeId) ||
@@ -196,6 +195,20 @@ void warnOfLoneBarrier(const NUR_Inst* inst) {
 }
 
 // ---- all others
+
+// Only the first source may be a texture or an image, and only where one is read or asked for its
+// size and the like. Behind an image may stand a sampler.
+TZC_ERR checkTexturesComeFirst(const NUR_Inst* inst) {
+    const bool mayTakeTexture =
+        numbersOf(inst->opcode) == Numbers::kUnlisted && !makesOne(inst->opcode);
+    for (uint32_t i = mayTakeTexture; i < inst->srcCount; ++i) {
+        const NUR_Symbol* texture = textureIn(inst->src[i]);
+        const uint32_t type = inst->src[i]->typeId;
+        if (texture && type != NUR_TYPE_SAMPLER && type != NUR_TYPE_SAMPLER_T)
+            return refuseSymbol(inst, "takes a value from the texture", texture);
+    }
+    return TZC_OK;
+}
 
 // Nothing translates a BREAK or a TRAP, and the code would go on behind it.
 TZC_ERR refuseLostJump(const NUR_Inst* inst) {
@@ -298,6 +311,7 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
             return checkComparison(inst);
         case NUR_OP_ALL:
         case NUR_OP_ANY:
+            TZC_TRY(checkIsOneValue(inst, inst->src[0]));
             warnOfHighestBit(inst);
             [[fallthrough]];
         case NUR_OP_FWIDTH:
@@ -367,6 +381,7 @@ TZC_ERR tzc::checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* 
     if (inst->condition && !(info.flags & NUR_OPF_HAS_CONDITION)) warnOfCondition(inst);
     if ((info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) || isAtomic(opcode))
         TZC_TRY(checkWritten(inst));
+    TZC_TRY(checkTexturesComeFirst(inst));
     TZC_TRY(checkReadComponents(inst));
     if (nurOpcodeIsTextureSample(opcode)) {
         TZC_TRY(checkTexture(inst));

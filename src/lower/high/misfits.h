@@ -82,10 +82,8 @@ Numbers numbersOf(uint32_t opcode);
 TZC_ERR checkValues(const NUR_Inst* inst);
 // Of any other, such as a dot product: whether its sources are like its result.
 TZC_ERR checkKinds(const NUR_Inst* inst);
-// Whatever type the source has, a texture is no value, and a block only integers: its address and
-// its size.
-TZC_ERR checkIsNoResource(const NUR_Inst* inst, const NUR_Operand* source);
-// Of a source from which one value is taken as it is.
+// Of a source from which one value is taken as it is. Whatever type it has, a texture is none, and
+// a block only integers: its address and its size.
 TZC_ERR checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source);
 // One of its sources, and its result.
 TZC_ERR checkValue(const NUR_Inst* inst, const NUR_Operand* source, Numbers numbers,

@@ -175,13 +175,13 @@ TZC_ERR checkAccessTo(const NUR_Inst* inst, const ImageAccess& access) {
     const NUR_Symbol* symbol = access.image->symbol;
     const NUR_BuiltinTypeInfo& image = typeInfo(access.image->typeId);
     TZC_TRY(checkFormat(symbol, image));
-    TZC_TRY(checkIsNoResource(inst, access.place));
+    TZC_TRY(checkIsOneValue(inst, access.place));
     TZC_TRY(checkPlace(inst, access, image));
     warnOfFixedPlace(inst, access.image, access.place);
 
     const bool reads = access.kind == Access::kRead, writes = access.kind == Access::kWrite;
+    if (writes && access.texel) TZC_TRY(checkIsOneValue(inst, access.texel));
     const NUR_BuiltinTypeInfo* value = access.texel ? valueTypeOf(access.texel) : nullptr;
-    if (writes) TZC_TRY(checkIsNoResource(inst, access.texel));
     if (value && holdsFloats(value) != givesFloats(image)) return refuseTypes(inst, image, *value);
     // The destination of an operation that writes says how many components. A function may lack it.
     if (value && writes && inst->dest) warnOfShortVector(inst, access.texel, *value);

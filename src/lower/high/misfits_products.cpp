@@ -91,6 +91,7 @@ TZC_ERR misfits::checkCross(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
         return refuseTypes(inst, result, builtinType(NUR_TYPE_FLOAT_X3));
     for (const NUR_Operand* vector : vectors) {
         if (isLiteral(vector)) continue;  // a number stands for each component
+        TZC_TRY(checkIsOneValue(inst, vector));
         const NUR_BuiltinTypeInfo* type = valueTypeOf(vector);
         if (type && type->componentCount < 3) return refuseTypes(inst, result, *type);
     }

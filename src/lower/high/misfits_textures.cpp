@@ -108,7 +108,7 @@ constexpr struct {
 TZC_ERR checkModifier(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler, uint32_t slot,
                       const NUR_Operand* modifier) {
     const NUR_BuiltinTypeInfo* type = valueTypeOf(modifier);
-    if (!type) return TZC_OK;
+    if (!type) return checkIsOneValue(inst, modifier);
     const auto& [name, isVector, isInteger] = kModifiers[slot];
     // Some front ends give three components to any texture.
     const uint32_t count = isVector ? dimensionsOf(sampler) : 1;
@@ -272,7 +272,7 @@ TZC_ERR refuseBuffer(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler) {
 
 TZC_ERR checkCoordinate(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                         const NUR_Operand* modifiers) {
-    TZC_TRY(checkIsNoResource(inst, inst->src[1]));
+    TZC_TRY(checkIsOneValue(inst, inst->src[1]));
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     if (!coordinate) return TZC_OK;
     const uint32_t needed = coordinatesOf(inst, sampler, modifiers);
@@ -334,6 +334,8 @@ TZC_ERR misfits::checkTexture(const NUR_Inst* inst) {
 TZC_ERR misfits::checkQuery(const NUR_Inst* inst) {
     const std::span<NUR_Operand*> args = argsOf(inst->src[1]->parameters);
     if (args.empty()) return TZC_OK;
+    if (const NUR_Symbol* block = blockIn(args[0]))
+        return refuseSymbol(inst, "takes for a texture or an image", block);
     const NUR_BuiltinTypeInfo* asked = valueTypeOf(args[0]);
     if (asked && !(asked->flags & NUR_BUILTIN_ANY_IMAGE))
         return refuseTypes(inst, *asked, builtinType(NUR_TYPE_SAMPLER_2D));
@@ -344,7 +346,8 @@ TZC_ERR misfits::checkQuery(const NUR_Inst* inst) {
                            builtinType(asksForLevel ? NUR_TYPE_FLOAT : NUR_TYPE_INT));
     if (!asksForLevel || args.size() < 2) return TZC_OK;
     const NUR_BuiltinTypeInfo &sampler = typeInfo(args[0]->typeId), *place = valueTypeOf(args[1]);
-    if (place && (!holdsFloats(place) || place->componentCount < dimensionsOf(sampler)))
+    if (!place) return checkIsOneValue(inst, args[1]);
+    if (!holdsFloats(place) || place->componentCount < dimensionsOf(sampler))
         return refuseTypes(inst, sampler, *place);
     return TZC_OK;
 }

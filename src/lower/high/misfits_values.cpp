@@ -204,18 +204,13 @@ TZC_ERR misfits::checkResult(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& re
                       nameOf(inst), stageName(functionOf(inst)->shader), made, result.name);
 }
 
-TZC_ERR misfits::checkIsNoResource(const NUR_Inst* inst, const NUR_Operand* source) {
+TZC_ERR misfits::checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source) {
     if (const NUR_Symbol* texture = textureIn(source))
         return refuseSymbol(inst, "takes a value from the texture", texture);
     const NUR_Symbol* block = blockIn(source);
     const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
-    return block && (!type || holdsFloats(type))
-               ? refuseSymbol(inst, "takes a value, where LOAD must get it, from", block)
-               : TZC_OK;
-}
-
-TZC_ERR misfits::checkIsOneValue(const NUR_Inst* inst, const NUR_Operand* source) {
-    TZC_TRY(checkIsNoResource(inst, source));
+    if (block && (!type || holdsFloats(type)))
+        return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
     const bool isWhole = source->kind == NUR_OPND_SYMBOL &&
                          isArrayOrStruct(typeAt(functionOf(inst)->shader, source->typeId));
     return isWhole ? refuseSymbol(inst, "takes one value from all of", source->symbol) : TZC_OK;
@@ -279,7 +274,7 @@ TZC_ERR misfits::checkValues(const NUR_Inst* inst) {
 TZC_ERR misfits::checkKinds(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        TZC_TRY(checkIsNoResource(inst, source));
+        TZC_TRY(checkIsOneValue(inst, source));
         const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
         if (result && type && !areAlike(*result, *type)) return refuseTypes(inst, *result, *type);
     }
