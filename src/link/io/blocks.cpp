@@ -1,10 +1,12 @@
 // Interface blocks are checked as a whole: each that a stage reads must have its like in the stage
 // before. Their members are linked one by one, as all other inputs (match.cpp).
 #include <algorithm>
+#include <cstring>
 
 #include "link/io/interface.h"
 #include "link/io/pair_checks.h"
 #include "nur/code/questions.h"
+#include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "tzc/nur/symbol.h"
 
@@ -17,6 +19,27 @@ static bool hasBuiltInMember(const NUR_Shader* shader, uint32_t typeId) {
         const NUR_Symbol* member = symbolAt(shader, id);
         return isBuiltIn(member) || hasBuiltInMember(shader, member->typeId);
     });
+}
+
+// Two blocks are alike if each member is, so that one is named.
+static TZC_ERR refuseTypes(const NUR_Symbol* output, const NUR_Symbol* input) {
+    const NUR_Shader *producer = shaderOf(output), *consumer = shaderOf(input);
+    const NUR_Type *given = typeInsideArrays(producer, output->typeId),
+                   *taken = typeInsideArrays(consumer, input->typeId);
+    const bool areStructs =
+        given && taken && given->kind == NUR_TYPEKIND_STRUCT && taken->kind == NUR_TYPEKIND_STRUCT;
+    const size_t count = areStructs ? std::min(fieldsOf(given).size(), fieldsOf(taken).size()) : 0;
+    for (size_t i = 0; i < count; ++i) {
+        const NUR_Symbol* one = symbolAt(producer, fieldsOf(given)[i]);
+        const NUR_Symbol* other = symbolAt(consumer, fieldsOf(taken)[i]);
+        if (std::strcmp(nameOf(one), nameOf(other)))
+            return TZC_REFUSE(TZC_ERR_INTERFACE_MISMATCH,
+                              "'%s' of the %s stage has the member '%s' where '%s' of the %s stage "
+                              "has '%s'",
+                              nameOf(output), stageName(producer), nameOf(one), nameOf(input),
+                              stageName(consumer), nameOf(other));
+    }
+    return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
 }
 
 // Takes the partner of `input` out of `outputs`: its namesake, which must be at the same location,
@@ -35,8 +58,7 @@ static TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Sh
             continue;
         }
         if (!areInterpolatedAlike(output, input)) return refuseQualifiers(output, input);
-        if (!haveSameType(output, input))
-            return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
+        if (!haveSameType(output, input)) return refuseTypes(output, input);
         outputs.erase(i);
         return TZC_OK;
     }
