@@ -43,10 +43,7 @@ const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
 
 // Stored shaders may have location 0 for what the application did not declare: it would clash.
 void setLocation(NUR_Symbol* symbol, const ztUNIFORM* uniform) {
-    const bool isDeclared = uniform->category != ztUNIFORM_BLOCK_ADDRESS &&
-                            !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE) &&
-                            *uniform->name != '#';
-    symbol->location = isDeclared ? uniform->location : -1;
+    symbol->location = sl::isDeclared(uniform) ? uniform->location : -1;
     if (symbol->location != -1) symbol->layoutFlags |= NUR_LAYOUT_HAS_LOCATION;
 }
 

@@ -298,6 +298,12 @@ auto& qualifiersOf(Uniform* uniform) {
     return uniform->argumentQualifiers;
 }
 
+// Whether the application may have declared it, and so look for it.
+inline bool isDeclared(const ztUNIFORM* uniform) {
+    return uniform->category != ztUNIFORM_BLOCK_ADDRESS &&
+           !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE) && *uniform->name != '#';
+}
+
 inline uint32_t kindOf(const ztUNIFORM* uniform) {
     return uniform->flags & ztUNIFORM_KIND_MASK;
 }

@@ -720,6 +720,7 @@ TEST(LegacyMistakes, WhatTheApplicationLooksForIsThereOnceOnEveryRoad) {
         {"uniform float4 x\n uniform float4 y[3]\n MUL t1, x, y[2]", 4, ""},
         {"uniform float4 x\n uniform float4 y[3]\n MUL t1, x, y[2]", 3, "has the location 3, wh"},
         {"uniform float4 y[3]\n uniform float4 x\n MUL t1, x, y[2]", 5, "has the location 5, wh"},
+        {"uniform float4 x\n uniform float4 y[3]\n MUL t1, x, y[2]", 1, "has the location 3, wh"},
     };
     useChip("full");
     for (const uint32_t level : kLevels) {
@@ -732,6 +733,20 @@ TEST(LegacyMistakes, WhatTheApplicationLooksForIsThereOnceOnEveryRoad) {
                                     : location == 3 ? ztSTATUS_FAILED
                                                     : ztSTATUS_LOCATION_USED_TWICE;
             EXPECT_EQ(faultOf(program, flags, status, reason), "") << code << level;
+        }
+        // Whoever comes first, and in whichever stage.
+        for (const bool isArrayFirst : {true, false}) {
+            const char* uniforms[] = {"uniform float4 x\n", "uniform float4 y[3]\n"};
+            LegacyProgram program({head + uniforms[isArrayFirst] + "MUL t1, a, uniform(0)",
+                                   std::string("fragment\n output float4 color = t1\n") +
+                                       uniforms[!isArrayFirst] + "MOV t1, uniform(0)"});
+            program.shaders[isArrayFirst ? 0 : ztHINTS_STAGE_FRAGMENT]->uniforms[0]->location = 3;
+            program.shaders[isArrayFirst ? ztHINTS_STAGE_FRAGMENT : 0]->uniforms[0]->location = 5;
+            const bool isApart = level == ztNURCG_LEGACY;
+            EXPECT_EQ(faultOf(program, flags, isApart ? ztSTATUS_OK : ztSTATUS_LOCATION_USED_TWICE,
+                              isApart ? "" : "'x' has the location 5, which 'y' has too"),
+                      "")
+                << isArrayFirst << level;
         }
         LegacyProgram twins({head + "uniformblock B size(16) { float4 m offset(0) }\n"
                                     "uniformblock C size(16) { float4 m offset(0) }\n"

@@ -112,7 +112,7 @@ ztSTATUS checkColors(const ztSHADER* shader);
 ztSTATUS checkTypes(const ztSHADER* shader);
 ztSTATUS checkStructures(const ztSHADER* shader);
 ztSTATUS checkUniformNames(const ztSHADER* shader);
-ztSTATUS checkUniformLocations(const ztSHADER* shader);
+ztSTATUS checkUniformLocations(const Stages& stages);
 void warnOfColorLocation(const ztSHADER* shader);
 void warnOfComputedOutput(const ztSHADER* shader);
 void warnOfSharedTemp(const ztSHADER* shader);

@@ -256,24 +256,32 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
-// A road through NUR refuses them later, when it gives out places for all stages.
-ztSTATUS checkUniformLocations(const ztSHADER* shader) {
-    if (linkLevel() != ztNURCG_LEGACY || shader->type == ztSHADER_TYPE_CL) return ztSTATUS_OK;
+// The application finds uniforms by their locations in the program. A road through NUR refuses two
+// of one location later, when it gives out places. The legacy generator knows each shader alone.
+ztSTATUS checkUniformLocations(const Stages& stages) {
+    const bool isLegacy = linkLevel() == ztNURCG_LEGACY;
+    const auto clash = [isLegacy](const ztUNIFORM* one, const ztUNIFORM* next) {
+        return next->location < int64_t{one->location} + std::max(one->arrayLength, 1) &&
+               (isLegacy || (next->location != one->location && !sl::haveOneName(one, next)));
+    };
     sl::Scratch<const ztUNIFORM*> uniforms;
-    for (const ztUNIFORM* uniform : uniformsOf(shader))
-        if (uniform->location >= 0 && uniform->parent == -1 && sl::hasTypeId(uniform))
-            TZC_TRY(uniforms.push(uniform));
-    std::ranges::sort(uniforms, {}, &ztUNIFORM::location);
-    const auto clash =
-        std::ranges::adjacent_find(uniforms, [](const ztUNIFORM* one, const ztUNIFORM* next) {
-            return next->location < int64_t{one->location} + std::max(one->arrayLength, 1);
-        });
-    if (clash == uniforms.end()) return ztSTATUS_OK;
-    const ztUNIFORM *one = clash[0], *next = clash[1];
-    return TZC_REFUSE(
-        one->location == next->location ? ztSTATUS_FAILED : ztSTATUS_LOCATION_USED_TWICE,
-        "the uniform '%s' of the %s shader has the location %d, which '%s' has too", next->name,
-        sl::stageName(shader), next->location, one->name);
+    for (const ztSHADER* shader : present(stages)) {
+        if (shader->type == ztSHADER_TYPE_CL || shader->flags & ztSHADER_FLAG_LINKED) continue;
+        if (isLegacy) uniforms.truncate(0);
+        for (const ztUNIFORM* uniform : uniformsOf(shader))
+            if (uniform->location >= 0 && uniform->parent == -1 && sl::hasTypeId(uniform) &&
+                sl::isDeclared(uniform))
+                TZC_TRY(uniforms.push(uniform));
+        std::ranges::sort(uniforms, {}, &ztUNIFORM::location);
+        const auto pair = std::ranges::adjacent_find(uniforms, clash);
+        if (pair == uniforms.end()) continue;
+        const ztUNIFORM *one = pair[0], *next = pair[1];
+        return TZC_REFUSE(
+            one->location == next->location ? ztSTATUS_FAILED : ztSTATUS_LOCATION_USED_TWICE,
+            "the uniform '%s' has the location %d, which '%s' has too", next->name, next->location,
+            one->name);
+    }
+    return ztSTATUS_OK;
 }
 
 // ---------------------------------------------------------------- inputs and outputs

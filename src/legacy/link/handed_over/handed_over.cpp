@@ -60,7 +60,6 @@ ztSTATUS checkRecords(HandedOver& handed) {
     TZC_TRY(checkTypes(shader));
     TZC_TRY(checkStructures(shader));
     TZC_TRY(checkUniformNames(shader));
-    TZC_TRY(checkUniformLocations(shader));
     warnOfBlocks(handed);
     warnOfTwinCounter(shader);
     warnOfUncalledKernel(shader);
@@ -192,6 +191,7 @@ ztSTATUS checkHandedOver(const Stages& stages) {
     warnOfChip();
     for (const ztSHADER* shader : present(stages))
         TZC_TRY(checkShader(shader, stages[kTessEvaluation]));
+    TZC_TRY(checkUniformLocations(stages));
     warnWithoutPosition(stages);
     warnOfOtherClient(stages);
     return warnOfUnwritten(stages);
