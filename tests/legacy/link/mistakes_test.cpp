@@ -760,6 +760,31 @@ TEST(LegacyMistakes, WhatTheApplicationLooksForIsThereOnceOnEveryRoad) {
     }
 }
 
+TEST(LegacyMistakes, EachSideOfATriangleHasAColour) {
+    const std::tuple<const char*, bool, const char*> rows[] = {
+        {"MOV t2, a\n MOV t3, a", true, ""},
+        {"MOV t2, a", false, ""},
+        {"MOV t2, a", true, "never writes its output 'gl_BackColor'"},
+        {"MOV t3, a", true, "never writes its output 'gl_FrontColor'"},
+        {"MOV t3, a", false, "never writes its output 'gl_FrontColor'"},
+    };
+    useChip("full");
+    for (const uint32_t level : kLevels)
+        for (const auto& [code, isTwoSided, reason] : rows) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program({std::string("vertex\n attribute float4 a\n"
+                                               "output float4 gl_Position = t1\n"
+                                               "output float4 gl_FrontColor = t2\n"
+                                               "output float4 gl_BackColor = t3\n MOV t1, a\n") +
+                                       code,
+                                   "fragment\n attribute float4 #VaryingColor\n"
+                                   "output float4 color = t1\n MOV t1, #VaryingColor"});
+            if (isTwoSided)
+                program.shaders[ztHINTS_STAGE_FRAGMENT]->flags |= ztSHADER_FLAG_TWO_SIDED;
+            EXPECT_EQ(faultOf(program, flags, ztSTATUS_OK, reason), "") << code << level;
+        }
+}
+
 TEST(LegacyMistakes, AKernelRunsInGroupsOfSomeSize) {
     useChip("full");
     for (const uint32_t level : kLevels) {

@@ -102,6 +102,16 @@ const ztOUTPUT* outputFor(const ztSHADER* producer, const ztSHADER* consumer,
     });
 }
 
+// Whether the link chooses the input's value from this output and another one, by the face.
+bool isOneSide(const ztSHADER* fragment, const ztATTRIBUTE* input, const ztOUTPUT* output) {
+    const bool isSecondary = sl::nameOf(input) == "#VaryingSecondaryColor";
+    if (!isSecondary && sl::nameOf(input) != "#VaryingColor") return false;
+    const int32_t id = sl::builtinIdOf(output);
+    return id == (isSecondary ? ztBUILTIN_FRONT_SECONDARY_COLOR : ztBUILTIN_FRONT_COLOR) ||
+           (fragment->flags & ztSHADER_FLAG_TWO_SIDED &&
+            id == (isSecondary ? ztBUILTIN_BACK_SECONDARY_COLOR : ztBUILTIN_BACK_COLOR));
+}
+
 // An index may lead to any register, and in a block an offset to another member. So these tell
 // nothing as long as some registers are written.
 bool reads(const ztSHADER* shader, const ztATTRIBUTE* input, const Output& output) {
@@ -124,7 +134,8 @@ bool isNeeded(const ztSHADER* producer, const ztSHADER* consumer, const Output& 
         consumer->type == ztSHADER_TYPE_FRAGMENT)
         return output.unwritten == output.all;
     return attributesOf(consumer).find([&](const ztATTRIBUTE* input) {
-        return outputFor(producer, consumer, input) == output.record &&
+        return (outputFor(producer, consumer, input) == output.record ||
+                isOneSide(consumer, input, output.record)) &&
                reads(consumer, input, output);
     });
 }
