@@ -1109,7 +1109,7 @@ TEST(LegacyMistakes, AKernelTakesItsArgumentsAsItDeclaresThem) {
         {[](ztSHADER* kernel) { kernel->kernelFunctions[0]->function.arguments[0].enable = 2; },
          ztSTATUS_OK, "moves 'data' to components of temp 8"},
         {[](ztSHADER* kernel) { kernel->constantMemorySize = 4; }, ztSTATUS_OK,
-         "reads byte 4 of its constant memory, which has 4"},
+         "LOAD .* goes to byte 4 of its constant memory, which has 4"},
         {[](ztSHADER* kernel) {
              for (ztSL_INSTRUCTION& inst : tzc::codeOf(kernel))
                  if (inst.opcode == ztSL_LOAD) inst.opcode = ztSL_STORE;
@@ -1170,6 +1170,15 @@ TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
          "the memory of '#local': it has no #group_id", 0},
         {"storageblock #local size(16) shared { uint m offset(0) }", "ADD u9.x, #local, 16u",
          "the memory of '#local': it has no #group_id", 16},
+        {"uniform uint #own flags(8)", "ADD u9.x, #own, 16u",
+         "in '#own', and ztSHADER_SetPrivateMemorySize has given it no private memory", 0},
+        {"uniform uint #own flags(8)", "MOV u9.x, #own",
+         "LOAD .* goes to byte 0 of its private memory, which has 0", 0},
+        {"uniform uint #constants flags(9)", "MOV u9.x, #constants",
+         "LOAD .* goes to byte 0 of its constant memory, which has 0", 0},
+        {"attribute uint3 #group_id\n uniform uint #local flags(7)\n"
+         "uniform uint #constants flags(9)",
+         "MOV u11.x, #constants\n MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local", "", 16},
     };
     for (const auto& [declarations, entry, reason, size] : rows) {
         LegacyProgram program({std::string("kernels\n ") + declarations +

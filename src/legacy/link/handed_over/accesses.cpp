@@ -257,24 +257,31 @@ ztSTATUS checkUniformBlock(HandedOver& handed, const Inst& inst, const ztUNIFORM
     return ztSTATUS_OK;
 }
 
-// What a kernel takes to be constant lies in memory that the driver fills, and its uniform has the
-// address.
-ztSTATUS checkConstantMemory(HandedOver& handed, const Inst& inst, const ztUNIFORM* address) {
-    const ztSHADER* shader = handed.shader;
-    if (sl::hasFlag(inst, sl::kWritesMemory))
-        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                          "%s in the %s shader writes to its constant memory, at '%s'",
-                          nameOf(inst), sl::stageName(shader), address->name);
-    const Source offset = sl::sourceOf(inst, 1);
-    if (offset.isConstant() && offset.bits() >= shader->constantMemorySize)
-        TZC_WARN_ONCE(handed, Doubt::kAccess,
-                      "%s in the %s shader reads byte %u of its constant memory, which has %u",
-                      nameOf(inst), sl::stageName(shader), offset.bits(),
-                      shader->constantMemorySize);
-    return ztSTATUS_OK;
+ztSTATUS checkConstantMemory(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* address) {
+    if (!sl::hasFlag(inst, sl::kWritesMemory)) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader writes to its constant memory, at '%s'", nameOf(inst),
+                      sl::stageName(shader), address->name);
 }
 
 }  // namespace
+
+// What a kernel takes to be constant lies in memory that the driver fills, and the variables of
+// each work item in another. The shader says how large they are.
+void warnOfOwnMemory(HandedOver& handed, const Inst& access, const ztUNIFORM* address) {
+    const ztSHADER* shader = handed.shader;
+    const bool isConstant = sl::kindOf(address) == ztUNIFORM_KIND_CONSTANT_ADDRESS;
+    if (!isConstant && sl::kindOf(address) != ztUNIFORM_KIND_PRIVATE_ADDRESS) return;
+    const uint32_t size = isConstant ? shader->constantMemorySize : shader->privateMemorySize;
+    const Source offset = sl::sourceOf(access, 1);
+    const uint32_t start = takesOffset(access) && offset.isConstant() ? offset.bits() : 0;
+    if (start < size) return;
+    TZC_WARN_ONCE(handed, Doubt::kAccess,
+                  "%s in the %s shader goes to byte %u of its %s memory, which has %u: "
+                  "ztSHADER_Set%sMemorySize says how many",
+                  nameOf(access), sl::stageName(shader), start, isConstant ? "constant" : "private",
+                  size, isConstant ? "Constant" : "Private");
+}
 
 // The address of a buffer is known to the driver alone, and no buffer lies at 0. But the memory of
 // a work group does, and a kernel may test for a null pointer.
@@ -393,8 +400,9 @@ ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
         warnOfStorageBlock(handed, inst, uniform);
     else if (isOfBlock)
         TZC_TRY(checkUniformBlock(handed, inst, uniform));
+    if (takesAddress(inst)) warnOfOwnMemory(handed, inst, uniform);
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS && takesAddress(inst))
-        return checkConstantMemory(handed, inst, uniform);
+        return checkConstantMemory(handed.shader, inst, uniform);
     const bool isLocal = inst.opcode == ztSL_LOAD_L || inst.opcode == ztSL_STORE_L;
     return isLocal ? checkLocalAccess(handed.shader, inst, uniform) : ztSTATUS_OK;
 }

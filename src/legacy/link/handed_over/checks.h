@@ -222,6 +222,8 @@ void warnOfIndex(HandedOver& handed, const Inst& inst, sl::Place place, const In
 // Of a uniform that the instruction reads: whether it uses the address of a block as one.
 ztSTATUS checkAccess(HandedOver& handed, const Inst& inst, uint32_t which,
                      const ztUNIFORM* uniform);
+// For an access through the uniform, or a copy of it.
+void warnOfOwnMemory(HandedOver& handed, const Inst& access, const ztUNIFORM* address);
 // For one whose first source is a constant.
 void warnOfConstantAddress(HandedOver& handed, const Inst& inst);
 // Whether others may see what it does: it stores, or calls a function that has no code here.

@@ -89,24 +89,30 @@ static void warnOfNoKind(const ztSHADER* shader) {
                  unwritten->name);
 }
 
-// An entry part may move the address along for a kernel that has no local variables. But one that
-// adds the number of the group to it has some.
-static void warnOfNoLocalSize(HandedOver& handed) {
+// An entry part may move the address along for a kernel that has no such variables. But one that
+// adds the number of the group or of the item to it has some.
+static void warnOfNoSize(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
-    if (shader->localMemorySize || !shader->currentKernelFunction) return;
-    const auto findAddress = [&](const Inst& inst) -> const ztUNIFORM* {
+    if (!shader->currentKernelFunction) return;
+    const auto hasNoSize = [shader](const ztUNIFORM* address) {
+        const uint32_t kind = sl::kindOf(address);
+        return (kind == ztUNIFORM_KIND_LOCAL_ADDRESS && !shader->localMemorySize) ||
+               (kind == ztUNIFORM_KIND_PRIVATE_ADDRESS && !shader->privateMemorySize);
+    };
+    if (!uniformsOf(shader).find(hasNoSize)) return;
+    const uint32_t entry = sl::codeEndOf(&shader->currentKernelFunction->function);
+    for (const Inst& inst : codeOf(shader).subspan(entry)) {
         const Source address = sl::sourceOf(inst, sl::sourceOf(inst, 1).isUniform());
         const ztUNIFORM* uniform =
             address.isUniform() ? sl::uniformByNumber(shader, address.number()) : nullptr;
-        return uniform && sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS ? uniform : nullptr;
-    };
-    const uint32_t entry = sl::codeEndOf(&shader->currentKernelFunction->function);
-    for (const Inst& inst : codeOf(shader).subspan(entry)) {
-        if (inst.opcode != ztSL_ADD || !findAddress(inst)) continue;
+        if (inst.opcode != ztSL_ADD || !uniform || !hasNoSize(uniform)) continue;
+        const bool isLocal = sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS;
         TZC_WARN_ONCE(handed, Doubt::kAccess,
-                      "the kernel finds the part of its work group in '%s', and "
-                      "ztSHADER_EndKernelFunction has given it no local memory",
-                      findAddress(inst)->name);
+                      "the kernel finds the part of its work %s in '%s', and %s has given it no %s "
+                      "memory",
+                      isLocal ? "group" : "item", uniform->name,
+                      isLocal ? "ztSHADER_EndKernelFunction" : "ztSHADER_SetPrivateMemorySize",
+                      isLocal ? "local" : "private");
         return;
     }
 }
@@ -117,7 +123,7 @@ void warnOfLocalMemory(HandedOver& handed) {
     if (shader->type != ztSHADER_TYPE_CL) return;
     warnOfNoGroupId(handed);
     warnOfNoKind(shader);
-    warnOfNoLocalSize(handed);
+    warnOfNoSize(handed);
     const auto findKind = [&](uint32_t kind) {
         return uniformsOf(shader).find(
             [&](const ztUNIFORM* uniform) { return sl::kindOf(uniform) == kind; });
@@ -172,6 +178,24 @@ static bool goesOnWith(const ztSHADER* shader, const Inst& move) {
     return false;
 }
 
+// Where the body goes with an address that it only ever gets from the entry part.
+static void warnOfBodysMemory(HandedOver& handed, const Inst& move, const ztUNIFORM* address) {
+    const ztSHADER* shader = handed.shader;
+    const std::span<const Inst> body = codeOf(shader, &shader->currentKernelFunction->function);
+    const auto writes = [&](const Inst& inst) {
+        return std::ranges::any_of(sl::tempsOf(inst), [&](const sl::TempUse& use) {
+            return use.isWritten() && (use.isIndexed || use.temp == move.target.index);
+        });
+    };
+    if (std::ranges::any_of(body, writes)) return;
+    for (const Inst& inst : body) {
+        const Source source = sl::sourceOf(inst, 0);
+        if (takesAddress(inst) && source.isTemp() && source.number() == move.target.index &&
+            move.target.enable == 1u << sl::componentAt(source.swizzle, 0))
+            warnOfOwnMemory(handed, inst, address);
+    }
+}
+
 // Once the kernel is chosen, its entry part is what stands behind it.
 void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztSHADER* shader = handed.shader;
@@ -186,6 +210,9 @@ void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
                       "all work groups of the kernel share the memory of '%s': its entry part adds "
                       "nothing to the address for the number of the group",
                       argument->name);
+    if (sl::kindOf(argument) == ztUNIFORM_KIND_CONSTANT_ADDRESS ||
+        sl::kindOf(argument) == ztUNIFORM_KIND_PRIVATE_ADDRESS)
+        warnOfBodysMemory(handed, move, argument);
     if (missesArgument(kernel, move))
         TZC_WARN_ONCE(handed, Doubt::kComponents,
                       "the entry part of the kernel moves '%s' to components of temp %u that are "
