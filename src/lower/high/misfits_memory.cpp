@@ -266,8 +266,6 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
         return refuseSymbol(inst, "takes for an address the size, which is in y, of", block);
     if (const NUR_Symbol* block = blockIn(offset))
         return refuseSymbol(inst, "takes for an offset", block);
-    if (const NUR_Symbol* texture = textureIn(offset))
-        return refuseSymbol(inst, "takes for an offset", texture);
     const NUR_Symbol *argument = symbolOfKinds(address, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM),
                      *pointer = argument && argument->uniform->isPointer ? argument : nullptr;
     if (isForOwnMemory(inst->opcode) && (pointer || blockIn(address)))
