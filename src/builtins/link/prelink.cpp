@@ -2,6 +2,7 @@
 // The steps stand below in the order in which prepare() takes them. Each is a rewrite of its own.
 #include "builtins/link/prelink.h"
 
+#include "builtins/link/companions.h"
 #include "builtins/link/stages.h"
 #include "config/chip.h"
 #include "config/patch_ids.h"
@@ -53,6 +54,36 @@ void _ztRewriteSamplerAssign(ztSHADER* shader) {
             uniform->type <= ztTYPE_UIMAGE_BUFFER)
             inst.opcode = ztSL_MOV;
     }
+}
+
+// A load that has only the number of its sampler, as in a function that takes one, cannot see there
+// that it compares. So its opcode says it.
+ztSTATUS nameComparisons(ztSHADER* shader) {
+    const auto compares = [](const ztUNIFORM* sampler) { return sl::comparesDepth(sampler); };
+    if (!uniformsOf(shader).find(compares)) return ztSTATUS_OK;
+    patch::OpaqueArguments opaque(shader);
+    TZC_TRY(opaque.prepare());
+    sl::Scratch<ztUNIFORM*> samplers;
+    for (uint32_t index = 0; ztSL_INSTRUCTION & inst : codeOf(shader)) {
+        const uint32_t load = index++;
+        const sl::Source sampler = sl::sourceOf(inst, 0);
+        if ((inst.opcode != ztSL_TEXLD && inst.opcode != ztSL_TEXLDP) ||
+            sampler.kind != ztSL_KIND_SAMPLER || !sampler.isIndexed())
+            continue;
+        samplers.clear();
+        const ztSTATUS status = opaque.findUniforms(load, sampler.indexReg, samplers);
+        if (status == ztSTATUS_NOT_A_SAMPLER || status == ztSTATUS_RECURSION) continue;
+        TZC_TRY(status);
+        const size_t count = std::ranges::count_if(samplers, compares);
+        if (count && count == samplers.size())
+            inst.opcode = inst.opcode == ztSL_TEXLD ? ztSL_TEXLDPCF : ztSL_TEXLDPCFPROJ;
+        else if (count)
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "%s in the %s shader reads shadow textures and others by their numbers, and "
+                     "compares with none",
+                     sl::opcodeInfo(inst.opcode).name, sl::stageName(shader));
+    }
+    return ztSTATUS_OK;
 }
 
 // An atomic counter lies in memory, so a source that names one becomes a LOAD in front of the
@@ -174,6 +205,7 @@ ztSTATUS prepare(ztSHADER* shader, uint32_t linkFlags) {
         TZC_TRY(patch::prepareVertexShader(shader, linkFlags & ztLINK_VALIDATED));
     TZC_TRY(joinModifiers(shader));
     _ztRewriteSamplerAssign(shader);
+    TZC_TRY(nameComparisons(shader));
     TZC_TRY(loadCounters(shader));
     noteTextureUsage(shader);
     if (shader->type == ztSHADER_TYPE_FRAGMENT) {

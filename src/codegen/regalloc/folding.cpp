@@ -141,6 +141,8 @@ uint32_t findLastReader(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
 void readArray(const NUR_Operand* array, NUR_Operand* source) {
     const NUR_Operand old = *source;
     NUR_Operand_Copy(source, array);
+    // An operand of the other kind has no swizzle for the texel.
+    if (source->kind == NUR_OPND_SAMPLER_INDEXING) source->kind = NUR_OPND_SYMBOL;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         const uint32_t from = nurSwizzleChannel(old.swizzle, channel);
         source->swizzle =

@@ -142,7 +142,11 @@ TZC_ERR _tzcVINST_PropagateSamplerIndex(const NUR_Inst* origin, NUR_Inst* read) 
     Value sampler = origin->src[0];
     if (!isBuiltinType(sampler.typeId()))
         sampler = sampler.as(innermostType(functionOf(read)->shader, sampler.typeId()).typeId);
-    return readElement(read, read->src[0], sampler, origin->src[1]);
+    NUR_Operand* source = read->src[0];
+    const NUR_Operand texel = standsForSampler(source->symbol) ? *source : sampler.operand();
+    TZC_TRY(readElement(read, source, sampler, origin->src[1]));
+    source->swizzle = texel.swizzle;
+    return TZC_OK;
 }
 
 TZC_ERR nameSampler(const SamplerValues& values, NUR_Inst* read) {

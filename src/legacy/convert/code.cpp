@@ -50,22 +50,17 @@ uint32_t conditionOf(const Inst& inst) {
 }
 
 // Whether a load of this sampler compares a depth. ztSL has the same opcode for it, and NUR has
-// not. The loads of a patched sampler give the depth itself, and code behind them compares.
+// not.
 bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
-    uint32_t typeId = NUR_TYPE_UNKNOWN;
-    if (sampler.kind == ztSL_KIND_SAMPLER && sampler.isIndexed()) {
-        typeId = declaredTypeOf(c, sampler.indexReg);
-    } else if (sampler.isUniform() || sampler.kind == ztSL_KIND_SAMPLER) {
-        const ztUNIFORM* uniform =
-            sampler.isUniform() ? sl::uniformByNumber(c.shader, sampler.number())
-                                : ztSHADER_FindSamplerUniformByIndex(
-                                      c.shader, sampler.samplerNumber(), /*element=*/nullptr);
-        if (!uniform || !sl::hasTypeId(uniform) ||
-            uniform->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED ||
-            translateType(uniform->type, &typeId))
-            return false;
-    }
-    return typeFlagsOf(typeId) & NUR_BUILTIN_SAMPLER_SHADOW;
+    if (sampler.kind == ztSL_KIND_SAMPLER && sampler.isIndexed())
+        return typeFlagsOf(declaredTypeOf(c, sampler.indexReg)) & NUR_BUILTIN_SAMPLER_SHADOW;
+    const ztUNIFORM* uniform = nullptr;
+    if (sampler.isUniform())
+        uniform = sl::uniformByNumber(c.shader, sampler.number());
+    else if (sampler.kind == ztSL_KIND_SAMPLER)
+        uniform = ztSHADER_FindSamplerUniformByIndex(c.shader, sampler.samplerNumber(),
+                                                     /*element=*/nullptr);
+    return uniform && sl::comparesDepth(uniform);
 }
 
 // Whether the coordinate has no fourth component, which the type of a temp does not tell.

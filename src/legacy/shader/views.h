@@ -322,6 +322,16 @@ inline bool isBufferSampler(const ztUNIFORM* uniform) {
 inline bool isSampler(const ztUNIFORM* uniform) {
     return typeInfoOf(uniform).category == ztCATEGORY_SAMPLER && !isBufferSampler(uniform);
 }
+// Whether a TEXLD of the sampler compares with the depth that it finds. One that was patched gives
+// the depth itself, and code behind the load compares.
+inline bool comparesDepth(const ztUNIFORM* sampler) {
+    constexpr uint32_t kTypes[] = {ztTYPE_SAMPLER_1D_SHADOW,        ztTYPE_SAMPLER_2D_SHADOW,
+                                   ztTYPE_SAMPLER_CUBE_SHADOW,      ztTYPE_SAMPLER_1D_ARRAY_SHADOW,
+                                   ztTYPE_SAMPLER_2D_ARRAY_SHADOW,  ztTYPE_SAMPLER_2D_RECT_SHADOW,
+                                   ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW};
+    return !(sampler->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED) &&
+           std::ranges::find(kTypes, typeInfoOf(sampler).type) != std::end(kTypes);
+}
 inline bool isConstantVector(const ztUNIFORM* uniform) {
     return (uniform->flags & ztUNIFORM_CONSTANT_VECTOR) == ztUNIFORM_CONSTANT_VECTOR;
 }

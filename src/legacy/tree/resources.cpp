@@ -41,7 +41,6 @@ bool forwardSampler(const ztLINKTREE* tree, uint32_t index) {
     const uint32_t number = sl::targetOf(inst).number();
     const ztLINKTREE_TEMP& result = tree->tempArray[number];
     sl::Source sampler = sl::sourceOf(inst, 0);
-    sampler.swizzle = ztSL_SWIZZLE_XYZW;
     // All readers must be known, and get the number from here alone. A second source is the element
     // of an array, for which a texture instruction has no place.
     if (!result.isPrivate() || result.definitions->next || inst.source[1].kind) return false;
@@ -64,8 +63,11 @@ bool forwardSampler(const ztLINKTREE* tree, uint32_t index) {
         if (!choosesSampler(user) || !ztLINKTREE_IsStraightRange(tree, index, user->index) ||
             !findsSameIndex(user))
             return false;
-    for (const ztLINKTREE_ITEM* user : Chain(result.users))
-        sl::setSource(tree->shader->code[user->index], 0, sampler);
+    for (const ztLINKTREE_ITEM* user : Chain(result.users)) {
+        ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
+        sampler.swizzle = reader.source[0].swizzle;  // which is that of the texel
+        sl::setSource(reader, 0, sampler);
+    }
     return true;
 }
 

@@ -1,6 +1,7 @@
 // The virtual registers of a symbol, which are symbols themselves.
 #pragma once
 
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
@@ -45,6 +46,12 @@ inline NUR_Symbol* underlyingSymbol(const NUR_Operand* operand) {
         default:
             return nullptr;
     }
+}
+
+// A texture read that names such a register reads the sampler itself, and the swizzle is that of
+// the texel. Of any other register it chooses the channel with the sampler's number.
+inline bool standsForSampler(const NUR_Symbol* reg) {
+    return typeInfo(reg->typeId).kind == NUR_TYPEKIND_SAMPLER;
 }
 
 inline TZC_ERR findRegSymbol(NUR_Shader* shader, uint32_t number, uint32_t* outId) {

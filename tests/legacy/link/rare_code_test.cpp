@@ -136,6 +136,44 @@ constexpr const char* kBodies[] = {
     kKeptGlobal,
 };
 
+constexpr const char* kTexturesByNumber[] = {
+    R"(GET_SAMPLER_IDX i3.x, shadow
+       CALL lit
+       MUL t1, t4, color
+       function lit(in i3.x, out t4) {
+           TEXLD t4, sampler(0+i3.x), color.xyzz
+           RET
+       })",
+    R"(GET_SAMPLER_IDX i3.x, shadow
+       MOV t5, color
+       CALL outer
+       MOV t1, t4
+       function outer(in i3.x, in t5, out t4) {
+           SAMPLER_ASSIGN i6.x, i3.x
+           CALL inner
+           MOV t4, t7
+           RET
+       }
+       function inner(in i6.x, in t5, out t7) {
+           TEXLDP t7, sampler(0+i6.x), t5
+           RET
+       })",
+    R"(GET_SAMPLER_IDX i3.x, several[1]
+       CALL tap
+       MOV t5, t4
+       GET_SAMPLER_IDX i3.x, plain
+       CALL tap
+       ADD t1, t4, t5
+       function tap(in i3.x, out t4) {
+           TEXLD t4, sampler(0+i3.x).wzyx, color.xy
+           RET
+       })",
+    R"(AND_BITWISE i2.x, numbers.x, 1
+       GET_SAMPLER_IDX i3.x, several[i2.x]
+       TEXLD t1, sampler(0+i3.x).yyxw, color.xy)",
+    "GET_SAMPLER_IDX i3.x, plain \n TEXLD t1, sampler(0+i3.x).zzxw, color.xy",
+};
+
 // Beside constants. Only the legacy generator computes with halves in a fragment.
 constexpr char kHalves[] = R"(CONV t2.half, table[0], float
        MUL t3.half, t2.half, half(1.5)
@@ -158,6 +196,37 @@ void expectRight(uint32_t level) {
                                  {.chip = chip, .level = level, .withFlags = ztLINK_NO_INLINE}),
                       "")
                 << chip;
+}
+
+// What it gives of the texel, and whether it compares, does not depend on how a load knows it. The
+// smaller one of these chips cannot compute the number, so there the functions must go.
+TEST(RareCode, ATextureIsReadByItsNumberAsByItsName) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        for (const auto& [chip, flags] :
+             {std::pair("small-22", 0u), {"full", 0u}, {"full", uint32_t{ztLINK_NO_INLINE}}})
+            for (const std::string body : kTexturesByNumber)
+                EXPECT_EQ(linksRight({kVertex, kHead + body},
+                                     {.chip = chip, .level = level, .withFlags = flags}),
+                          "")
+                    << chip << level << flags;
+}
+
+// The type of the argument says how the coordinate lies there.
+TEST(RareCode, AFunctionKnowsTheShapeOfItsShadowTexture) {
+    const std::string body = R"(
+        uniform samplerCubeArrayShadow cubes
+        variable samplerCubeArrayShadow s = t3
+        GET_SAMPLER_IDX i3.x, cubes
+        CALL lit
+        MOV t1, t4
+        function lit(in i3.x, out t4) {
+            TEXBIAS sampler(0+i3.x), 0.4
+            TEXLD t4, sampler(0+i3.x), color
+            RET
+        })";
+    for (const uint32_t flags : {0u, uint32_t{ztLINK_NO_INLINE}})
+        EXPECT_EQ(linksRight({kVertex, kHead + body}, {.chip = "full", .withFlags = flags}), "")
+            << flags;
 }
 
 // The chip fills the register by the channel, whatever else lies there.

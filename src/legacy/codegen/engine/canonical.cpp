@@ -61,14 +61,6 @@ sl::Source canonicalSource(sl::Source source) {
     return source;
 }
 
-bool comparesByItself(const ztUNIFORM* sampler) {
-    return sampler && !(sampler->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED) &&
-           mcIsAny(sampler->type, ztTYPE_SAMPLER_1D_SHADOW, ztTYPE_SAMPLER_2D_SHADOW,
-                   ztTYPE_SAMPLER_CUBE_SHADOW, ztTYPE_SAMPLER_1D_ARRAY_SHADOW,
-                   ztTYPE_SAMPLER_2D_ARRAY_SHADOW, ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW,
-                   ztTYPE_SAMPLER_2D_RECT_SHADOW);
-}
-
 void settleOpcode(const ztLINKTREE* tree, uint32_t index, ztSL_INSTRUCTION& inst) {
     const sl::Source second = sl::sourceOf(inst, 1);
     switch (inst.opcode) {
@@ -84,7 +76,8 @@ void settleOpcode(const ztLINKTREE* tree, uint32_t index, ztSL_INSTRUCTION& inst
             break;
         case ztSL_TEXLD:
         case ztSL_TEXLDP:
-            if (comparesByItself(samplerOf(tree->shader, sl::sourceOf(inst, 0))))
+            if (const ztUNIFORM* sampler = samplerOf(tree->shader, sl::sourceOf(inst, 0));
+                sampler && sl::comparesDepth(sampler))
                 inst.opcode = inst.opcode == ztSL_TEXLD ? ztSL_TEXLDPCF : ztSL_TEXLDPCFPROJ;
             break;
         // The sampler that counts is the load's.

@@ -393,7 +393,8 @@ sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index)
 //     no symbol                                what any source would be
 //     the base sampler, 3 behind it            sampler 3
 //     the base sampler, with the index t.x     sampler [t.x]
-//     a variable v with a sampler's number     sampler [v.x]
+//     a register v with a sampler's number     sampler [v.x], v's swizzle chooses the channel
+//     a register v for the sampler itself      sampler [v.x], v's swizzle is that of the texel
 //     a sampler uniform                        the uniform, in the format of its record
 sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return _tzcConvBack_AddSource(operand);
@@ -407,7 +408,10 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     }
     sl::Source source = inSymbol(operand, nullptr);
     if (!source.isUniform()) {
-        byNumber.swizzle = ztSL_SWIZZLE_XYZW;
+        if (standsForSampler(operand->symbol))
+            source.swizzle = ztSL_SWIZZLE_XYZW;
+        else
+            byNumber.swizzle = ztSL_SWIZZLE_XYZW;
         return placed(byNumber, 0, source.x());
     }
     source.swizzle = operand->swizzle;

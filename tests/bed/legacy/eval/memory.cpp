@@ -122,7 +122,10 @@ std::pair<const ztUNIFORM*, uint32_t> LegacyRun::samplerOf(const Source& source)
         if (sl::isSampler(uniform)) return {uniform, element};
         throw EvalError{"no sampler"};
     }
-    const uint32_t number = word(source.as(ztSL_UINT).x());
+    // The swizzle of a temp chooses the number, and any other one is for the texel.
+    Source chosen = source.as(ztSL_UINT);
+    if (!source.isTemp()) chosen.swizzle = ztSL_SWIZZLE_XXXX;
+    const uint32_t number = word(chosen.x());
     for (const ztUNIFORM* uniform : uniformsOf(shader_))
         if (sl::isSampler(uniform) && number - uniform->physical < sl::registerCountOf(uniform))
             return {uniform, number - uniform->physical};
@@ -208,6 +211,12 @@ void LegacyRun::sample() {
     for (float& value : access.coordinate) value /= divisor;
     if (access.reference)
         access.reference = *evalFloat(NUR_OP_SAT, *access.reference / divisor, 0, 0);
-    give(opcode == ztSL_TEXLODQ ? queryTextureLevel(texture, access) : readTexture(texture, access),
-         {format().type}, isDefined);
+    if (opcode == ztSL_TEXLODQ)
+        return give(queryTextureLevel(texture, access), {format().type}, isDefined);
+    const bool isNumber = source(0).isTemp() || source(0).isConstant();
+    const uint32_t texel = isNumber ? +ztSL_SWIZZLE_XYZW : source(0).swizzle;
+    const std::array<uint32_t, 4> read = readTexture(texture, access);
+    std::array<uint32_t, 4> words;
+    for (uint32_t i = 0; i < 4; ++i) words[i] = read[sl::componentAt(texel, i)];
+    give(words, {format().type}, isDefined);
 }
