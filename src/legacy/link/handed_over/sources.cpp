@@ -47,7 +47,7 @@ ztSTATUS refuseMissing(const ztSHADER* shader, const Inst& inst, const char* wha
 // Whether the first source must be a texture, which is read or asked for its size.
 bool takesTexture(const Inst& inst) {
     return sl::hasFlag(inst, sl::kTextureLoad) || inst.opcode == ztSL_GET_SAMPLER_LBS ||
-           inst.opcode == ztSL_GET_SAMPLER_LMM;
+           inst.opcode == ztSL_GET_SAMPLER_LMM || inst.opcode == ztSL_GET_SAMPLER_IDX;
 }
 
 template <class Record>
@@ -362,6 +362,11 @@ ztSTATUS checkSources(HandedOver& handed, Textures& textures, const Inst& inst) 
                               which ? "second" : "first");
         }
         if (source.isUniform()) TZC_TRY(checkUniform(handed, textures, inst, source, which));
+        if (source.isConstant() && !which && sl::hasFlag(inst, sl::kTextureLoad))
+            return TZC_REFUSE(
+                ztSTATUS_NOT_A_SAMPLER,
+                "the %s stage reads a texture through a constant, which is no sampler",
+                sl::stageName(handed.shader));
         if (source.kind == ztSL_KIND_SAMPLER && !which)
             if (const ztUNIFORM* sampler = textures.chosenFor(source))
                 TZC_TRY(textures.check(inst, sampler));

@@ -135,10 +135,12 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
         if (const Inst* maker = numbers_.makerOf(slice, notes.numbers))
             warnOfSlice(handed_, inst, *maker);
     }
-    if (!isTest && !isVertex && !isIndex) return;
+    const bool isSampler = use.place == sl::Place::Source0 && sl::hasFlag(inst, sl::kTextureLoad);
+    if (!isTest && !isVertex && !isIndex && !isSampler) return;
     const Inst* maker = numbers_.makerOf(components, notes.numbers);
     if (maker && isTest) warnOfTestedMask(handed_, inst, *maker);
     if (maker && isVertex) warnOfVertex(handed_, inst, *maker);
+    if (maker && isSampler) warnOfSamplerNumber(handed_, inst, *maker);
     if (!maker || !isIndex) return;
     warnOfIndex(handed_, inst, use.place, *maker);
     numbers_.noteIndex(*maker, notes.numbers);

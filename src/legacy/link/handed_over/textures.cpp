@@ -85,6 +85,16 @@ uint32_t positionsTaken(const ztSHADER* shader, const Inst& load) {
     return sl::firstComponents(count) | (compares(load, typeId) ? +ztSL_ENABLE_W : 0u);
 }
 
+// Without integers on the chip, a sampler's number is a float too.
+void warnOfSamplerNumber(HandedOver& handed, const Inst& load, const Inst& maker) {
+    if (chipHas(TZC_HW_INTEGER) && numbersWritten(handed.shader, maker) == Numbers::kFloats)
+        TZC_WARN_ONCE(
+            handed, Doubt::kOtherSampler,
+            "%s in the %s shader takes the floats in temp %u for the number of a sampler, "
+            "which GET_SAMPLER_IDX gives",
+            nameOf(load), sl::stageName(handed.shader), sl::sourceOf(load, 0).number());
+}
+
 void Textures::choose(const Inst& inst, const ztUNIFORM* sampler) {
     chosen_ = sampler;
     chosenBy_ = inst.target.index;

@@ -17,6 +17,9 @@ namespace tzc::tree {
 // y, and w if it compares that with its depths.
 uint32_t positionsTaken(const ztSHADER* shader, const Inst& load);
 
+// For a load whose sampler a temp names, which has got the number from the maker.
+void warnOfSamplerNumber(HandedOver& handed, const Inst& load, const Inst& maker);
+
 // Follows the walk through the code. How much of a coordinate in a temp is written is known only at
 // the end, so such loads are kept until then.
 class Textures {
