@@ -28,26 +28,40 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
     tzcDumper_DumpBuffer(dumper);
 }
 
+// Whether the image is a value that the passes could not follow back to a uniform.
+static bool lacksImage(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+    if (!isImageAccess(inst->opcode) || !tzcHW_HasFeature(ctx->hwConfig, TZC_HW_IMAGE_INSTS))
+        return false;
+    const NUR_Operand* image = inst->src[0];
+    return !namesSymbol(image->kind) || !hasUniform(image->symbol);
+}
+
+static void tellWhyRejected(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+    if (lacksImage(ctx, inst))
+        return (void)TZC_REFUSE(TZC_ERR_FAILURE,
+                                "%s in the %s stage gets no whole image: a MOV hands one on with "
+                                "all four components",
+                                nameOf(inst), stageName(ctx->shader));
+    const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
+               isFetch = inst->opcode >= NUR_OP_TEXLD_U_F_L && inst->opcode <= NUR_OP_TEXLD_U_U_L,
+               isOfHalves = _tzcGEN_GetInstType(ctx, inst) == MC_TYPE_F16;
+    (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
+                     nameOf(inst), stageName(ctx->shader),
+                     isFunction ? ": a built-in library has it, which needs the privateData of "
+                                  "tzcCreatePrivateData"
+                     : inst->opcode == NUR_OP_EMIT
+                         ? ": a compile makes it of EMIT0, and for a second one tzcCopyShader "
+                           "must copy the shader before the first"
+                     : isFetch    ? ": a built-in library has it, as NUR_INTRIN_IMAGE_FETCH, and "
+                                    "a legacy shader reads the middle of the texel by TEXLD"
+                     : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
+                                  : "");
+}
+
 // Reports an instruction without a machine form. Its slot stays empty, and the whole generation
 // fails.
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
-    if (!ctx->rejectedCount++) {
-        const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
-                   isFetch =
-                       inst->opcode >= NUR_OP_TEXLD_U_F_L && inst->opcode <= NUR_OP_TEXLD_U_U_L,
-                   isOfHalves = _tzcGEN_GetInstType(ctx, inst) == MC_TYPE_F16;
-        (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage%s",
-                         nameOf(inst), stageName(ctx->shader),
-                         isFunction ? ": a built-in library has it, which needs the privateData of "
-                                      "tzcCreatePrivateData"
-                         : inst->opcode == NUR_OP_EMIT
-                             ? ": a compile makes it of EMIT0, and for a second one tzcCopyShader "
-                               "must copy the shader before the first"
-                         : isFetch ? ": a built-in library has it, as NUR_INTRIN_IMAGE_FETCH, and "
-                                     "a legacy shader reads the middle of the texel by TEXLD"
-                         : isOfHalves ? ": it computes with floats, which CONVERT makes of halves"
-                                      : "");
-    }
+    if (!ctx->rejectedCount++) tellWhyRejected(ctx, inst);
     if (isTraced(ctx)) (void)NUR_Inst_Dump(ctx->dumper, inst);
 }
 
