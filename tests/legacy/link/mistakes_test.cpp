@@ -432,6 +432,20 @@ TEST(LegacyMistakes, ATexelIsWrittenWhole) {
     }
 }
 
+TEST(LegacyMistakes, AnImageIsMovedWhole) {
+    useChip("full");
+    for (const auto& [target, status, reason] :
+         {std::tuple("u4", ztSTATUS_OK, ""), {"u4.x", ztSTATUS_FAILED, "gets no whole image"}}) {
+        LegacyProgram program({std::string("compute layout(1, 1, 1, 1)\n uniform image2D flat\n"
+                                           "attribute uint3 #global_id\n"
+                                           "storageblock data size(16) { float4 a offset(0) }\n"
+                                           "MOV ") +
+                               target +
+                               ", flat\n IMAGE_RD t1, u4, #global_id\n STORE t1, data, 0u"});
+        EXPECT_EQ(faultOf(program, kFlags, status, reason), "") << target;
+    }
+}
+
 // Where a builder function takes no format, the operand is a float's.
 TEST(LegacyMistakes, ThePlaceOfATexelIsAnIntegerWhateverItsFormat) {
     for (const uint32_t level : kLevels)
@@ -464,7 +478,7 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         "uniform sampler2DMS several\n uniform samplerBuffer row\n uniform int4 whole[3]\n"
         "uniform float4 size\n"
         "uniform isampler2D counts[2]\n attribute float4 gl_PointCoord\n"
-        "output float4 color location(0) = t1\n F2I i3, g\n ";
+        "uniform sampler2DShadow dark\n output float4 color location(0) = t1\n F2I i3, g\n ";
     const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
         {"TEXFETCH_MS several, 1\n TEXLD t1, several, i3.xy", ztSTATUS_OK, ""},
         {"TEXLD t1, several, i3.xy", kInvalid, "'several', which has several samples, without a"},
@@ -481,6 +495,16 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"GET_SAMPLER_LBS t1, s", ztSTATUS_OK, "the format of floats, and computes integers"},
         {"GET_SAMPLER_LBS i4, whole", ztSTATUS_NOT_A_SAMPLER, "'whole', which is no sampler"},
         {"GET_SAMPLER_LBS i4, g", ztSTATUS_NOT_A_SAMPLER, "'g', which is no sampler"},
+        {"GET_SAMPLER_IDX i4.x, size\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_NOT_A_SAMPLER,
+         "'size', which is no sampler"},
+        {"GET_SAMPLER_IDX i4.x, dark\n CALL read\n MOV t6, t5\n GET_SAMPLER_IDX i4.x, s\n CALL "
+         "read\n"
+         "ADD t1, t5, t6\n function read(in i4.x, out t5) {\n TEXLD t5, sampler(0+i4.x), g.xyzz\n"
+         "RET\n }",
+         ztSTATUS_OK, "shadow textures and others by their numbers"},
+        {"TEXLD t1, 1, g.xy", ztSTATUS_NOT_A_SAMPLER, "through a constant, which is no sampler"},
+        {"MOV t4, g\n TEXLD t1, t4, g.xy", ztSTATUS_OK, "the floats in temp 4 for the number of a"},
+        {"GET_SAMPLER_IDX i4.x, s\n TEXLD t1, i4.x, g.xy", ztSTATUS_OK, ""},
         {"GET_SAMPLER_IDX i4.x, counts, 2\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
          ztSTATUS_OK, "names the sampler 2 of 'counts', which has 2"},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
