@@ -738,6 +738,19 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"CALL f\n MOV t1, t6\n"
          "function f(in t5, out t6) {\n MOV t5, a\n MUL t6, t5, 2.0\n RET\n }",
          ""},
+        // What a function reads on some ways alone may have no value yet.
+        {"MOV t5, t2\n CALL f\n MOV t2, t5\n MOV t1, t2\n"
+         "function f(inout t5) {\n ADD t5, t5, a\n RET\n }",
+         "reads temp 2 before it is written"},
+        {"MOV t5, t2\n CALL f\n MOV t2, t5\n MOV t1, t2\n"
+         "function f(inout t5) {\n JMP.L first, a.x, 1.0\n ADD t5, t5, a\n RET\n first:\n"
+         "MOV t5, a\n RET\n }",
+         ""},
+        {"MOV t5, t2\n CALL f\n MOV t2, t5\n MOV t1, t2\n"
+         "function f(out t5) {\n ADD t5, a, a\n RET\n }",
+         ""},
+        {"CALL f\n MOV t1, t6\n function f(inout t5, out t6) {\n MUL t6, t5, 2.0\n RET\n }",
+         "nothing writes its argument in temp 5"},
         // What the first call makes, a later one reads.
         {"MOV t2.x, 0.0\n CALL g\n MOV t1, t6\n CALL g\n ADD t1, t1, t6\n"
          "function g(out t6) {\n JMP.EQ make, t2.x, 0.0\n MUL t6, t5, 2.0\n RET\n"

@@ -1,6 +1,8 @@
 // The header says what is too early, and why functions come last.
 #include "legacy/link/handed_over/early_reads.h"
 
+#include <ranges>
+
 #include "legacy/link/handed_over/temps.h"
 
 namespace tzc::tree {
@@ -116,10 +118,39 @@ static bool writesOutput(const ztSHADER* shader, const Inst& inst) {
         [&](const ztOUTPUT* output) { return output->tempIndex == inst.target.index; });
 }
 
+// The farthest that anybody looks for what becomes of a copy.
+constexpr uint32_t kFarthest = 16;
+
+// Whether it does more with what it reads than to copy it on or to choose from it.
+static bool computes(const Inst& inst) {
+    return inst.opcode != ztSL_MOV && !inst.target.condition;
+}
+
+static bool leadsAway(const Inst& inst) {
+    return sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET;
+}
+
+// What the function of a CALL surely reads of the temp, which the caller gives it.
+uint32_t EarlyReads::readByCallee(const Inst& call, uint32_t temp) const {
+    const ztFUNCTION* callee = calleeOf(shader_, call);
+    if (!callee || std::ranges::none_of(argumentsOf(callee), [&](const auto& argument) {
+            return argument.temp == temp && argument.qualifier != ztARGUMENT_OUT;
+        }))
+        return 0;
+    for (const Inst& inst : codeOf(shader_, callee) | std::views::take(kFarthest)) {
+        if (leadsAway(inst)) break;
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            if (use.isIndexed || temp - (use.temp + use.offset) < use.count)
+                return !use.isIndexed && use.role == sl::Role::Read && computes(inst)
+                           ? componentsTaken(shader_, inst, use)
+                           : 0;
+    }
+    return 0;
+}
+
 // The components of the source whose copies are surely read, and not only to be copied on or to be
 // chosen from.
 uint32_t EarlyReads::readBehind(const Inst& move) const {
-    constexpr uint32_t kFarthest = 16;
     const sl::Target target = sl::targetOf(move);
     const uint32_t temp = target.number() + target.offset(), start = indexOf(shader_, move) + 1;
     uint32_t left = target.isIndexed() ? 0 : move.target.enable, read = 0;
@@ -127,11 +158,11 @@ uint32_t EarlyReads::readBehind(const Inst& move) const {
          codeOf(shader_).subspan(start, std::min(kFarthest, std::max(body_.end, start) - start))) {
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
             if (use.isIndexed || temp - (use.temp + use.offset) >= use.count) continue;
-            if (use.isRead() && inst.opcode != ztSL_MOV && !inst.target.condition)
-                read |= left & componentsTaken(shader_, inst, use);
+            if (use.isRead() && computes(inst)) read |= left & componentsTaken(shader_, inst, use);
             if (use.isWritten()) left &= ~use.components;
         }
-        if (!left || sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) break;
+        if (left && inst.opcode == ztSL_CALL) read |= left & readByCallee(inst, temp);
+        if (!left || leadsAway(inst)) break;
     }
     return sl::componentsRead(move.source[0].swizzle, read);
 }

@@ -63,6 +63,7 @@ class EarlyReads {
     void noteTemps(const Inst& inst, const sl::TempUses& uses);
     void noteArguments(const Inst& call);
     uint32_t firstRead(const ztFUNCTION* function, uint32_t temp) const;
+    uint32_t readByCallee(const Inst& call, uint32_t temp) const;
     uint32_t readBehind(const Inst& move) const;
     void noteRead(const Inst& inst, uint32_t components, Notes& notes);
     void noteWrite(const Inst& inst, uint32_t components, Notes& notes) const;

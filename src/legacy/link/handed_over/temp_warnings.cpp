@@ -95,8 +95,12 @@ void Temps::warnOfSwappedLength() const {
 void Temps::warnOfUnwrittenArgument() const {
     for (const ztFUNCTION* routine : routinesOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
-            if (argument.qualifier != ztARGUMENT_IN || argument.temp >= notes_.size()) continue;
+            if (argument.temp >= notes_.size()) continue;
             const TempNotes& notes = notes_[argument.temp];
+            // One that is a result, too, may be there for that alone.
+            if (argument.qualifier == ztARGUMENT_OUT ||
+                (argument.qualifier == ztARGUMENT_INOUT && (notes.written || !routine->codeLength)))
+                continue;
             const uint32_t read = notes.read & argument.enable, missing = read & ~notes.written;
             const bool isMissing = !notes.written || missing & notes.needed ||
                                    (missing && missing == read);  // the caller writes beside it
