@@ -1371,7 +1371,9 @@ TEST(LegacyMistakes, AnAddressInAKernelHasAPointer) {
         {"LOAD u3.x, u2.x, 0u", plain},
         {"ATOMADD u3.x, u2.x, 1u", plain},
         {"LOAD u3.x, 16u, 0u", "LOAD in the kernel .* takes the constant 16 for an address"},
-        {"MUL u2.x, #global_id.y, u9.x\n LSHIFT u2.x, u2.x, 2u\n STORE u3.x, u2.x, 0u", plain},
+        {"MOV u3.x, 1u\n MUL u2.x, #global_id.y, u9.x\n LSHIFT u2.x, u2.x, 2u\n STORE u3.x, u2.x, "
+         "0u",
+         plain},
         {"LOAD u3.x, u2.x, u8.x", ""},
         {"LOAD u4.x, u8.x, 0u\n ATOMADD u3.x, u4.x, 1u", ""},
         {"MOV u3.x, 0u\n MOV u4.x, 0u\n JMP.Z on, u4.x\n LOAD u3.x, u4.x, 0u\n on:", ""},

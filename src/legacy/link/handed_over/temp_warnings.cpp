@@ -246,7 +246,7 @@ void Temps::warnOfUnwrittenTemp(const EarlyReads& earlyReads) const {
         const uint32_t early = earlyReads.componentsIn(temp);
         const bool isEarly = early && early & readOnFrom(temp, earlyReads.readerOf(temp));
         const bool isUnwritten =
-            notes.read & notes.needed & ~notes.written ||
+            notes.read & notes.needed & ~notes.written || (notes.isTaken && !notes.written) ||
             (notes.isIndexed && areUnwritten(sl::indexingRangeAt(shader_, temp)));
         if (!isEarly && !isUnwritten) continue;
         const ztVARIABLE* variable = variablesOf(shader_).find(

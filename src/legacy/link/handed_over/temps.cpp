@@ -19,6 +19,12 @@ uint32_t neededBy(const Inst& inst, const sl::TempUse& use) {
     return isSource && sl::hasFlag(inst, sl::kPerComponent) ? use.components : 0;
 }
 
+// Whether the instruction does more with a source than to copy it, or to choose between two.
+bool takes(const Inst& inst, const sl::TempUse& use) {
+    const bool isChoice = inst.target.condition && sl::roleOf(inst) == sl::Role::Written;
+    return inst.opcode != ztSL_MOV && !(isChoice && use.place == sl::Place::Source1);
+}
+
 // Whether the instruction gives each component of a temp by that component of its sources alone, so
 // that these are needed only if the result is.
 bool passesOn(const Inst& inst) {
@@ -117,10 +123,12 @@ sl::TempRange Temps::arrayAround(uint32_t temp, const Inst& inst) {
 
 void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes) {
     const uint32_t components = componentsTaken(shader_, inst, use);
-    if (shader_->type != ztSHADER_TYPE_CL)
+    if (shader_->type != ztSHADER_TYPE_CL) {
         notes.needed |= isPassedOn(inst, use) ? 0 : components;
-    else if (isInKernel_)  // the others are gone, and so is what they did
+    } else if (isInKernel_) {  // the others are gone, and so is what they did
         notes.needed |= neededBy(inst, use);
+        notes.isTaken |= takes(inst, use);
+    }
     notes.read |= components;
     numbers_.noteRead(use.place, components, notes.numbers);
     const bool isTest = use.place == sl::Place::Source0 &&
