@@ -647,6 +647,7 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {{vertexText(), fragmentText("", "RET\nMOV color, 1.0")},
          "MOV in 'main' of the fragment stage never runs, nor what follows"},
         {{vertexText(), fragmentText("", "MOV color, 1.0\nRET")}, nullptr},
+        {{vertexText(), fragmentText("", "MOV color, 1.0\nRET\nUNREACHABLE")}, nullptr},
         {{vertexText(), fragmentText("vec4 in gl_Position;",
                                      "MOV color, 1.0\nJMPC.lt a, gl_Position.x, 4.0\nJMP b\n"
                                      "LABEL a:\nMOV color, 0.5\nRET\nJMP b\nLABEL b:")},

@@ -22,11 +22,12 @@ bool alwaysLeaves(const NUR_Inst* inst) {
 }
 
 // Nothing leads to what stands right behind a RET or a JMP and is no LABEL. Another RET or JMP does
-// no harm: a front end may end each block with one, also where a `return` has ended it. Nor does a
-// LABEL to which nothing jumps: the block behind an endless loop has one, whatever it holds.
+// no harm: a front end may end each block with one, also where a `return` has ended it. Nor does an
+// UNREACHABLE, which says so itself, or a LABEL to which nothing jumps: the block behind an endless
+// loop has one, whatever it holds.
 bool isLost(const NUR_Inst* inst) {
     return inst->prev && alwaysLeaves(inst->prev) && !alwaysLeaves(inst) &&
-           inst->opcode != NUR_OP_LABEL;
+           inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_UNREACHABLE;
 }
 
 void warnOfLost(const NUR_Inst* inst) {
