@@ -2157,6 +2157,14 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"SET.lt truth, v.x, 0.5\n LOGICAL_NOT truth, truth\n CONVERT v.x, truth", ""},
         {"SET.lt truth, v.x, 0.5\n NOT_BITWISE truth, truth\n CONVERT v.x, truth",
          "CONVERT .* NOT_BITWISE makes -2 of 1"},
+        {"SET.lt truth, v.x, 0.5\n SET.lt other, v.y, 0.5\n AND_BITWISE truth, truth, other\n"
+         "NOT_BITWISE truth, truth\n CONVERT v.x, truth",
+         "CONVERT .* NOT_BITWISE makes -2 of 1"},
+        {"COMPARE.lt truth, v.x, 0.5\n COMPARE.lt other, v.y, 0.5\n"
+         "AND_BITWISE truth, truth, other\n NOT_BITWISE truth, truth\n CMOV.nz v, truth, 0, 1.0",
+         ""},
+        {"NOT_BITWISE truth, gl_FrontFacing\n CMOV.nz v, truth, 0, 1.0",
+         "CMOV .* NOT_BITWISE makes -2 of 1"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 0, 1.0", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 2.0, 1.0", "CMOV .* its second source"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
@@ -2178,7 +2186,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
-            mat4[2] global poses; ivec4 global whole; bool global truth; )") +
+            mat4[2] global poses; ivec4 global whole; bool global truth;
+            bool global other; bool in gl_FrontFacing; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(
             function @f(void)(vec3 inparm a) { RET }

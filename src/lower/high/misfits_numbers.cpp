@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 
+#include "lower/high/builtin_io.h"
 #include "lower/high/misfits.h"
 #include "lower/operands.h"
 #include "nur/constant/fold.h"
@@ -92,16 +93,29 @@ const NUR_Inst* writerOfBoolean(const NUR_Inst* inst, const NUR_Operand* boolean
     return misfits::writerOf(inst, boolean->symbol, nurSwizzleChannel(boolean->swizzle, 0));
 }
 
-// What stands for true in an operand, as far as that is known.
+// Whether the operand is gl_FrontFacing or its like, which has 1 for what is true.
+bool isBuiltInBoolean(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(operand->typeId) & NUR_BUILTIN_BOOL))
+        return false;
+    const NUR_Symbol* input = underlyingSymbol(operand);
+    return input && input->storageClass == NUR_STORAGE_IN && builtinIo(input->nameId).integers;
+}
+
+// What stands for true in an operand, as far as that is known. `depth` is for how many instructions
+// to follow it back.
 enum class Truth : uint8_t {
     kUnknown,
     kOne,
     kMask
 };
-Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand) {
+Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t depth = 3) {
     if (operand->kind == NUR_OPND_IMMEDIATE)
         return operand->immediate == 1 ? Truth::kOne : Truth::kUnknown;
-    const NUR_Inst* writer = writerOfBoolean(inst, operand);
+    if (isBuiltInBoolean(operand)) return Truth::kOne;
+    const NUR_Inst* writer = depth ? writerOfBoolean(inst, operand) : nullptr;
+    const auto truthInSource = [&](uint32_t source) {
+        return truthIn(writer, writer->src[source], depth - 1);
+    };
     switch (writer ? +writer->opcode : uint32_t{NUR_OP_NOP}) {
         case NUR_OP_COMPARE:
             return Truth::kMask;
@@ -110,6 +124,12 @@ Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand) {
         case NUR_OP_ALL:
         case NUR_OP_LOGICAL_NOT:
             return Truth::kOne;
+        case NUR_OP_MOV:
+            return truthInSource(0);
+        case NUR_OP_AND_BITWISE:
+        case NUR_OP_OR_BITWISE:
+        case NUR_OP_XOR_BITWISE:
+            return truthInSource(0) == truthInSource(1) ? truthInSource(0) : Truth::kUnknown;
         default:
             return Truth::kUnknown;
     }
@@ -206,9 +226,9 @@ void misfits::warnOfSign(const NUR_Inst* inst) {
     const NUR_Operand *a = inst->src[0], *b = inst->src[1];
     const bool isBelowZero = inst->condition == NUR_COND_LT && a->kind == NUR_OPND_SYMBOL &&
                              b->kind == NUR_OPND_IMMEDIATE && !b->immediate;
-    if (!isBelowZero || !(typeFlagsOf(a->typeId) & NUR_BUILTIN_BOOL)) return;
-    const bool isInput = a->symbol->storageClass == NUR_STORAGE_IN;
-    if (!isInput && truthIn(inst, a) != Truth::kOne) return;
+    if (!isBelowZero || !(typeFlagsOf(a->typeId) & NUR_BUILTIN_BOOL) ||
+        truthIn(inst, a) != Truth::kOne)
+        return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage never finds '%s' less than 0: it has 1 for what is true",
              nameOf(inst), stageName(functionOf(inst)->shader), nameOf(a->symbol));
