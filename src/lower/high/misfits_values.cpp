@@ -38,7 +38,7 @@ struct Rule {
 // clang-format off
 constexpr Rule kRules[] = {
     //                           floatForBool  literalForFloat   boolForFloat  other         warnsOfShortVector
-    {Numbers::kUnlisted,         kPasses,      kPasses,          kPasses,      kPasses,      false},  // BITCAST
+    {Numbers::kUnlisted,         kPasses,      kPasses,          kPasses,      kPasses,      false},  // COPY
     {Numbers::kAny,              kPasses,      kPasses,          kPasses,      kPasses,      true},   // CONVERT
     {Numbers::kCopied,           kIsRefused,   kWarnsOfTinyBits, kWarnsOfBits, kPasses,      true},   // MOV
     {Numbers::kChosen,           kIsRefused,   kWarnsOfTinyBits, kWarnsOfBits, kWarnsOfBits, true},   // CMOV
@@ -91,7 +91,9 @@ constexpr auto kNumbers = [] {
     const auto list = [&table](Numbers numbers, std::initializer_list<uint32_t> opcodes) {
         for (const uint32_t opcode : opcodes) table[opcode] = numbers;
     };
-    list(Numbers::kAny, {NUR_OP_CONVERT, NUR_OP_COMPARE, NUR_OP_SET, NUR_OP_SETP, NUR_OP_MOVA});
+    list(Numbers::kAny,
+         {NUR_OP_CONVERT, NUR_OP_COMPARE, NUR_OP_SET, NUR_OP_SETP, NUR_OP_MOVA, NUR_OP_BITCAST,
+          NUR_OP_I2F, NUR_OP_F2I, NUR_OP_F2IRND, NUR_OP_GETEXP, NUR_OP_GETMANT});
     list(Numbers::kCopied, {NUR_OP_MOV});
     list(Numbers::kChosen, {NUR_OP_CMOV, NUR_OP_CMP, NUR_OP_CSELECT, NUR_OP_SELECT});
     list(Numbers::kFloatsOrIntegers,
