@@ -11,11 +11,13 @@
 #include "driver/vertex_checks.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
+#include "hwpass/variables.h"
 #include "lower/high/expand.h"
 #include "lower/high/patterns.h"
 #include "lower/passes.h"
 #include "nur/code/group_place.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
@@ -204,6 +206,20 @@ static void warnOfFragmentSettings(const NUR_Shader* shader) {
              shader->isEarlyFragTest ? "an early test of fragments" : "NUR_SHADERFLAG_SAMPLE_RATE");
 }
 
+// The early test takes the depth that the fragment has by its place, and what the code writes comes
+// too late.
+static void warnOfLateDepth(const NUR_Shader* shader) {
+    if (!shader->isEarlyFragTest) return;
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        if (isNamed(output, NUR_NAME_GL_FRAG_DEPTH) && isWritten(shader, output))
+            TZC_WARN(TZC_ERR_INVALID_ARGUMENT,
+                     "the %s stage writes '%s', which the early test of fragments that it asks for "
+                     "does not see",
+                     stageName(shader), nameOf(output));
+    }
+}
+
 // Once, though a program's stages come here for each of their levels.
 void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
@@ -215,6 +231,7 @@ void Pipeline::tidyUp() {
         if (function == shader_->mainFunction) function->flags |= NUR_FUNCFLAG_MAIN;
     }
     warnOfFragmentSettings(shader_);
+    warnOfLateDepth(shader_);
     markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));
