@@ -546,6 +546,8 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
             "MOV color, 0.0\nLABEL again:\nCSELECT.nz color, color.x, k, gl_Position\n"
             "MUL k, color, gl_Position\nADD color, color, 1.0\n"
             "JMPC.lt again, color.x, gl_Position.x";
+    const std::string twice =
+        "function @f(void)(vec4 inparm a) {\nADD sum, sum, a\nMUL sum, sum, a\nRET\n}";
     // Arrays are worth a look at who reads what while a vec16 is still written as a whole.
     const std::string wide =
                           "vec4 in gl_Position; vec16[1] global k; vec4[2] global a; int global i;",
@@ -583,6 +585,15 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
                                      "JMPC.gt known, gl_Position.x, 0.5\nMOV copy, k\n"
                                      "LABEL known:\nMUL color, copy, 2.0")},
          nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_Position; vec4 global k; vec4 global copy;",
+                                     "MOV copy, gl_Position\nMOV color, copy\n"
+                                     "JMPC.gt known, gl_Position.x, 0.5\nMUL k, k, 2.0\n"
+                                     "MOV copy, k\nLABEL known:\nMUL color, copy, 2.0")},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("vec4 global k; vec4 global j; vec4 global sum;" + twice,
+                                     "MOV j, 0.5\nMOV sum, 0.0\nPARM @f, [j]\nCALL @f\n"
+                                     "PARM @f, [k]\nCALL @f\nMOV color, sum")},
+         "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",

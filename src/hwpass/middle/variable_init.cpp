@@ -163,21 +163,32 @@ bool areBehindPlace(const TZC_DU_USAGE& usage, uint32_t channels) {
     return !(channels & NUR_Swizzle_GetUsedChannels(place, usage.operand->swizzle));
 }
 
+// Whether no instruction writes the variable of the register. One of several registers does not
+// count: a part of it may be left out, and go with the rest.
+bool hasNoWriter(const TZC_DU_INFO* du, const NUR_Symbol* reg) {
+    const NUR_Symbol* variable = variableOf(reg);
+    const auto defs = defsOfReg(du, reg->regNumber);
+    return variable && fitsOneRegister(variable->typeId) && !(defs.begin() != defs.end());
+}
+
 // Follows some channels of a register to whoever needs them. Nobody needs the last components here,
 // nor the copy of a variable that a function will only write:
 //
 //     v.xy = a;  w = v * 2;  use(w.xy);
 class Need {
   public:
-    explicit Need(const TZC_DU_INFO* du) : du_(du) {}
+    Need(const TZC_DU_INFO* du, const NUR_Symbol* reg)
+        : du_(du), hasNoWriter_(hasNoWriter(du, reg)) {}
 
     bool isThere(const TZC_DU_USAGE& usage, uint32_t channels) {
-        if (goesFurther(usage, channels)) return true;
+        if (goesFurther(usage, channels, /*isNothing=*/true)) return true;
         for (uint32_t i = 0; i < count_; ++i) {  // the list grows on the way
             const TZC_DU_DEF& def = *defAt(du_, defs_[i]);
-            for (const TZC_DU_USAGE* next : usagesOf(du_, &def))
-                if (next && !isOneOfSeveral(def, *next) && goesFurther(*next, 1u << def.channel))
+            for (const TZC_DU_USAGE* next : usagesOf(du_, &def)) {
+                const bool isLeft = next && isCopy_[i] && isOneOfSeveral(def, *next);
+                if (next && !isLeft && goesFurther(*next, 1u << def.channel, isCopy_[i]))
                     return true;
+            }
         }
         return false;
     }
@@ -185,8 +196,11 @@ class Need {
   private:
     // Whether the reader gets a copy of nothing by one way, and a value by another, as compilers
     // leave it where they know that the value is only needed on that: if (c) v = x; else v = none;
+    // An argument of one of several calls is no such copy, if no instruction writes the variable.
     bool isOneOfSeveral(const TZC_DU_DEF& copy, const TZC_DU_USAGE& usage) const {
-        if (copy.inst->opcode != NUR_OP_MOV) return false;
+        if (hasNoWriter_ && isRealInst(usage.inst) &&
+            functionOf(copy.inst) != functionOf(usage.inst))
+            return false;
         return std::ranges::any_of(defIndexesOf(&usage), [&](uint32_t index) {
             const TZC_DU_DEF& def = *defAt(du_, index);
             return &def != &copy && def.channel == copy.channel && isRealInst(def.inst) &&
@@ -195,8 +209,9 @@ class Need {
     }
 
     // Lists what the reader makes of the channels. Returns whether they are needed for more than
-    // the same channels of registers, or the list is full.
-    bool goesFurther(const TZC_DU_USAGE& usage, uint32_t channels) {
+    // the same channels of registers, or the list is full. `isNothing` is false for what is
+    // computed from nothing.
+    bool goesFurther(const TZC_DU_USAGE& usage, uint32_t channels, bool isNothing) {
         NUR_Inst* inst = usage.inst;
         if (isOutputUsage(&usage)) return true;
         if (areBehindPlace(usage, channels)) return false;
@@ -213,13 +228,16 @@ class Need {
             const std::span<const uint32_t> listed(defs_, count_);
             if (def == NUR_NONE || std::ranges::find(listed, def) != listed.end()) continue;
             if (count_ == std::size(defs_)) return true;
+            isCopy_[count_] = isNothing && inst->opcode == NUR_OP_MOV;
             defs_[count_++] = def;
         }
         return false;
     }
 
     const TZC_DU_INFO* du_;
+    bool hasNoWriter_;
     uint32_t defs_[16];
+    bool isCopy_[16];
     uint32_t count_ = 0;
 };
 
@@ -315,7 +333,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         const uint32_t unwritten =
             start.isNeverWritten ? 0 : neverWritten(shader, du, usage, dominance);
         start.isNeverWritten |=
-            unwritten && !hasUpperWords(du, reg) && Need(du).isThere(usage, unwritten);
+            unwritten && !hasUpperWords(du, reg) && Need(du, reg).isThere(usage, unwritten);
         TZC_TRY(starts.set(reg, start));
     }
     return TZC_OK;
