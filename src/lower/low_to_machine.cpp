@@ -52,7 +52,8 @@ const char* beyondTheChip(const NUR_Inst* inst, bool hasIntegers, bool hasB0, bo
     if (!divides && inst->opcode == NUR_OP_PRE_DIV)
         return "two factors: its description lacks TZC_HW_DIV_TRIG_PI";
     if (!hasIntegers && changesBitsOfInteger(inst))
-        return "integers: its description lacks TZC_HW_TORVE0";
+        return "integers, nor for what is made of it, such as BITEXTRACT: its description lacks "
+               "TZC_HW_TORVE0";
     if (!hasIntegers && hasB0 && inst->opcode == NUR_OP_LDARR && isUniform(inst->src[0]) &&
         !isImmediate(inst->src[1]))
         return "a float for the index: its description has TZC_HW_B0_REGISTER, which takes "

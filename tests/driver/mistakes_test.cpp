@@ -938,6 +938,7 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"TEXLD v, space, v.xyz, [gather_comp, 1]", "TEXLD .* gathers from a sampler3D"},
         {"TEXLD v, cube, v.xyz, [gather_comp, 1]", ""},
         {"TEXLD v, cube, v.xyz, [offset, ivec3(1, 1, 1)]", "TEXLD .* an offset for a samplerCube"},
+        {"TEXLD v, cube, v.xyz, [offset, ivec2(1, 1)]", "TEXLD .* an offset for a samplerCube"},
         {"MUL v, turn, v", ""},
         {"MUL turn, turn, 2.0", ""},
         {"MUL v, turn, 2.0", "MUL .* types vec4 and mat4"},

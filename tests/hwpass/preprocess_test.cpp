@@ -332,10 +332,13 @@ TEST(LowPreprocess, WholeNumbersAreDividedOnAChipWithoutIntegers) {
 
 TEST(LowPreprocess, WhatTakesIntegersIsRefusedOnAChipWithoutThem) {
     const FeatureSettings chips[] = {{{TZC_HW_TORVE0, false}},
-                                     {{TZC_HW_TORVE0, false}, TZC_HW_B0_REGISTER}};
+                                     {{TZC_HW_TORVE0, false}, TZC_HW_B0_REGISTER},
+                                     {{TZC_HW_TORVE0, false}, {TZC_HW_EXTENDED_INSTS, false}}};
     for (const auto& [code, chip, reason] :
          {std::tuple{"LSHIFT i.x, i, i.yyyy\nCONVERT r, i.x", chips[0],
                      "for LSHIFT .* lacks TZC_HW_TORVE0"},
+          {"BITEXTRACT i.x, i, i.yyyy, 3\nCONVERT r, i.x", chips[2],
+           "for .SHIFT .* such as BITEXTRACT: .* lacks TZC_HW_TORVE0"},
           {"LDARR r, table, i.x", chips[1], "a float for the index: .* lacks TZC_HW_TORVE0"},
           {"LDARR r, table, i.x", chips[0], ""}}) {
         const ShaderPtr shader = readShader(withMain(

@@ -170,6 +170,8 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
                        const NUR_Operand* modifiers) {
     if (modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS && !(sampler.flags & NUR_BUILTIN_SAMPLER_MS))
         return refuseTypes(inst, sampler, builtinType(NUR_TYPE_SAMPLER_2D_MS));
+    if (modifiers->texld[NUR_TEXLD_OFFSET] && sampler.flags & NUR_BUILTIN_SAMPLER_CUBE)
+        return refuseUse(inst, "has an offset for", sampler);
     for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
         const NUR_Operand* modifier = modifiers->texld[slot];
         if (modifier) TZC_TRY(checkModifier(inst, sampler, slot, modifier));
@@ -180,8 +182,6 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
             "%s in the %s stage has a value to compare with, which only TEXLDPCF does",
             NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
     }
-    if (modifiers->texld[NUR_TEXLD_OFFSET] && sampler.flags & NUR_BUILTIN_SAMPLER_CUBE)
-        return refuseUse(inst, "has an offset for", sampler);
     warnOfBias(inst, sampler, modifiers);
     const NUR_Operand* gathered = modifiers->texld[NUR_TEXLD_GATHER_COMP];
     return gathered ? checkGather(inst, sampler, gathered) : TZC_OK;
