@@ -320,6 +320,22 @@ TEST(Kernel, SharesMemoryInEachGroup) {
     }
 }
 
+TEST(Kernel, SharesWholeMatrices) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    std::string text = kTurning;
+    text.insert(text.find("LOAD"), R"(LOAD m, numbers{matrix 8 row_major}, 0u
+            BARRIER
+            STORE   m, numbers{matrix 8}, 0u, m
+            BARRIER
+            )");
+    text.insert(text.find("function"), "mat2 global m;\n");
+    Kernel kernel("full", text.c_str());
+    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+    EXPECT_THAT(resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 8),
+                ElementsAre(0, 0, 0, 0, 7, 5, 6, 4));
+}
+
 TEST(Kernel, WarnsOfPointersThatAreUsedForSomethingElse) {
     const struct {
         const char *was, *is;

@@ -140,7 +140,9 @@ bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Val
         for (NUR_Inst* inst : instsOf(function)) {
             for (NUR_Operand* source : AllSources(inst))
                 if (namesSymbol(source->kind) && source->symbol == block) {
+                    const NUR_Operand named = *source;
                     address.storeIn(source);
+                    nurOperandSetMatrixLayout(source, named.matrixStride, named.matrixLayout);
                     isNamed = true;
                 }
         }
