@@ -2,6 +2,7 @@
 #pragma once
 
 #include "nur/code/dual16.h"
+#include "nur/code/named_symbols.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/questions.h"
 #include "nur/type/table.h"
@@ -10,28 +11,10 @@
 
 namespace tzc {
 
-// ---- operands; all of these take null
+// ---- operands
 
 inline NUR_Operand* sourceAt(const NUR_Inst* inst, uint32_t index) {
     return index < inst->srcCount ? inst->src[index] : nullptr;
-}
-inline bool isOfKind(const NUR_Operand* operand, uint32_t kind) {
-    return operand && operand->kind == kind;
-}
-// What a symbol operand names; null for all other operands.
-inline NUR_Symbol* symbolIn(const NUR_Operand* operand) {
-    return isOfKind(operand, NUR_OPND_SYMBOL) || isOfKind(operand, NUR_OPND_VIRREG)
-               ? operand->symbol
-               : nullptr;
-}
-// The same where that is a uniform, sampler or image.
-inline NUR_Symbol* uniformIn(const NUR_Operand* operand) {
-    NUR_Symbol* symbol = symbolIn(operand);
-    return symbol && hasUniform(symbol) && symbol->uniform ? symbol : nullptr;
-}
-
-inline bool isArrayOfLoad(const NUR_Inst* inst, const NUR_Operand* operand) {
-    return inst->opcode == NUR_OP_LDARR && operand == inst->src[0];
 }
 
 // ---- instructions

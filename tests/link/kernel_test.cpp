@@ -320,6 +320,53 @@ TEST(Kernel, SharesMemoryInEachGroup) {
     }
 }
 
+// The chip reads its own memory by other instructions than a buffer. Here both hold the numbers of
+// the group, and an instruction may get a pointer to either, or one that nobody knows.
+TEST(Kernel, SharesMemoryWhereAllPointersReachIt) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    for (const std::string load : {
+             "CSELECT.nz from, odd, numbers, group\n LOAD value, from, other",
+             "MOV from, numbers\n JMPC.ne there, odd, 0u\n MOV from, group\n LABEL there:\n"
+             "LOAD value, from, other",
+             "PARM @read, [numbers, other, value]\n CALL @read\n"
+             "PARM @read, [group, other, odd]\n CALL @read\n MAX value, value, odd",
+             "STORE none, results, at, numbers\n LOAD from, results, at\n"
+             "LOAD value, from, other",
+             "MOV list[odd.x], numbers\n XOR_BITWISE odd, odd, 1u\n MOV list[odd.x], group\n"
+             "MOV from, list[which.x]\n LOAD value, from, other",
+             // The distance between two places in one of them
+             "ADD from, numbers, other\n SUB from, from, numbers\n ADD from, from, group\n"
+             "LOAD value, from, 0u",
+         }) {
+        std::string text = kTurning;
+        text.replace(text.find("LOAD    value, numbers, other"), 29, load);
+        text.insert(text.find("BARRIER"), R"(
+            MUL     at, gl_GlobalInvocationID.x, 4u
+            STORE   none, results, at, value
+            SUB     group, at, own
+            ADD     group, group, results
+            AND_BITWISE odd, gl_LocalInvocationID.x, 1u
+            MOV     which, odd
+            )");
+        text.insert(text.find("function"), R"(uint global group; uint global odd; uint global from;
+            uint[2] global list; uint global which;
+            function @read(void)(uint inparm memory, uint inparm place, uint outparm number) {
+                LOAD    number, memory, place
+                RET
+            }
+            )");
+        for (const char* chip : {"full", "small", "full+58+88", "full-22"}) {
+            Kernel kernel(chip, text.c_str());
+            ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+            EXPECT_THAT(
+                resultsOf(kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4, 0),
+                ElementsAre(3, 2, 1, 0))
+                << chip << ": " << load;
+        }
+    }
+}
+
 TEST(Kernel, SharesWholeMatrices) {
     constexpr uint32_t kResults = 0x7000000;
     const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};

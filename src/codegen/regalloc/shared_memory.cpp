@@ -24,7 +24,8 @@
 //     the code is for the buffer                that run     the uniform
 //
 // Code is for local memory (NUR_SHADERFLAG_LOCAL_MEMORY) when the peephole optimizer was asked to
-// make LOAD_Ls and STORE_Ls of its accesses. Those that run are rounded up: see placesFor().
+// make LOAD_Ls and STORE_Ls of its accesses, and could: see opt/peephole/local_memory.cpp. Those
+// that run are rounded up: see placesFor().
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
@@ -150,13 +151,12 @@ void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader) {
 static TZC_ERR placeParts(TZC_RA_CONTEXT* ctx, uint32_t* groups) {
     NUR_Shader* shader = ctx->shader;
     *groups = placesFor(*groups);
-    if (shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY) {
-        if (const uint32_t local = countLocalGroups(ctx, *groups)) {
-            *groups = local;
-            TZC_TRY(tzcRA_PatchSharedMemoryBase(ctx, local));
-        } else {
-            tzcRA_ConvertLocalToGlobal(shader);
-        }
+    const bool isForLocal = shader->flags & NUR_SHADERFLAG_LOCAL_MEMORY;
+    if (const uint32_t local = isForLocal ? countLocalGroups(ctx, *groups) : 0) {
+        *groups = local;
+        TZC_TRY(tzcRA_PatchSharedMemoryBase(ctx, local));
+    } else {
+        tzcRA_ConvertLocalToGlobal(shader);
     }
     // Kernels of OpenCL's own driver have no marked instruction.
     const bool isMarked = !isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK;

@@ -17,8 +17,8 @@
 //                                    MOV   c.xy, block.yz
 //
 // An address that comes from elsewhere, such as from memory, may touch all of it.
+#include "analysis/address_origins.h"
 #include "hwpass/edit.h"
-#include "hwpass/low/address_origins.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/constant/fold.h"

@@ -18,7 +18,4 @@ inline bool isWord(const NUR_Operand* operand) {
 // that an access could shift the index itself.
 bool isShiftOfOffset(const TZC_PH_CONTEXT& context, NUR_Inst* shift);
 
-// Whether the operand is one of the uniforms that hold the address of the work group's memory.
-bool namesLocalMemory(const NUR_Shader* shader, const NUR_Operand* operand);
-
 }  // namespace tzc

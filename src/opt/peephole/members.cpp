@@ -94,12 +94,11 @@ TZC_ERR findMember(TZC_PH_CONTEXT& context, NUR_Inst* sum, BufferMember* outMemb
 // ---- the address of the member
 
 // Adds the address of the member in an element that begins where the buffer does.
-TZC_ERR addMemberAddress(TZC_PH_CONTEXT& context, Emitter&& code, const BufferMember& member,
-                         const NUR_Inst* sum, NUR_Inst** outAddress) {
+TZC_ERR addMemberAddress(Emitter&& code, const BufferMember& member, const NUR_Inst* sum,
+                         NUR_Inst** outAddress) {
     code.add(NUR_TYPE_UINT, Value(&member.base).x().as(NUR_TYPE_UINT), sum->src[1]);
     *outAddress = code.last();
-    TZC_TRY(code.finish());
-    return noteWhetherLocal(context, *outAddress, namesLocalMemory(context.shader, &member.base));
+    return code.finish();
 }
 
 // The accesses begin at the address, and read what the sum has added the distance to.
@@ -125,8 +124,7 @@ TZC_ERR shareAmongRounds(TZC_PH_CONTEXT& context, NUR_Inst* sum, const BufferMem
     NUR_Inst* address = context.members.atStart.get(member.key);
     if (!address) {
         if (context.members.atStart.size() == kMost) return TZC_OK;
-        TZC_TRY(addMemberAddress(context,
-                                 Emitter::atStart(functionOf(sum), upkeep(context.chains.du)),
+        TZC_TRY(addMemberAddress(Emitter::atStart(functionOf(sum), upkeep(context.chains.du)),
                                  member, sum, &address));
         TZC_TRY(context.members.atStart.set(member.key, address));
     }
@@ -145,8 +143,8 @@ bool isSameElement(const TZC_PH_CONTEXT& context, NUR_Inst* a, NUR_Inst* b) {
 // Each sum gets an address of its own. TZC_LCSE leaves one of them.
 TZC_ERR addOwnAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum, const BufferMember& member) {
     NUR_Inst* address;
-    TZC_TRY(addMemberAddress(context, Emitter::before(sum, upkeep(context.chains.du)), member, sum,
-                             &address));
+    TZC_TRY(
+        addMemberAddress(Emitter::before(sum, upkeep(context.chains.du)), member, sum, &address));
     return beginAt(context, address, sum);
 }
 

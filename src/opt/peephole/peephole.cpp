@@ -151,8 +151,6 @@ constexpr Step kSteps[] = {
      "peephole remove unused checking", "end"},
     {TZC_PH_OPT_MOVE_ATOMIC_DEFS | TZC_PH_OPT_MOVE_LDARR_DEFS, moveDefsCloser, kTraceMovedDefs,
      "peephole MOV DEF OPT"},
-    // Accesses to the work group's memory become LOAD_L and the like.
-    {TZC_PH_OPT_LOCAL_MEMORY, convertToLocalAccess},
     // Loads and stores add their offset themselves.
     {TZC_PH_OPT_ADD_LS, TZC_PH_FoldAddIntoAddress},
     {TZC_PH_OPT_REPEATED_MOVS, removeRepeatedMove},
@@ -180,9 +178,6 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
         if (trace.has(step.traceBits))
             trace.print(step.traceBits, "%s\n%s %s\n%s\n", kHashes, step.name, step.end, kHashes);
     }
-    // Later passes must know that the chip's local memory is in use.
-    if (context.options.opts & TZC_PH_OPT_LOCAL_MEMORY)
-        context.shader->flags |= NUR_SHADERFLAG_LOCAL_MEMORY;
     trace.block(kTracePhBlockOutput, "Peephole End for BB", block);
     return TZC_OK;
 }
@@ -259,7 +254,7 @@ TZC_ERR TZC_PH_Perform(TZC_PASS_WORKER* worker) {
     context.trace.dump(0, "Before Peephole.");
     context.options.opts = stepsFor(context);
     TZC_TRY(context.chains.open());
-    if (context.options.opts & TZC_PH_OPT_LOCAL_MEMORY) TZC_TRY(findLocalAddresses(context));
+    if (context.options.opts & TZC_PH_OPT_LOCAL_MEMORY) TZC_TRY(useLocalMemory(worker));
     for (NUR_Function* function : functionsOf(context.shader))
         TZC_TRY(performOnFunction(context, function));
     context.chains.close();

@@ -76,7 +76,6 @@ struct TZC_PH_CONTEXT {
           lastMoves(worker->mm),
           members{Map<MemberKey, MemberAddresses::InBlock>(worker->mm),
                   Map<MemberKey, NUR_Inst*>(worker->mm)},
-          localAddresses(worker->mm),
           hasBounds(worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) {}
 
     NUR_Shader* shader;
@@ -91,7 +90,6 @@ struct TZC_PH_CONTEXT {
     Scalings scalings;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register, in the current block
     MemberAddresses members;
-    Set<const NUR_Inst*> localAddresses;  // whose results point into the work group's memory
     bool hasBounds;  // accesses read them beside their address, so no other may take its place
 };
 
@@ -106,11 +104,10 @@ TZC_ERR mergeIntoRsq(TZC_PH_CONTEXT& context, NUR_Inst* root);
 TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift);
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum);
-// Fills in localAddresses for the whole shader, before the steps come to any block.
-TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context);
-// Every new instruction needs this: it may lie in memory where one of localAddresses was removed.
-TZC_ERR noteWhetherLocal(TZC_PH_CONTEXT& context, const NUR_Inst* added, bool isLocal);
-TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst);
+
+// Before all steps: lets the memory of a work group lie on the chip, if all accesses there are
+// known to go nowhere else.
+TZC_ERR useLocalMemory(TZC_PASS_WORKER* worker);
 
 // ---- the readers of a result
 

@@ -294,7 +294,6 @@ TZC_ERR replace(TZC_PH_CONTEXT& context, NUR_Inst* root, const Result& result) {
         TZC_TRY(fillSource(context, inst, inst->src[i], result.operands[i]));
     TZC_TRY(recordDefs(context.chains.du, inst));
     TZC_TRY(takeOverUsages(context.chains.du, inst, root));
-    TZC_TRY(noteWhetherLocal(context, inst, context.localAddresses.contains(root)));
     context.trace.show(kTraceTreeChanges, "new instrucion:\n", inst, "removed instrucion:\n", root);
     return context.chains.remove(root);
 }

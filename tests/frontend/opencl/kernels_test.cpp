@@ -33,11 +33,12 @@ constexpr uint32_t kFromHighLevel = 3;
 class Kernels : public testing::TestWithParam<uint32_t> {
   protected:
     // The kernel k. Each road gets the same program.
-    Arguments run(const std::string& text, Arguments arguments, const KernelRange& range) {
+    Arguments run(const std::string& text, Arguments arguments, const KernelRange& range,
+                  const char* chipName = "full") {
         static std::map<std::string, frontend::Spirv> compiled;
         if (!compiled.contains(text)) compiled[text] = frontend::compileOpenCl(text);
         frontend::legacy::installCompilers();
-        const TZC_HW_CONFIG chip = useChip("full");
+        const TZC_HW_CONFIG chip = useChip(chipName);
         const uint32_t flags = useKernelLevel(std::min<uint32_t>(GetParam(), ztNURCG_FULL_LINKER));
         Kernel kernel(frontend::translateOpenCl(compiled[text]).get(), "k");
         EXPECT_THAT(checkShader(kernel.shader()), testing::IsEmpty());
@@ -106,6 +107,35 @@ TEST_P(Kernels, ATiledProductOfMatrices) {
         product[i / kSize] +=
             a[i / kSize / kSize * kSize + i % kSize] * b[i % kSize * kSize + i / kSize % kSize];
     EXPECT_EQ(after[2].as<float>(), product);
+}
+
+// The array could lie on the chip, and the argument cannot.
+TEST_P(Kernels, PointersIntoAnArrayOrAnArgument) {
+    const auto numbers = randomNumbers<uint32_t>(16, 0xffff);
+    const Arguments after = run(R"(
+        __attribute__((noinline)) uint sum(local const uint* from, int count) {
+            uint all = 0;
+            for (int i = 0; i < count; ++i) all += from[i];
+            return all;
+        }
+        kernel void k(global const uint* in, global uint* sums, local uint* part) {
+            local uint own[8];
+            const int id = get_local_id(0);
+            own[id] = in[get_global_id(0)];
+            part[id] = own[id] + id;
+            barrier(CLK_LOCAL_MEM_FENCE);
+            local const uint* chosen = id & 1 ? own : part;
+            sums[get_global_id(0)] = sum(own, id) + 3 * sum(part, 8) + 5 * chosen[7];
+        })",
+                                {numbers, std::vector<uint32_t>(16), std::vector<uint32_t>(8)},
+                                {{16, 1, 1}, {8, 1, 1}}, "full+58+88");
+    std::vector<uint32_t> sums(16);
+    for (int i = 0; i < 16; ++i) {
+        const uint32_t *group = &numbers[i & 8], id = i & 7;
+        sums[i] = std::accumulate(group, group + id, 0u) +
+                  3 * std::accumulate(group, group + 8, 28u) + 5 * (group[7] + (id & 1 ? 0 : 7));
+    }
+    EXPECT_EQ(after[1].as<uint32_t>(), sums);
 }
 
 TEST_P(Kernels, AHistogramWithAtomics) {

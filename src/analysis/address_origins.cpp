@@ -22,30 +22,36 @@
 //
 //        MOV      b, p               in one branch
 //        MOV      b, x               in the other one: who reads b behind both reads various
-#include "hwpass/low/address_origins.h"
+#include "analysis/address_origins.h"
 
 #include <cstring>
 
 #include "analysis/def_use/readers.h"
+#include "nur/code/named_symbols.h"
+#include "nur/code/opcode_classes.h"
 #include "support/try.h"
 #include "tzc/nur/api.h"
 
 namespace tzc {
 
-// Whether the uniform's address comes without bounds. That of a work group's memory does, since
-// register allocation may replace the address, but could not replace the bounds.
-static bool hasNoBounds(const NUR_Symbol* uniform) {
+bool holdsGroupMemory(const NUR_Symbol* uniform) {
     const char* name = textAt(shaderOf(uniform), uniform->nameId);
     return !std::strcmp(name, "#sh_sharedVar") || !std::strcmp(name, "#sh_local_address");
 }
 
+// The address of a work group's memory comes without bounds: register allocation may replace it,
+// but could not replace the bounds.
 bool holdsBounds(const NUR_Symbol* uniform) {
     const uint32_t kind = uniform->storageClass;
     const bool isAddress =
         kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR ||
         kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS || uniform->uniform->isPointer ||
         uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER;
-    return isAddress && !hasNoBounds(uniform);
+    return isAddress && !holdsGroupMemory(uniform);
+}
+
+bool holdsBoundsOrImage(const NUR_Symbol* uniform) {
+    return isImage(uniform) || holdsBounds(uniform);
 }
 
 std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
@@ -132,7 +138,7 @@ uint32_t AddressOrigins::channelRead(const NUR_Inst* inst, const NUR_Operand* so
 Origin AddressOrigins::of(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) const {
     if (NUR_Symbol* uniform = uniformIn(source)) {
         if (channelRead(inst, source, channel) != NUR_CHANNEL_X) return {};
-        if (!isImage(uniform) && !holdsBounds(uniform)) return {};
+        if (!isOrigin_(uniform)) return {};
         if (isArrayOfLoad(inst, source)) return {.isVarious = true};
         return {uniform, constantOffsetOf(source)};
     }

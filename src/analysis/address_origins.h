@@ -3,13 +3,15 @@
 #pragma once
 
 #include "analysis/def_use/def_use.h"
-#include "hwpass/walks.h"
 #include "support/map.h"
 
 namespace tzc {
 
+// Whether the uniform holds the address of the memory that a work group shares.
+bool holdsGroupMemory(const NUR_Symbol* uniform);
 // Whether the uniform holds an address, and the driver puts bounds beside it.
 bool holdsBounds(const NUR_Symbol* uniform);
+bool holdsBoundsOrImage(const NUR_Symbol* uniform);
 
 struct Origin {
     NUR_Symbol* uniform = nullptr;  // null for no address, and for various
@@ -28,9 +30,11 @@ std::span<NUR_Operand*> carriersOf(NUR_Inst* inst);
 
 class AddressOrigins {
   public:
-    // `du` may be null when all addresses that are used are uniforms with bounds.
-    AddressOrigins(NUR_Shader* shader, TZC_DU_INFO* du, TZC_MM* mm)
-        : shader_(shader), du_(du), mm_(mm), origins_(mm), distances_(mm) {}
+    // `du` may be null when all addresses that are used are uniforms with bounds. Only the uniforms
+    // of which isOrigin() holds count as origins.
+    AddressOrigins(NUR_Shader* shader, TZC_DU_INFO* du, TZC_MM* mm,
+                   bool (*isOrigin)(const NUR_Symbol*) = holdsBoundsOrImage)
+        : shader_(shader), du_(du), mm_(mm), isOrigin_(isOrigin), origins_(mm), distances_(mm) {}
 
     TZC_ERR find();
     // Of what the source gives to a channel of the result.
@@ -55,6 +59,7 @@ class AddressOrigins {
     NUR_Shader* shader_;
     TZC_DU_INFO* du_;
     TZC_MM* mm_;
+    bool (*isOrigin_)(const NUR_Symbol* uniform);
     Vector<Origin> origins_;    // by definition
     Set<uint32_t> distances_;   // definitions that subtract one address from another
     bool seesForeign_ = false;  // in step 3, and behind it
