@@ -335,6 +335,10 @@ TEST(Kernel, SharesMemoryWhereAllPointersReachIt) {
              "LOAD value, from, other",
              "MOV list[odd.x], numbers\n XOR_BITWISE odd, odd, 1u\n MOV list[odd.x], group\n"
              "MOV from, list[which.x]\n LOAD value, from, other",
+             // Null, where the memory of the first group begins on the chip
+             "MOV from, numbers\n MOV value, 77u\n JMPC.eq there, from, 0u\n"
+             "LOAD value, from, other\n LABEL there:",
+             "MOV from, numbers\n LOAD value, from, other\n CSELECT.nz value, from, value, 77u",
              // The distance between two places in one of them
              "ADD from, numbers, other\n SUB from, from, numbers\n ADD from, from, group\n"
              "LOAD value, from, 0u",

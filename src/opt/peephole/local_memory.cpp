@@ -2,7 +2,9 @@
 // access that goes there or elsewhere, by the pointer that it gets, could have neither: then all
 // stay as they are, and a buffer holds the group's memory.
 #include "analysis/address_origins.h"
+#include "nur/constant/fold.h"
 #include "opt/peephole/peephole.h"
+#include "tzc/nur/constant.h"
 
 namespace tzc {
 namespace {
@@ -30,6 +32,18 @@ bool hidesAddress(const AddressOrigins& origins, const NUR_Inst* inst) {
     return false;
 }
 
+// Whether the instruction compares an address of the group's memory with a constant, which can only
+// be null. On the chip that is where the first group's memory begins.
+bool testsForNull(const AddressOrigins& origins, const NUR_Inst* inst) {
+    if (!inst->condition || !inst->srcCount) return false;
+    const auto isAddress = [&](uint32_t which) {
+        return bool{origins.of(inst, inst->src[which], NUR_CHANNEL_X)};
+    };
+    if (inst->srcCount == 1 || isOneOperandCondition(inst->condition)) return isAddress(0);
+    return (isAddress(0) && NUR_Operand_IsConstOrInitUniform(inst->src[1])) ||
+           (isAddress(1) && NUR_Operand_IsConstOrInitUniform(inst->src[0]));
+}
+
 void makeLocal(NUR_Shader* shader, NUR_Inst* access) {
     const uint32_t opcode = access->opcode;
     if (isGlobalAtomic(opcode)) {
@@ -47,7 +61,7 @@ TZC_ERR useLocalMemory(TZC_PASS_WORKER* worker) {
     AddressOrigins origins(shader, worker->duInfo, worker->mm, holdsGroupMemory);
     TZC_TRY(origins.find());
     if (anyInst(shader, [&](const NUR_Inst* inst) {
-            return hidesAddress(origins, inst) ||
+            return hidesAddress(origins, inst) || testsForNull(origins, inst) ||
                    (canGetLocal(inst) && originOf(origins, inst).isVarious);
         }))
         return TZC_OK;
