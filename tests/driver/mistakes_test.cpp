@@ -1806,6 +1806,28 @@ TEST(Mistakes, WarnOfElementsThatOverlap) {
     }
 }
 
+TEST(Mistakes, AMatrixInAStructNeedsItsStride) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        struct S { vec4 a; mat4 m; }
+        struct S buffer layout(std430 set=0 binding=3) b;
+        struct S global s;
+        vec4 out layout(location=0) color;
+        function @main(void)() {
+            LOAD s, b, 0u
+            MOV color, vec4 s[2]
+            RET
+        })");
+    const NUR_Type* type = tzc::typeAt(shader.get(), findSymbol(shader.get(), "s")->typeId);
+    nurFieldSetStrides(tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[1]), -1, -1);
+    Request request;
+    request.param.shader = shader.get();
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+                            "LOAD .* the matrix 'm' .* nurFieldSetStrides"),
+              "");
+}
+
 // The columns of one matrix may lie between those of another.
 TEST(Mistakes, WarnOfMatricesThatOverlap) {
     const struct {

@@ -25,6 +25,7 @@ struct MemoryLayout {
     uint32_t matrixStride = 0;
     bool isRowMajor = false;
     uint32_t arrayStride = 0;
+    const NUR_Symbol* member = nullptr;  // of a struct, where that is what tells it
 };
 
 // A part of the value: where it begins, in bytes of memory and in registers.
@@ -116,7 +117,8 @@ class Access {
             accessPart(field->typeId, {place.offset + info.offset, place.reg},
                        {.matrixStride = static_cast<uint32_t>(std::max(info.matrixStride, 0)),
                         .isRowMajor = isRowMajor(field, isOuterRowMajor),
-                        .arrayStride = static_cast<uint32_t>(std::max(info.arrayStride, 0))});
+                        .arrayStride = static_cast<uint32_t>(std::max(info.arrayStride, 0)),
+                        .member = field});
             place.reg += NUR_Type_GetDataRegCount(shader_, typeAt(shader_, field->typeId),
                                                   /*countElements=*/false);
         }
@@ -127,13 +129,21 @@ class Access {
         const uint32_t size = layout.isRowMajor
                                   ? matrix.regCount * typeInfo(matrix.componentTypeId).byteSize
                                   : typeInfo(matrix.rowTypeId).byteSize;
-        if (!code_.check(checkStride(size, stride))) return;
+        if (!code_.check(checkStride(size, layout))) return;
         if (layout.isRowMajor) return accessRows(matrix, place, stride);
         for (uint32_t n = 0; n < matrix.regCount; ++n)
             accessRegister(matrix.rowTypeId, {place.offset + n * stride, place.reg + n});
     }
 
-    TZC_ERR checkStride(uint32_t size, uint32_t stride) const {
+    TZC_ERR checkStride(uint32_t size, const MemoryLayout& layout) const {
+        const uint32_t stride = layout.matrixStride;
+        if (!stride && layout.member) {
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "%s in the %s stage needs to know how the matrix '%s' of its struct "
+                              "lies in memory, which nurFieldSetStrides says",
+                              NUR_OpcodeNames[inst_->opcode], stageName(shader_),
+                              nameOf(layout.member));
+        }
         if (!stride) {
             return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                               "%s in the %s stage does not say how its matrix lies in memory, "
