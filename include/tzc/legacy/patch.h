@@ -39,7 +39,8 @@ enum {
  * fails does not stop the others; the first failure is the result. The list may be null. */
 TZC_API ztSTATUS ztSHADER_DynamicPatch(ztSHADER* shader, ztPATCH_DIRECTIVE* list);
 
-/* For a stage whose integer attributes arrive as floats. */
+/* For a stage whose integer attributes arrive as floats. They are converted once, however often
+ * this is called. */
 TZC_API ztSTATUS ztSHADER_ConvertIntOrUIntAttribute(ztSHADER* shader);
 
 /* Gives the shader the library's function of that name with all that it calls, unless it has the

@@ -65,6 +65,7 @@ enum {
     ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
     ztSHADER_FLAG_LINKED_ALONE = 0x4000000, /* with ztLINK_SEPARATE_STAGES */
     ztSHADER_FLAG_MERGED = 0x8000000,       /* an object whose functions another one has taken */
+    ztSHADER_FLAG_FLOAT_ATTRIBUTES = 0x10000000, /* integers too arrive as floats */
 };
 
 /* ztSHADER.clientApiVersion */

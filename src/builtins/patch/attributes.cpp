@@ -2,6 +2,7 @@
 // gives itself, such as gl_VertexID, is an integer there already.
 #include "builtins/patch/members.h"
 #include "builtins/patch/placing.h"
+#include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/patch.h"
 
@@ -14,6 +15,9 @@ static bool isInteger(const ztATTRIBUTE* attribute) {
 
 ztSTATUS ztSHADER_ConvertIntOrUIntAttribute(ztSHADER* shader) {
     TZC_TRY(checkAlive(shader));
+    sl::warnIfTooLate(shader, "a conversion of its attributes");
+    if (shader->flags & ztSHADER_FLAG_FLOAT_ATTRIBUTES) return ztSTATUS_OK;
+    shader->flags |= ztSHADER_FLAG_FLOAT_ATTRIBUTES;
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {

@@ -425,7 +425,8 @@ TEST_F(Directive, IntegerAttributesAreConvertedOnce) {
         MOV u1.z, b[i2.x].x
         MOV u1.w, b[0].x
         MOV i3, gl_VertexID.x)");
-    ASSERT_EQ(ztSHADER_ConvertIntOrUIntAttribute(shader.get()), ztSTATUS_OK);
+    for (int twice = 0; twice < 2; ++twice)
+        ASSERT_EQ(ztSHADER_ConvertIntOrUIntAttribute(shader.get()), ztSTATUS_OK);
     EXPECT_THAT(checkShader(shader.get()), testing::IsEmpty());
     const EvalResult result = run(shader.get(), {.values = {{"a", wordsOf({1, -7})},
                                                             {"b", evalFloats({4, 0, 0, 0, 6})},

@@ -881,6 +881,14 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         (void)program.link(kFlags | flags);
         return call(program.shaders[0].get());
     };
+    const auto linkConverted = [] {
+        LegacyProgram program(
+            {"vertex\n attribute int4 a\n output float4 gl_Position = t1\n"
+             "I2F t1, a"});
+        const ztSTATUS status = ztSHADER_ConvertIntOrUIntAttribute(program.shaders[0].get());
+        (void)program.link(kFlags);
+        return status;
+    };
     const auto captureLate = [](ztSHADER* linked) {
         const char* name = "gl_Position";
         return ztSHADER_SetTransformFeedbackVarying(linked, 1, &name, ztFEEDBACK_INTERLEAVED);
@@ -975,6 +983,9 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
          "gets the names for transform feedback after its link, and so in vain"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, patchLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, patchLate); }, ztSTATUS_OK, "gets directives after its link"},
+        {linkConverted, ztSTATUS_OK, ""},
+        {[&] { return linkBefore(0, ztSHADER_ConvertIntOrUIntAttribute); }, ztSTATUS_OK,
+         "gets a conversion of its attributes after its link"},
         {[&] { return linkBefore(0, addLate); }, ztSTATUS_OK, "gets code after its link"},
         {[&] { return linkBefore(0, declareLate); }, ztSTATUS_OK, "gets a uniform after its link"},
         {[&] { return saturate(false); }, ztSTATUS_OK, ""},

@@ -186,7 +186,9 @@ Numbers numbersHeld(const ztSHADER* shader, const Source& source, bool isAddress
         const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
         return isDirect || (uniform && uniform->parent == -1) ? numbersOf(uniform) : Numbers::kAny;
     }
-    if (source.kind != ztSL_KIND_ATTRIBUTE || !isDirect) return Numbers::kAny;
+    if (source.kind != ztSL_KIND_ATTRIBUTE || !isDirect ||
+        shader->flags & ztSHADER_FLAG_FLOAT_ATTRIBUTES)
+        return Numbers::kAny;
     return numbersOf(attributesOf(shader).at(source.number()));
 }
 
