@@ -1,6 +1,7 @@
 // A kernel of one dimension that is too long for the chip is started as a rectangle. Its ids are
 // put together again from column and row, and what the last row has too much does nothing.
 #include "builtins/patch/directives.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 
@@ -17,7 +18,15 @@ sl::Source linearIndex(sl::Emitter& code, const ztATTRIBUTE* id, const ztUNIFORM
 void _ztPATCH_LinearizeIdAttribute(sl::Emitter& code, ztSHADER* shader, ztBUILTIN_ID which,
                                    const ztUNIFORM* width) {
     const ztATTRIBUTE* id = patch::findAttribute(shader, which);
-    if (!id || !width) return;
+    if (!id) return;
+    if (!width) {
+        if (patch::elementsRead(shader, id))
+            TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                     "a directive for the global work size has no uniform for the width of '%s', "
+                     "which the kernel reads",
+                     sl::shownName(id));
+        return;
+    }
     const sl::Target linear = code.newTemp(ztSL_UINT, ztSL_ENABLE_XYZW);
     _ztSHADER_RedirectAttribute(shader, id, linear.number());
     code.mov(linear, sl::constant(0u));

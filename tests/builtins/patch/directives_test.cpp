@@ -385,6 +385,37 @@ TEST_F(Directive, WorkItemsOfARectangleAreCountedInOneRow) {
     }
 }
 
+TEST_F(Directive, AnIdThatAKernelReadsNeedsItsWidth) {
+    const struct {
+        const char *global, *group, *code, *missing;
+    } rows[] = {
+        {"items", nullptr, "MOV u1, \"#global_id\"", ""},
+        {nullptr, "groups", "MOV u1, \"#global_id\"", "the width of 'gl_GlobalInvocationID'"},
+        {"items", nullptr, "MOV u1, \"#group_id\"", "the width of 'gl_WorkGroupID'"},
+    };
+    for (const auto& [global, group, code, missing] : rows) {
+        const LegacyShaderPtr shader =
+            parseLegacy(R"(kernels args(1)
+            attribute uint4 "#global_id"
+            attribute uint4 "#group_id"
+            uniform uint2 items
+            uniform uint2 groups
+            kernel k(global data = u8.x) size(1, 1, 1) {)" +
+                        std::string(code) + "\nSTORE u1, u8.x, 0\nRET\n}");
+        ASSERT_EQ(ztSHADER_LoadKernel(shader.get(), "k"), ztSTATUS_OK);
+        const auto linearize = [&](ztSHADER* shader, List list) {
+            return ztCreateGlobalWorkSizeDirective(global ? uniformNamed(shader, global) : nullptr,
+                                                   group ? uniformNamed(shader, group) : nullptr,
+                                                   false, list);
+        };
+        hepTestCaptureConsole();
+        EXPECT_EQ(applyTo(shader.get(), linearize), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.empty(), !*missing) << console;
+        EXPECT_THAT(console, HasSubstr(missing));
+    }
+}
+
 // Items beyond the last one are kept from storing.
 TEST_F(Directive, AKernelThatAsksForNoIdIsCutToo) {
     LegacyShaderPtr shader = parseLegacy(R"(kernels args(1)
