@@ -155,6 +155,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
             ztSTATUS_INVALID_ARGUMENT,
             "the request has something else for a shader, which tzcCreateShader makes");
     }
+    TZC_TRY(checkNotDestroyed(shader->debugInfo, "debug context"));
     if (shader->kind == NUR_SHADER_UNKNOWN || shader->kind >= NUR_SHADER_KIND_COUNT)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
                           "the shader has the kind %u, and no NUR_SHADER_ "

@@ -23,7 +23,8 @@ TZC_DI_CONTEXT* tzcDupDebugInfo(const NUR_Shader* shader) {
 }
 
 ztSTATUS tzcDestroyDebugInfo(TZC_DI_CONTEXT* context) {
-    if (context) tzcDIDestroyContext(context);
+    TZC_TRY(tzc::checkNotDestroyed(context, "debug context"));
+    tzcDIDestroyContext(context);
     return ztSTATUS_OK;
 }
 

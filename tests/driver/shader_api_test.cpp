@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <functional>
 #include <map>
 
 #include "bed/chip.h"
@@ -178,6 +179,38 @@ TEST_F(ShaderApi, HandsOutDebugInformation) {
     EXPECT_EQ(tzcDestroyDebugInfo(nullptr), 0);
     EXPECT_EQ(tzcGetDebugInfo(nullptr), nullptr);
     EXPECT_EQ(tzcDupDebugInfo(nullptr), nullptr);
+}
+
+// Both by hand, and with the second of two shaders that own it.
+TEST_F(ShaderApi, ADebugContextEndsOnceAndIsLinkedBefore) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    TZC_DI_CONTEXT* context = nullptr;
+    ztSHADER* shaders[2];
+    ASSERT_EQ(tzcDIConstructContext(nullptr, nullptr, &context), ztSTATUS_OK);
+    for (ztSHADER*& shader : shaders) {
+        ASSERT_EQ(ztSHADER_Construct(ztSHADER_TYPE_VERTEX, &shader), ztSTATUS_OK);
+        EXPECT_EQ(ztSHADER_SetDebugInfo(shader, context), ztSTATUS_OK);
+    }
+    EXPECT_EQ(ztSHADER_Destroy(shaders[0]), ztSTATUS_OK);
+
+    TZC_HW_CONFIG chip = useChip("full");
+    TZC_SYSTEM_CONTEXT system = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    const DriverShader nur = createShader();
+    nur->debugInfo = context;
+    TZC_COMPILE_PARAM request = {.systemContext = &system, .shader = nur.get()};
+    const std::pair<std::function<ztSTATUS()>, ztSTATUS> uses[] = {
+        {[&] { return ztLinkShaders(shaders[1], nullptr, 0, nullptr); }, ztSTATUS_INVALID_ARGUMENT},
+        {[&] { return tzcCompileShader(&request, nullptr); }, ztSTATUS_INVALID_ARGUMENT},
+        {[&] { return tzcDestroyDebugInfo(context); }, ztSTATUS_INVALID_ARGUMENT},
+        {[&] { return ztSHADER_Destroy(shaders[1]); }, ztSTATUS_OK},
+    };
+    for (const auto& [use, status] : uses) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(use(), status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT,
+                                "the debug context has already been destroyed"),
+                  "");
+    }
 }
 
 // The sanitizer would see it freed.

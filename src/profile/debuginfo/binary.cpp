@@ -3,6 +3,7 @@
 
 #include "hep.h"
 #include "profile/debuginfo/debuginfo.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 
 using namespace tzc;
@@ -93,6 +94,7 @@ static ztSTATUS copyContext(const TZC_DI_CONTEXT& from, const TableSources& sour
                             TZC_DI_CONTEXT** out) {
     auto* context = *out = hepAllocate<TZC_DI_CONTEXT>();
     if (!context) return ztSTATUS_OUT_OF_MEMORY;
+    forgetDestroyed(context);
     *context = from;
     clearPointers(*context);
     context->allocate = ztoOS_Allocate;

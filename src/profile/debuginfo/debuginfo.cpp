@@ -7,6 +7,8 @@
 #include <type_traits>
 
 #include "hep.h"
+#include "support/destroyed.h"
+#include "support/try.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -58,6 +60,7 @@ ztSTATUS tzcDIConstructContext(TZC_DI_ALLOCATE allocate, TZC_DI_FREE free, TZC_D
     if (!free) free = ztoOS_Free;
     auto* context = static_cast<TZC_DI_CONTEXT*>(allocateBlock(allocate, sizeof(TZC_DI_CONTEXT)));
     if (!context) return ztSTATUS_OUT_OF_MEMORY;
+    forgetDestroyed(context);
     *context = {};
     context->allocate = allocate;
     context->free = free;
@@ -78,7 +81,8 @@ ztSTATUS tzcDIConstructContext(TZC_DI_ALLOCATE allocate, TZC_DI_FREE free, TZC_D
 }
 
 void tzcDIDestroyContext(TZC_DI_CONTEXT* context) {
-    if (!context) return;
+    if (!context || failed(checkNotDestroyed(context, "debug context"))) return;
+    rememberDestroyed(context);
     const TZC_DI_FREE free = context->free;
     void* const blocks[] = {context->dies,   context->strings,    context->lines, context->hwLocs,
                             context->swLocs, context->textBuffer, context};

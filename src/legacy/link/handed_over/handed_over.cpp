@@ -37,6 +37,7 @@
 #include "legacy/link/handed_over/textures.h"
 #include "legacy/link/handed_over/vertices.h"
 #include "legacy/shader/shader.h"
+#include "support/destroyed.h"
 
 namespace tzc::tree {
 
@@ -166,6 +167,7 @@ ztSTATUS checkLinkedBefore(const ztSHADER* shader) {
 
 // The evaluation stage is that of the program, or null.
 ztSTATUS checkShader(const ztSHADER* shader, const ztSHADER* evaluation) {
+    TZC_TRY(checkNotDestroyed(shader->debugInfo, "debug context"));
     if (shader->flags & ztSHADER_FLAG_LINKED) return checkLinkedBefore(shader);
     HandedOver handed = {shader, evaluation};
     TZC_TRY(checkRecords(handed));
