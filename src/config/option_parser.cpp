@@ -420,23 +420,32 @@ static void checkKey(const char* word) {
         const char* word;
         size_t length;
         bool isFound;
-    } search = {word, std::strcspn(word, ": "), false};
+        bool isWhole; /* with its colon, if it has one */
+    } search = {word, std::strcspn(word, ": "), false, false};
     listOptionKeys(
         [](void* context, const char* key, const char*) {
             auto* wanted = static_cast<Search*>(context);
-            wanted->isFound |= std::strcspn(key, ":") == wanted->length &&
-                               std::strncmp(key, wanted->word, wanted->length) == 0;
+            const size_t length = wanted->length;
+            if (std::strcspn(key, ":") != length || std::strncmp(key, wanted->word, length) != 0)
+                return;
+            wanted->isFound = true;
+            wanted->isWhole = (key[length] == ':') == (wanted->word[length] == ':');
         },
         &search);
     const bool defines =
         (word[1] == 'D' || word[1] == 'U') && word[std::strcspn(word, ":= ")] != ':';
-    if (!search.isFound && !defines) complain(word);
+    if (search.isFound ? !search.isWhole : !defines) complain(word);
 }
 
-static void checkKeys(const char* text) {
+static void checkWords(const char* text) {
+    bool isName = false; /* as in "-D NAME" */
     for (const char* at = text; *at; at += wordLength(at)) {
         at += std::strspn(at, " ");
-        if (*at == '-') checkKey(at);
+        if (*at == '-')
+            checkKey(at);
+        else if (*at && !isName)
+            complain(at);
+        isName = wordLength(at) == 2 && (startsWith(at, "-D") || startsWith(at, "-U"));
     }
 }
 
@@ -457,7 +466,7 @@ void parseOptions(ztOPTIMIZER_OPTION& record, const char* text) {
         readNamedValues(words, text);
         readOptionNames(words, text);
         readShaderFiles(words, text);
-        checkKeys(text);
+        checkWords(text);
     }
     words[ztOPTION_NURCG_LEVEL_FROM_ENV] = words[ztOPTION_NURCG_LEVEL];
 }

@@ -107,6 +107,9 @@ TEST_F(Options, AreNamedWhenTheyMakeNoSense) {
         {"-O:1 -LOPO:off -RA:regs:16", "'-LOPO:off'"},
         {"-RA:regsters:16", "'-RA:regsters:16'"},
         {"loop", "'loop'"},
+        {"-CPP0:trace:0x0:opts:0", nullptr},
+        {"-CPP0:trace:zz", "'-CPP0:trace:zz'"},
+        {"-CPP0:trace::off", "'-CPP0:trace::off'"},
     };
     for (const auto& [text, part] : rows) {
         for (const bool isFirst : {true, false}) {

@@ -33,8 +33,9 @@ bool acceptOnOff(const char*& text, uint32_t* value) {
     return true;
 }
 
-// One item without its leading colon.
-bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* record) {
+// One item without its leading colon. What is no number counts as 0, and clears `isSound`.
+bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* record,
+                bool& isSound) {
     if (kind.hasSwitch && acceptOnOff(text, &record->on)) return true;
     for (const OptionField& field : kind.fields) {
         if (!accept(text, field.key)) continue;
@@ -44,6 +45,7 @@ bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* rec
         } else {
             const uint32_t length = tzcOPTN_GetValueLength(text);
             value = tzcStrToUint32(text, length);
+            if (!value && (!length || std::strspn(text, "0x") < length)) isSound = false;
             text += length;
         }
         field.store(record, value);
@@ -58,7 +60,8 @@ bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* rec
 void tzc::parseOptions(const char* items, TZC_OPTIONS* options, TZC_OPTION_KIND kind,
                        uint32_t instance) {
     TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, kind, instance);
-    while (*items == ':' && acceptItem(++items, optionKind(kind), record)) {
+    bool isSound;
+    while (*items == ':' && acceptItem(++items, optionKind(kind), record, isSound)) {
     }
     if (kind == TZC_OPTION_IL) {
         options->il.level = std::min<uint32_t>(options->il.level, TZC_IL_LEVEL_UNLIMITED);
@@ -102,9 +105,10 @@ bool makesSense(const char* word) {
     TZC_OPTIONS scratch;
     TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(&scratch, name->kind, name->firstInstance);
     const char* at = word + std::strcspn(word, ": ");
-    while (*at == ':' && acceptItem(++at, optionKind(name->kind), record)) {
+    bool isSound = true;
+    while (*at == ':' && acceptItem(++at, optionKind(name->kind), record, isSound)) {
     }
-    return !*at || *at == ' ';
+    return isSound && (!*at || *at == ' ');
 }
 
 // Every compile reads the text, and one line is enough.
