@@ -82,6 +82,6 @@ ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
 
 // Kernels are compiled one by one: there is nothing to link.
 ztSTATUS tzcLinkKernelProgram(TZC_PROGRAM_LINK_PARAM*, uint32_t* outResult) {
-    *outResult = 0;
+    if (outResult) *outResult = 0;
     return ztSTATUS_OK;
 }

@@ -52,11 +52,18 @@ TZC_ERR refuseWithoutList() {
                       "makes, or no value");
 }
 
+TZC_ERR refuseWithoutPlace() {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "a new list has no pool, such as &shader->pool.mm, or no place for its "
+                      "pointer");
+}
+
 }  // namespace
 
 // ---- ids
 
 TZC_ERR NUR_IdList_Init(TZC_MM* mm, uint32_t capacity, NUR_IdList** slot) {
+    if (!mm || !slot) return refuseWithoutPlace();
     NUR_IdList* list = *slot ? *slot : alloc<NUR_IdList>(mm);
     if (!list) return TZC_ERR_OUT_OF_MEMORY;
     capacity = std::max(capacity, 1u);
@@ -126,6 +133,7 @@ uint32_t NUR_IdList_FindIndex(const NUR_IdList* list, uint32_t id) {
 
 TZC_ERR NUR_ValueList_Init(TZC_MM* mm, uint32_t capacity, uint32_t elementSize,
                            NUR_ValueList** slot) {
+    if (!mm || !slot) return refuseWithoutPlace();
     NUR_ValueList* list = *slot ? *slot : alloc<NUR_ValueList>(mm);
     if (!list) return TZC_ERR_OUT_OF_MEMORY;
     capacity = std::max(capacity, 1u);

@@ -855,6 +855,7 @@ TEST(Kernel, ThatWasAskedForAsOneSaysSo) {
 TEST(Kernel, InAProgramNeedsNoLink) {
     uint32_t result = 7;
     EXPECT_EQ(tzcLinkKernelProgram(nullptr, &result), ztSTATUS_OK);
+    EXPECT_EQ(tzcLinkKernelProgram(nullptr, nullptr), ztSTATUS_OK);
     EXPECT_EQ(result, 0u);
 }
 

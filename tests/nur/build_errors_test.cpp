@@ -291,13 +291,23 @@ TEST(BuildErrors, WhatWasNotFoundIsNotCopied) {
     NUR_Inst *jump, *copy;
     ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_JMP, NUR_TYPE_VOID, &jump), 0u);
     uint32_t id;
+    NUR_IdList* ids = nullptr;
+    NUR_ValueList* values = nullptr;
+    NUR_Symbol* symbol = shader.add(NUR_SYM_UBO, "b", shader.structOf("B", {}));
     for (const TZC_ERR err :
          {NUR_Shader_AddFunctionLike(shader, nullptr, "f"),
           NUR_Function_DupLabel(function, nullptr, &id), NUR_Inst_Copy(jump, nullptr, 0),
           NUR_Inst_Copy(nullptr, jump, 0), NUR_Inst_ChangeJmpTarget(jump, nullptr),
           NUR_Inst_CopyDest(nullptr, jump->dest, 0), NUR_Operand_Negate(shader, nullptr),
-          NUR_Function_AddCopiedInstructionAfter(function, nullptr, jump, 0, &copy)})
+          NUR_Function_AddCopiedInstructionAfter(function, nullptr, jump, 0, &copy),
+          NUR_Inst_UpdateResOpType(nullptr), NUR_IdList_Init(nullptr, 1, &ids),
+          NUR_IdList_Init(&shader->pool.mm, 1, nullptr), NUR_ValueList_Init(nullptr, 1, 4, &values),
+          NUR_ValueList_Init(&shader->pool.mm, 1, 4, nullptr),
+          NUR_Shader_AddConstantArray(nullptr, NUR_TYPE_FLOAT, &id, 1, &symbol),
+          NUR_InterfaceBlock_CalcDataByteSize(nullptr, symbol, 0)})
         EXPECT_EQ(err, TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AllocVirRegs(nullptr, 1), uint32_t{NUR_NONE});
+    EXPECT_EQ(NUR_Type_GetVirRegType(nullptr, shader.type(NUR_TYPE_FLOAT), 0), nullptr);
     EXPECT_EQ(NUR_Type_Conv2Enable(nullptr), 0u);
     EXPECT_EQ(NUR_Inst_GetCallee(nullptr), nullptr);
     NUR_Inst_FreeSource(nullptr, 0);

@@ -3,6 +3,7 @@
 // gradients: such a one gets the type without its comparison, or without its gradients.
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
+#include "support/destroyed.h"
 #include "tzc/nur/opcode_queries.h"
 
 namespace {
@@ -105,6 +106,7 @@ uint32_t modifiedType(uint32_t type, const NUR_Operand* modifier) {
 }  // namespace
 
 TZC_ERR NUR_Inst_UpdateResOpType(NUR_Inst* inst) {
+    if (!inst) return tzc::refuseOwner(inst, "a resOpType", "instruction");
     if (inst->resOpType != NUR_RESOP_UNKNOWN) return TZC_OK;
     if (nurOpcodeIsTextureSample(inst->opcode)) {
         const NUR_Operand* modifier = inst->srcCount > 2 ? inst->src[2] : nullptr;

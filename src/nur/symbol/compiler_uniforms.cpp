@@ -7,6 +7,7 @@
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/destroyed.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
@@ -140,6 +141,7 @@ TZC_ERR NUR_Shader_AddConstantArray(NUR_Shader* shader, uint32_t elementTypeId,
             "NUR_Shader_AddConstantArray takes a built-in type, one constant or more, "
             "and a place for the uniform");
     }
+    TZC_TRY(checkOwner(shader, "an array of constants"));
     TZC_TRY(checkElements(shader, elementTypeId, {constIds, count}));
     uint32_t typeId;
     TZC_TRY(NUR_Shader_AddArrayType(shader, elementTypeId, count, /*stride=*/0, &typeId));

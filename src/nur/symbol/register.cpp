@@ -5,6 +5,7 @@
 #include "nur/symbol/known_words.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/destroyed.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
 #include "support/refuse.h"
@@ -198,6 +199,7 @@ TZC_ERR NUR_Shader_ReindexSymbolList(NUR_Shader* shader, const NUR_IdList* list)
 }
 
 uint32_t NUR_Shader_AllocVirRegs(NUR_Shader* shader, uint32_t count) {
+    if (failed(checkOwner(shader, "a register"))) return NUR_NONE;
     const uint32_t first = shader->nextVirReg;
     shader->nextVirReg += count;
     return first;

@@ -6,6 +6,7 @@
 
 #include "nur/refusal.h"
 #include "nur/type/table.h"
+#include "support/destroyed.h"
 #include "support/try.h"
 #include "tzc/nur/type.h"
 
@@ -228,6 +229,7 @@ TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol*
 TZC_ERR NUR_InterfaceBlock_CalcDataByteSize(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t writeBack) {
     if (!block) return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT, "there is no block to lay out");
+    TZC_TRY(checkOwner(shader, "the layout of a block"));
     const NUR_Type* type = shapeOf(shader, block->typeId).element;
     const bool isBlock = block->kind == NUR_SYM_UBO || block->kind == NUR_SYM_BUFFER;
     if (!isBlock || !type || type->kind != NUR_TYPEKIND_STRUCT)

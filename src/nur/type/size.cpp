@@ -99,7 +99,7 @@ uint32_t NUR_Type_GetVirRegCount(const NUR_Shader* shader, const NUR_Type* type,
 // The first register of a struct has the type of the whole struct, and any other one that of the
 // first member that reaches so far.
 NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type, uint32_t n) {
-    if (!type) return nullptr;
+    if (!shader || !type) return nullptr;
     while (!isBuiltinType(type->typeId)) {
         const NUR_Type* part = nullptr;
         if (type->kind == NUR_TYPEKIND_ARRAY) {

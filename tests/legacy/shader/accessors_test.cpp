@@ -178,6 +178,8 @@ TEST_F(LegacyAccessors, DescribeInputsAndOutputs) {
     }
     EXPECT_EQ(ztSHADER_GetTransformFeedbackVaryingStrideSeparate(vertex_, 2, &length),
               ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(ztSHADER_GetTransformFeedbackVaryingStride(vertex_, nullptr),
+              ztSTATUS_INVALID_ARGUMENT);
 
     // An input for each vertex is as long as a patch may be, unless it is a built-in.
     ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES] = 32;

@@ -319,6 +319,7 @@ ztSTATUS ztSHADER_GetTransformFeedbackVarying(const ztSHADER* shader, uint32_t i
 
 ztSTATUS ztSHADER_GetTransformFeedbackVaryingStride(const ztSHADER* shader, uint32_t* offsets) {
     TZC_TRY(checkAlive(shader));
+    if (!offsets) return ztSTATUS_INVALID_ARGUMENT;
     if (!shader->feedbackVaryingCount) return ztSTATUS_INVALID_DATA;
     for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader)) {
         *offsets += captureSize(varying.output->declaredType) *
