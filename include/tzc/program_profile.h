@@ -324,7 +324,8 @@ typedef struct TZC_PROGRAM_EXECUTABLE_PROFILE {
     void* loadedBlocks; /* the library's own: the memory of a profile that was read from a file */
 } TZC_PROGRAM_EXECUTABLE_PROFILE;
 
-/* Finalising frees all that the record owns; it may be repeated. Both return 0. */
+/* Finalising frees all that the record owns; it may be repeated. Both return 0. The stages end with
+ * it, and not by tzcFinalizeSEP: the program's lists lead into them. */
 TZC_API ztSTATUS tzcInitializePEP(TZC_PROGRAM_EXECUTABLE_PROFILE* pep);
 TZC_API ztSTATUS tzcFinalizePEP(TZC_PROGRAM_EXECUTABLE_PROFILE* pep);
 
