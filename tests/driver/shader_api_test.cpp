@@ -213,16 +213,6 @@ TEST_F(ShaderApi, ADebugContextEndsOnceAndIsLinkedBefore) {
     }
 }
 
-// The sanitizer would see it freed.
-TEST_F(ShaderApi, LeavesARecordOfTheCallersOwn) {
-    NUR_Shader own;
-    ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_VERTEX, &own), TZC_OK);
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcDestroyShader(&own), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(), HasSubstr("leaves the record"));
-    EXPECT_EQ(tzcDestroyShader(&own), ztSTATUS_INVALID_ARGUMENT);
-}
-
 TEST_F(ShaderApi, DestroysThePrivateDataWithItsLibraries) {
     TZC_PRIVATE_DATA* data = nullptr;
     EXPECT_EQ(tzcDestroyPrivateData(nullptr, nullptr), 0);

@@ -244,8 +244,7 @@ struct NUR_Shader {
     uint32_t groupsPerCore;    /* those that one group of cores has */
     uint32_t dual16Mode;       /* runs two threads at a time, with 16 bits for each */
     uint32_t dual16Threshold;  /* when set, no ratio of instructions speaks against the mode */
-    uint32_t isLibrary;        /* not saved, as the next */
-    uint32_t ownsRecord;       /* tzcDestroyShader frees this record, which the library has made */
+    uint32_t isLibrary;        /* not saved */
 
     TZC_BLOCK_TABLE stringTable;
     TZC_BLOCK_TABLE typeTable;

@@ -285,7 +285,6 @@ ztSTATUS tzcConvertZtShader2NurShader(ztSHADER* shader, NUR_Shader** out) {
         (void)ztoOS_Free(nullptr, record);
         return tzcERR_ErrToStatus(err);
     }
-    nur->ownsRecord = true;
     if (dumps) sl::dumpShader("Incoming ztSL shader IR.", shader);
     if (const ztSTATUS status = tzcDoConvertZtShader2NurShader(shader, ztGetHWCaps(), nur);
         failed(status)) {

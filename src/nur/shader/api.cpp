@@ -57,11 +57,9 @@ ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     *outShader = nullptr;
     TZC_TRY(allocateShader(&shader));
     if (TZC_ERR err = NUR_Shader_Construct(/*unused=*/nullptr, kind, shader)) {
-        (void)NUR_Shader_Destroy(shader);
-        (void)ztoOS_Free(nullptr, shader);
+        (void)tzcDestroyShader(shader);
         return tzcERR_ErrToStatus(err);
     }
-    shader->ownsRecord = true;
     *outShader = shader;
     return ztSTATUS_OK;
 }
@@ -87,11 +85,7 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
                           "it is ztSHADER_Destroy that takes a ztSHADER");
     for (const NUR_Function* function : tzc::functionsOf(shader)) tzc::rememberDestroyed(function);
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
-    if (shader->ownsRecord) return ztoOS_Free(nullptr, shader);
-    TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-             "tzcDestroyShader leaves the record of a shader from NUR_Shader_Construct to its "
-             "caller");
-    return ztSTATUS_OK;
+    return ztoOS_Free(nullptr, shader);
 }
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
@@ -99,9 +93,7 @@ ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
     *shaderOut = nullptr;  // which the caller may destroy after any failure
     TZC_TRY(checkGiven(source));
     TZC_TRY(allocateShader(shaderOut));
-    const TZC_ERR err = tzcNUR_CopyShader(*shaderOut, source);
-    (*shaderOut)->ownsRecord = true;
-    return tzcERR_ErrToStatus(err);
+    return tzcERR_ErrToStatus(tzcNUR_CopyShader(*shaderOut, source));
 }
 
 ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const char* title, uint32_t flag) {
