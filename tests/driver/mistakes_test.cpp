@@ -1599,6 +1599,11 @@ TEST(Mistakes, InCallsAreNamed) {
              NUR_Function_GetSymFromId(f, f->parameters.ids[0])->storageClass = NUR_STORAGE_IN;
          },
          "'given' of 'f' .* storage class of an input, .* NUR_STORAGE_INPARM"},
+        {[](NUR_Inst* parm, NUR_Symbol*) {
+             NUR_Operand** args = parm->src[0]->parameters->args;
+             args[1]->symbol = args[0]->symbol;
+         },
+         "a call of 'f' .* gives 'result' to 'a', which no code can write"},
         {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->dest = nullptr; },
          "PARM for 'f' has no CALL"},
         {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->next->dest->swizzle = NUR_SWIZZLE_XYZW; },

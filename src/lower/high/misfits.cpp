@@ -113,14 +113,11 @@ void warnOfWideEnable(const NUR_Inst* inst) {
 TZC_ERR checkWritten(const NUR_Inst* inst) {
     if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL) return TZC_OK;
     const NUR_Symbol* symbol = inst->dest->symbol;
-    const bool isInput =
-        symbol->kind == NUR_SYM_VARIABLE &&
-        (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_PATCH_IN);
-    const bool isGiven =
-        symbol->kind == NUR_SYM_UNIFORM || textureIn(inst->dest) || blockIn(inst->dest);
-    if (isInput && !(builtinIo(symbol->nameId).readers & 1u << shaderOf(symbol)->kind))
-        return refuseSymbol(inst, "writes to an output that has NUR_STORAGE_IN,", symbol);
-    if (isInput || isGiven) return refuseSymbol(inst, "writes to", symbol);
+    const bool isOutput = symbol->kind == NUR_SYM_VARIABLE &&
+                          !(builtinIo(symbol->nameId).readers & 1u << shaderOf(symbol)->kind);
+    if (isReadOnly(inst->dest))
+        return refuseSymbol(
+            inst, isOutput ? "writes to an output that has NUR_STORAGE_IN," : "writes to", symbol);
     const uint32_t written = inst->dest->swizzle;
     if (written == NUR_ENABLE_X) return TZC_OK;
     warnOfWideEnable(inst);

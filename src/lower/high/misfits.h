@@ -56,6 +56,16 @@ inline const NUR_Symbol* blockIn(const NUR_Operand* operand) {
     return symbolOfKinds(operand, NUR_SYM_UBO, NUR_SYM_BUFFER);
 }
 
+// Whether code cannot write there by a name, as it can to a variable that is no input.
+inline bool isReadOnly(const NUR_Operand* operand) {
+    const NUR_Symbol* variable = symbolOfKinds(operand, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
+    if (!variable)
+        return symbolOfKinds(operand, NUR_SYM_UNIFORM, NUR_SYM_UNIFORM) || textureIn(operand) ||
+               blockIn(operand);
+    return variable->storageClass == NUR_STORAGE_IN ||
+           variable->storageClass == NUR_STORAGE_PATCH_IN;
+}
+
 TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol);
 TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                     const NUR_BuiltinTypeInfo& b);

@@ -66,6 +66,13 @@ TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
                           nameOf(parameter), nameOfFunction(parm->dest->function),
                           stageName(shaderOf(parameter)));
     }
+    if (parameter->storageClass != NUR_STORAGE_INPARM && isReadOnly(argument)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "a call of '%s' in the %s stage gives '%s' to '%s', which no code can "
+                          "write",
+                          nameOfFunction(parm->dest->function), stageName(shaderOf(parameter)),
+                          nameOf(parameter), nameOf(argument->symbol));
+    }
     if (!isBuiltinType(parameter->typeId)) return checkWholeArgument(parm, parameter, argument);
     const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
     if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
