@@ -942,6 +942,8 @@ TEST(Mistakes, OfOperandsAreNamed) {
         {"MUL v, turn, v", ""},
         {"MUL turn, turn, 2.0", ""},
         {"MUL v, turn, 2.0", "MUL .* types vec4 and mat4"},
+        {"MUL turn, turn, v", "MUL .* a vector of a mat4 and a vec4, and its result is a mat4"},
+        {"MUL turn, v, 2.0", "MUL .* a vector of a vec4 and a float, and its result is a mat4"},
         {"BREAK", "BREAK .* ends nothing, as a JMP"},
         {"TRAP", "TRAP .* ends nothing, as a KILL"},
         {"PRAGMA v, v", "PRAGMA .* nothing translates it"},

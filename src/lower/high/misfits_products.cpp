@@ -62,6 +62,16 @@ TZC_ERR misfits::checkProduct(const NUR_Inst* inst) {
     if (isOfMatrices && (!isMatrix(&result) || result.regCount != b->regCount ||
                          result.componentCount != a->componentCount))
         return refuseTypes(inst, result, *b);
+    // Only of two vectors comes a matrix, with a column for each component of b.
+    const bool makesVector =
+        a->kind != b->kind && (a->kind == NUR_TYPEKIND_VECTOR || b->kind == NUR_TYPEKIND_VECTOR);
+    if (makesVector && isMatrix(&result)) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage makes a vector of a %s and a %s, and its result is a "
+                          "%s",
+                          nameOf(inst), stageName(functionOf(inst)->shader), a->name, b->name,
+                          result.name);
+    }
     if (inst->opcode == NUR_OP_MUL) warnOfShortProduct(inst, *a, *b);
     return TZC_OK;
 }
