@@ -2206,6 +2206,9 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
          "CMOV .* compares 'truth' with 1, which none of its bits is"},
         {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
+        {"ADD i, i.y, 1", "ADD .* reads the y of 'i', which has the type int, and gets its x"},
+        {"ADD i, int i.xyzw, 1", ""},
+        {"MOV whole, 1\n ADD whole.y, i.y, 1", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };

@@ -447,8 +447,9 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
 
 // The compiler itself reads all of it, for the index of the group.
 TEST(Programs, AWorkGroupIdMayBeDeclaredShorterThanItIs) {
-    for (const char* code : {"MOV sum.x, gl_WorkGroupIndex", "MOV sum.xy, uvec2 gl_WorkGroupID.xy",
-                             "MUL sum.x, gl_WorkGroupIndex, gl_WorkGroupID"}) {
+    for (const char* code :
+         {"MOV sum.x, gl_WorkGroupIndex", "MOV sum.xy, uvec2 gl_WorkGroupID.xy",
+          "MOV sum.x, gl_WorkGroupID.y", "MUL sum.x, gl_WorkGroupIndex, gl_WorkGroupID"}) {
         SCOPED_TRACE(code);
         const std::string text =
             stageText("VK:compute\ngroup_size 1 1 1",

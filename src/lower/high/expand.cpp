@@ -4,6 +4,7 @@
 #include "lower/high/expand.h"
 
 #include "lower/high/distances.h"
+#include "lower/high/misfits.h"
 #include "lower/operands.h"
 #include "lower/passes.h"
 #include "nur/emitter.h"
@@ -64,15 +65,37 @@ void warnOfLostResult(const NUR_Inst* inst) {
              nameOf(inst->dest->symbol));
 }
 
-// A front end may have one swizzle for all, such as xyzw. Of a scalar only x is there.
+// Whether the source names y, z or w alone, and not because that is where the result goes.
+bool namesLaterComponent(const NUR_Inst* inst, const NUR_Operand* source) {
+    const uint32_t enable = inst->dest ? inst->dest->swizzle : 0;
+    return source->swizzle && misfits::readsOneChannel(source) &&
+           (!enable || enable & NUR_ENABLE_X);
+}
+
+void warnOfLostComponent(const NUR_Inst* inst, const NUR_Operand* source) {
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage reads the %c of '%s', which has the type %s, and gets its x",
+             nameOf(inst), stageName(functionOf(inst)->shader),
+             "xyzw"[nurSwizzleChannel(source->swizzle, 0)], nameOf(source->symbol),
+             typeInfo(source->symbol->typeId).name);
+}
+
+// A front end may have one swizzle for all, such as xyzw. Of a scalar only x is there, but for ids
+// that are declared shorter than they are.
 void readScalarsAlone(NUR_Inst* inst) {
     const auto isScalar = [](uint32_t typeId) {
         return isBuiltinType(typeId) && builtinType(typeId).kind == NUR_TYPEKIND_SCALAR;
     };
-    for (NUR_Operand* source : AllSources(inst))
-        if (source->kind == NUR_OPND_SYMBOL && source->symbol->kind == NUR_SYM_VARIABLE &&
-            isScalar(source->typeId) && isScalar(source->symbol->typeId))
-            source->swizzle = NUR_SWIZZLE_XXXX;
+    for (NUR_Operand* source : AllSources(inst)) {
+        if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE ||
+            !isScalar(source->typeId) || !isScalar(source->symbol->typeId))
+            continue;
+        if (namesLaterComponent(inst, source)) {
+            if (misfits::componentsOf(source) > 1) continue;
+            warnOfLostComponent(inst, source);
+        }
+        source->swizzle = NUR_SWIZZLE_XXXX;
+    }
 }
 
 TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
