@@ -2209,6 +2209,9 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ADD i, i.y, 1", "ADD .* reads the y of 'i', which has the type int, and gets its x"},
         {"ADD i, int i.xyzw, 1", ""},
         {"MOV whole, 1\n ADD whole.y, i.y, 1", ""},
+        {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers, i",
+         "LOAD .* the first element of 'numbers', an array in registers"},
+        {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers[0], i", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };
@@ -2223,6 +2226,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
             mat4[2] global poses; ivec4 global whole; bool global truth;
+            int[2] global numbers;
             bool global other; bool in gl_FrontFacing; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(

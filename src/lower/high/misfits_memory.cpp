@@ -192,6 +192,18 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
              NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
+// Its first element may be an address, but more often the front end takes the array for memory.
+void warnOfArray(const NUR_Inst* inst) {
+    const NUR_Symbol* array = symbolOfKinds(inst->src[0], NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
+    if (!array || inst->src[0]->indexWord || isBuiltinType(array->typeId) ||
+        !isBuiltinType(typeInsideArrays(shaderOf(array), array->typeId)->typeId))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage takes for an address the first element of '%s', an array in "
+             "registers: LDARR and STARR reach its elements",
+             nameOf(inst), stageName(shaderOf(array)), nameOf(array));
+}
+
 // The destination of a STORE says how much is written. One number for all may be meant, but hardly
 // that of a scalar variable.
 void warnOfLoneNumber(const NUR_Inst* store, const NUR_Operand* value,
@@ -289,6 +301,7 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     warnOfElementOffset(inst);
     warnOfQualifier(inst);
     warnOfUnmarkedPointer(inst);
+    warnOfArray(inst);
     if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
         warnOfAccessBehind(inst);
     const bool storesOne = inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId);
