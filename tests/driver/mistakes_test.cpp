@@ -2206,6 +2206,10 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
          "CMOV .* compares 'truth' with 1, which none of its bits is"},
         {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
+        {"MOV turn, 0.5\n MOV v, vec4 turn", "MOV .* only the first column of 'turn', a mat4"},
+        {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", "STORE .* only the first column of 'turn'"},
+        {"MOV turn, 0.5\n MOV v, vec4 turn[0]", ""},
+        {"MOV turn, 0.5\n MOV v, vec4 turn\n ADD v, v, vec4 turn[1]", ""},
         {"ADD i, i.y, 1", "ADD .* reads the y of 'i', which has the type int, and gets its x"},
         {"ADD i, int i.xyzw, 1", ""},
         {"MOV whole, 1\n ADD whole.y, i.y, 1", ""},
@@ -2226,7 +2230,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
             mat4[2] global poses; ivec4 global whole; bool global truth;
-            int[2] global numbers;
+            mat4 global turn; int[2] global numbers;
             bool global other; bool in gl_FrontFacing; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(
