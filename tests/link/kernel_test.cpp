@@ -804,6 +804,38 @@ TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
     }
 }
 
+TEST(Kernel, GroupsThatShareTheMemoryOfAnArgumentAreNoticed) {
+    const struct {
+        const char* place;  // that the code adds to its own in the group
+        const char* warning;
+    } rows[] = {
+        {"gl_GlobalInvocationID.x", "all work groups .* share the memory of 'results'"},
+        {"gl_WorkGroupIndex", "^$"},
+        {"gl_WorkGroupID.x", "^$"},
+        {"gl_LocalInvocationID.x", "^$"},  // there may be only one group
+    };
+    for (const auto& [place, warning] : rows) {
+        SCOPED_TRACE(place);
+        const std::string text = std::string(R"(VK:compute
+        group_size 4 1 1
+        uint uniform results; float uniform unread; uvec2 uniform scale;
+        uvec3 in gl_GlobalInvocationID; uvec3 in gl_LocalInvocationID; uvec3 in gl_WorkGroupID;
+        uint in gl_WorkGroupIndex; uint global at; uint global none;
+        function @main(void)() {
+            MAD     at, )") + place +
+                                 R"(, scale.x, gl_LocalInvocationID.x
+            STORE   none, results, at, 7u
+            RET
+        })";
+        Kernel kernel("full", text.c_str());
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        findSymbol(kernel.shader.get(), "results")->addressSpace = NUR_ADDRSPACE_LOCAL;
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
+}
+
 TEST(Kernel, PointersThatAreNotMarkedAreNoticed) {
     const struct {
         uint32_t isPointer, addressSpace;

@@ -60,10 +60,33 @@ bool readsMemory(const NUR_Inst* inst) {
     return isPlainLoad(inst->opcode) || (isAtomic(inst->opcode) && !replacesAll(inst));
 }
 
-bool namesBlock(NUR_Inst* inst, const NUR_Symbol* block) {
+bool names(NUR_Inst* inst, const NUR_Symbol* symbol) {
     for (const NUR_Operand* source : AllSources(inst))
-        if (namesSymbol(source->kind) && source->symbol == block) return true;
+        if (namesSymbol(source->kind) && source->symbol == symbol) return true;
     return false;
+}
+
+// A kernel's `local` argument is the same address for all groups, of which each needs its own part.
+// Code that asks for no place beyond its group may be meant for one group alone.
+void warnOfSharedArgument(NUR_Shader* shader) {
+    if (!isOpenClKernel(shader)) return;
+    const auto isRead = [shader](const NUR_Symbol* symbol) {
+        return symbol && anyInst(shader, [=](NUR_Inst* inst) { return names(inst, symbol); });
+    };
+    const auto readsInput = [=](uint32_t nameId) {
+        return isRead(NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId));
+    };
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* argument = symbolAt(shader, id);
+        if (argument->addressSpace != NUR_ADDRSPACE_LOCAL || !isRead(argument)) continue;
+        if (!readsInput(NUR_NAME_GL_GLOBAL_INVOCATION_ID) ||
+            readsInput(NUR_NAME_GL_WORK_GROUP_INDEX) || readsInput(NUR_NAME_GL_WORK_GROUP_ID))
+            return;
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "all work groups of the kernel share the memory of '%s': its code does not "
+                        "read gl_WorkGroupIndex, by which each finds its own part",
+                        nameOf(argument));
+    }
 }
 
 // The instruction to which this one may lead besides the next one.
@@ -82,7 +105,7 @@ TZC_ERR findEarlyLoad(const NUR_Shader* shader, const NUR_Symbol* shared, TZC_MM
     const NUR_Inst* load = nullptr;
     for (uint32_t i = 0; i < starts.size(); ++i) {
         for (NUR_Inst* inst = starts.begin()[i].key; inst; inst = inst->next) {
-            if (namesBlock(inst, shared)) {
+            if (names(inst, shared)) {
                 if (!readsMemory(inst)) return TZC_OK;
                 load = inst;
                 const bool isNumber = typeInfo(inst->dest).kind == NUR_TYPEKIND_SCALAR;
@@ -105,7 +128,7 @@ TZC_ERR warnOfNoStore(const NUR_Shader* shader, const NUR_Symbol* shared, TZC_MM
     const NUR_Inst* load = nullptr;
     TZC_TRY(findEarlyLoad(shader, shared, mm, &load));
     const auto isMeant = [shared](NUR_Inst* inst) {
-        return namesBlock(inst, shared) && (!readsMemory(inst) || !misfits::mayBeSkipped(inst));
+        return names(inst, shared) && (!readsMemory(inst) || !misfits::mayBeSkipped(inst));
     };
     if (load && anyInst(shader, isMeant))
         TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -197,6 +220,7 @@ void dropBinding(NUR_Symbol* block, const char* what) {
 }
 
 TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    warnOfSharedArgument(shader);
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
