@@ -836,6 +836,31 @@ TEST(Kernel, GroupsThatShareTheMemoryOfAnArgumentAreNoticed) {
     }
 }
 
+TEST(Kernel, ReadsOnlyWhatItsDriverKnows) {
+    const std::tuple<const char*, const char*, const char*> rows[] = {
+        {"struct B buffer layout(set=0 binding=3) b;", "LOAD value, uint b, 0u",
+         "'b' .* has no memory: a buffer is an argument"},
+        {"struct B uniform layout(set=0 binding=3) b;", "LOAD value, uint b, 0u",
+         "'b' .* has no memory: a buffer is an argument"},
+        {"struct B buffer layout(set=0 binding=3) b;", "", "^$"},
+        {"image_2d uniform layout(set=0 binding=3) b; vec4 global t;",
+         "MOV t, 1.0\nIMG_WRITE t, b, ivec2(0, 0), t", "reads 'b', which is no argument"},
+        {"sampler2D uniform layout(set=0 binding=3) b; vec4 global t;",
+         "TEXLD t, b, vec2(0.5, 0.5), [lod, 0.0]\nCONVERT value, t.x",
+         "reads 'b', which is no argument"},
+    };
+    for (const auto& [declared, code, warning] : rows) {
+        SCOPED_TRACE(code);
+        std::string text = kTurning;
+        text.insert(text.find("function"), std::string("struct B { uint a; }\n") + declared);
+        text.insert(text.find("STORE   none, results"), std::string(code) + "\n");
+        Kernel kernel("full", text.c_str());
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(warning));
+    }
+}
+
 TEST(Kernel, PointersThatAreNotMarkedAreNoticed) {
     const struct {
         uint32_t isPointer, addressSpace;

@@ -32,11 +32,14 @@ void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other);
 
 // ---- push_constants.cpp
 
+bool isReadByCode(const NUR_Symbol* uniform);
 // Places one range, and notes where.
 TZC_ERR placePushConstants(UniformAllocation* run, NUR_Shader* shader, TZC_PUSH_CONST_ALLOC* range);
 
 // ---- unbound.cpp
 
+// What the front end calls the uniform: for the address of a block, the block.
+const NUR_Symbol* declaredFor(const NUR_Symbol* uniform);
 // Refuses the shader, and says what the layout would need for the uniform.
 TZC_ERR refuseUnbound(const NUR_Symbol* uniform, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Warns of blocks without a binding, which the front end may have forgotten: they have no memory.

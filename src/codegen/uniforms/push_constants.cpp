@@ -28,14 +28,6 @@ bool isPushedIn(const NUR_Symbol* symbol, const TZC_PUSH_CONST_ALLOC& range) {
            uint64_t{symbol->offset} + NUR_Type_GetTypeByteSize(shader, type) <= end;
 }
 
-bool isReadByCode(const NUR_Symbol* uniform) {
-    return anyInst(shaderOf(uniform), [uniform](NUR_Inst* inst) {
-        for (const NUR_Operand* source : AllSources(inst))
-            if (uniformIn(source) == uniform) return true;
-        return false;
-    });
-}
-
 // The chip reads a value from one register. What is only declared may lie in two.
 TZC_ERR checkPushedPlace(const NUR_Symbol* symbol, const ConstSlot& place) {
     const uint32_t end = place.firstChannel + NUR_Symbol_GetRegComponentCount(symbol);
@@ -89,6 +81,14 @@ TZC_ERR placeMembers(UniformAllocation* run, const NUR_Shader* shader,
 }
 
 }  // namespace
+
+bool tzc::isReadByCode(const NUR_Symbol* uniform) {
+    return anyInst(shaderOf(uniform), [uniform](NUR_Inst* inst) {
+        for (const NUR_Operand* source : AllSources(inst))
+            if (uniformIn(source) == uniform) return true;
+        return false;
+    });
+}
 
 TZC_ERR tzc::placePushConstants(UniformAllocation* run, NUR_Shader* shader,
                                 TZC_PUSH_CONST_ALLOC* range) {

@@ -8,19 +8,6 @@ using namespace tzc;
 
 namespace {
 
-// For the address of a block, the block.
-const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
-    const NUR_Shader* shader = shaderOf(symbol);
-    const bool isStored = symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
-    for (const uint32_t id : idsOf(isStored ? shader->storageBlocks : shader->uniformBlocks)) {
-        const NUR_Symbol* block = symbolAt(shader, id);
-        const uint32_t addressId =
-            isStored ? block->storageBlock->uniformId : block->uniformBlock->uniformId;
-        if (addressId == symbol->id) return block;
-    }
-    return symbol;
-}
-
 const NUR_Symbol* otherPushedBlock(const NUR_Symbol* block) {
     const NUR_Shader* shader = shaderOf(block);
     for (const uint32_t id : idsOf(shader->uniformBlocks)) {
@@ -36,6 +23,18 @@ constexpr char kNoValue[] =
     "NUR_UNIFLAG_INITIALIZED says so";
 
 }  // namespace
+
+const NUR_Symbol* tzc::declaredFor(const NUR_Symbol* symbol) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    const bool isStored = symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    for (const uint32_t id : idsOf(isStored ? shader->storageBlocks : shader->uniformBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        const uint32_t addressId =
+            isStored ? block->storageBlock->uniformId : block->uniformBlock->uniformId;
+        if (addressId == symbol->id) return block;
+    }
+    return symbol;
+}
 
 TZC_ERR tzc::refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     const char* stage = stageName(shaderOf(symbol));

@@ -24,17 +24,6 @@ bool needsOwnPart(const NUR_Symbol* block) {
            std::strcmp(textAt(shaderOf(block), block->nameId), kSharedBlock) != 0;
 }
 
-// A kernel gets buffers as arguments. Nobody gives it the memory of a block that has no binding.
-void warnOfLostMemory(const NUR_Symbol* block) {
-    if (!block || !isOpenClKernel(shaderOf(block)) || block->binding != -1 ||
-        block->storageBlock->flags & NUR_BLOCK_SHARED || block->flags & NUR_SYMFLAG_COMPILER_GEN)
-        return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "'%s' of the kernel has no memory; nurSymbolSetSharedMemory gives it that "
-             "of a work group",
-             nameOf(block));
-}
-
 // Whether the atomic operation leaves nothing of what lay in memory.
 bool replacesAll(const NUR_Inst* atomic) {
     const auto takes = [atomic](uint32_t bits) {
@@ -224,7 +213,6 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
-        warnOfLostMemory(block);
         if (!needsOwnPart(block)) continue;
         if (shared) {
             return TZC_REFUSE(TZC_ERR_INVALID_DATA,

@@ -2,6 +2,7 @@
 // goes.
 #include <cstring>
 
+#include "codegen/uniforms/layout.h"
 #include "nur/refusal.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
@@ -62,12 +63,29 @@ bool isDeclared(const NUR_Symbol* symbol) {
            !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN);
 }
 
-// The driver cannot know what to write there.
+// Whether only an argument's number could tell the driver what belongs there. A sampler alone may
+// be a constant of the program.
+bool needsNumber(const NUR_Symbol* symbol, bool hasRegisters) {
+    const bool isDeclared = symbol->storageClass == NUR_UNIFORM_PLAIN ||
+                            symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT ||
+                            isBlockAddress(symbol);
+    if (!isDeclared || symbol->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED) ||
+        typeInsideArrays(shaderOf(symbol), symbol->typeId)->typeId == NUR_TYPE_SAMPLER)
+        return false;
+    const bool isValue = symbol->kind == NUR_SYM_UNIFORM && !isBlockAddress(symbol);
+    return isValue ? hasRegisters : isReadByCode(symbol);
+}
+
 void warnOfLostArgument(const NUR_Symbol* symbol) {
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "the kernel reads '%s', which is no argument: its uniform has no "
-             "bindingKey",
-             nameOf(symbol));
+    if (isBlockAddress(symbol))
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "'%s' of the kernel has no memory: a buffer is an argument, whose uniform has a "
+                 "bindingKey, and nurSymbolSetSharedMemory gives a block that of a work group",
+                 nameOf(declaredFor(symbol)));
+    else
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the kernel reads '%s', which is no argument: its uniform has no bindingKey",
+                 nameOf(symbol));
 }
 
 // The driver goes by what the front end says of a pointer. A legacy kernel has a record of its own.
@@ -147,8 +165,11 @@ TZC_ERR addImage(const NUR_Shader* shader, const NUR_Symbol* symbol, Kep* kep) {
 
 TZC_ERR addUniform(NUR_Shader* shader, const NUR_Symbol* symbol, Kep* kep) {
     const uint32_t number = argumentNumberOf(symbol);
-    if (number != kUnassigned) TZC_TRY(tzcKEP_AddArgument(symbol, shader, kep));
     TZC_CONST_SUB_ARRAY_MAPPING* registers = subArrayOf(kep->sep, symbol);
+    if (number != kUnassigned)
+        TZC_TRY(tzcKEP_AddArgument(symbol, shader, kep));
+    else if (needsNumber(symbol, registers))
+        warnOfLostArgument(symbol);
     if (!registers) {
         if (NUR_Shader_IsDumpEnabled(shader)) ztoOS_Print("skip name id = %d", symbol->nameId);
     } else if (isImage(symbol)) {
@@ -159,8 +180,6 @@ TZC_ERR addUniform(NUR_Shader* shader, const NUR_Symbol* symbol, Kep* kep) {
         *entry = {number, registers};
     } else if (symbol->storageClass == NUR_UNIFORM_PRINTF_ADDRESS) {
         kep->usesPrintf = 1;
-    } else if (isDeclared(symbol) && !(symbol->flags & NUR_UNIFLAG_INITIALIZED)) {
-        warnOfLostArgument(symbol);
     } else if (NUR_Shader_IsDumpEnabled(shader)) {
         ztoOS_Print("skip symbol with hw location, name id = %d", symbol->nameId);
     }
