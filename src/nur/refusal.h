@@ -32,7 +32,8 @@ inline const char* stageName(const NUR_Shader* shader) {
 // A register has the name of its variable.
 inline const char* nameOf(const NUR_Symbol* symbol) {
     const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
-    return NUR_Symbol_GetNameString(shaderOf(symbol), variable ? variable : symbol);
+    if (variable) symbol = variable;
+    return hasName(symbol) ? textAt(shaderOf(symbol), symbol->nameId) : "";
 }
 
 // Its operation, or the function that an INTRINSIC calls.

@@ -1008,7 +1008,7 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
         {"uint in gl_NumSubgroups;", "CONVERT gl_Position, gl_NumSubgroups", ztSTATUS_INVALID_DATA,
          "vertex stage has no built-in input 'gl_NumSubgroups'"},
         {"vec4 in gl_in.gl_Position;", "MOV gl_Position, gl_in.gl_Position", ztSTATUS_INVALID_DATA,
-         "vertex stage has no built-in input 'gl_Position'"},
+         "vertex stage has no built-in input 'gl_in.gl_Position'"},
         {"vec4 in a;", "MOV gl_Position, a", ztSTATUS_INVALID_DATA, "'a' .* no location"},
         {"vec4 in layout(location=0) a;", "KILL.lt a.x, 0.0\n MOV gl_Position, a", ztSTATUS_FAILED,
          "no instruction for KILL in the vertex"},

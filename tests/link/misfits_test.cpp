@@ -553,6 +553,15 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
                           "vec4 in gl_Position; vec16[1] global k; vec4[2] global a; int global i;",
                       thirdPart =
                           "\nCONVERT i, gl_Position.x\nMOV a[i], vec4 k[2]\nMOV color, a[i]";
+    constexpr const char *kPoints = "out 0", *kTriangles = "out 6";
+    const auto handingOn = [](const std::string& primitives) {
+        return stageText("VK:geometry\ngeometry invocations 1 max_vertices 3 in 3 " + primitives,
+                         "vec4 in per_vertex gl_in.gl_Position; vec4 out gl_Position;"
+                         "float in per_vertex gl_in.gl_PointSize; float out gl_PointSize;",
+                         numbered(3,
+                                  "ATTR_LD gl_Position, gl_in.gl_Position, #, 0\n"
+                                  "ATTR_LD gl_PointSize, gl_in.gl_PointSize, #, 0\nEMIT0"));
+    };
     const struct {
         std::vector<std::string> texts;
         const char* warning;  // null for none
@@ -571,6 +580,16 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
          "the geometry stage never writes its output 'v'"},
         {{stageText("VK:vertex", "vec4 out gl_Position;", ""), fragmentText()},
          "the vertex stage never writes its output 'gl_Position'"},
+        {{stageText("VK:vertex", "", ""), handingOn(kTriangles), fragmentText()},
+         "the geometry stage reads 'gl_in.gl_Position', which the vertex stage never writes"},
+        {{vertexText(), handingOn(kPoints), fragmentText()},
+         "the geometry stage reads 'gl_in.gl_PointSize', which the vertex stage never writes"},
+        {{vertexText(), handingOn(kTriangles), fragmentText()}, nullptr},
+        {{vertexText(), fragmentText("vec4 in gl_TexCoord;", "MOV color, gl_TexCoord")},
+         "the fragment stage reads 'gl_TexCoord', which the vertex stage never writes"},
+        {{vertexText("vec4 out gl_TexCoord;", "MOV gl_TexCoord, place"),
+          fragmentText("vec4 in gl_TexCoord;", "MOV color, gl_TexCoord")},
+         nullptr},
         {pairWith(out, "vec2 in centroid sample layout(location=1) v;"),
          "'v' of the fragment stage is for the centroid, and for each sample"},
         {{vertexText(), fragmentText("vec4 global k;", "MOV color, k")},
@@ -1223,7 +1242,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kControl, "\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0",
          "\nfloat in per_vertex gl_in.gl_PointSize;\nfunction @main(void)() {\n"
          "ATTR_LD t, tone, gl_InvocationID, 0\nATTR_LD t.x, gl_in.gl_PointSize, 0, 0",
-         ztSTATUS_OK, "control stage reads gl_PointSize, which the vertex stage never writes"},
+         ztSTATUS_OK, "control stage reads 'gl_in.gl_PointSize', which the vertex stage never"},
         {kControl, "MOV gl_TessLevelOuter[0], 2.0", "MOV vec4 gl_TessLevelOuter, t",
          ztSTATUS_INVALID_DATA, "behind the last one of 'gl_TessLevelOuter'", kVulkanAlone},
         {kControl, "ATTR_LD t, tone, gl_InvocationID", "ATTR_LD t, tone, -1",
@@ -1278,7 +1297,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         {kEvaluation, "patch in", "patch out", ztSTATUS_INVALID_DATA,
          "'rough' .* NUR_STORAGE_PATCH_OUT, which only the tessellation control"},
         {kEvaluation, "vec4 global t;", "vec4 global t; vec4[3] in per_vertex gl_in.gl_Position;",
-         ztSTATUS_INVALID_DATA, "'gl_Position' of the tessellation evaluation stage is an array",
+         ztSTATUS_INVALID_DATA, "'gl_in.gl_Position' of the tessellation evaluation .* an array",
          kVulkanAlone},
         {kEvaluation, "\nfunction @main(void)() {",
          "\nvec3 in gl_TessCoord;\nfunction @main(void)() {\nMOV t.x, gl_TessCoord.z", ztSTATUS_OK,

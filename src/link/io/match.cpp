@@ -18,6 +18,7 @@
 #include "nur/symbol/reg_symbol.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/create.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -31,8 +32,17 @@ bool isSizeOfVertex(const NUR_Symbol* input) {
            (isNamed(input, NUR_NAME_GL_POINT_SIZE) || isNamed(input, NUR_NAME_GL_IN_GL_POINT_SIZE));
 }
 // A stage that writes one may hand on that of the vertex, whether anybody has written it or not.
+// Only points need it.
 bool mayHandOn(const NUR_Symbol* input) {
-    return isSizeOfVertex(input) && findOutput(shaderOf(input), NUR_NAME_GL_POINT_SIZE);
+    const NUR_Shader* shader = shaderOf(input);
+    const bool givesPoints = shader->kind == NUR_SHADER_GEOMETRY &&
+                             shader->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS;
+    return isSizeOfVertex(input) && !givesPoints && findOutput(shader, NUR_NAME_GL_POINT_SIZE);
+}
+
+bool isPositionOfVertex(const NUR_Symbol* input) {
+    return hasAttributeMemory(shaderOf(input)) &&
+           (isNamed(input, NUR_NAME_GL_POSITION) || isNamed(input, NUR_NAME_GL_IN_GL_POSITION));
 }
 
 // The input through which the fragment stage hands on the layer that it was given.
@@ -149,11 +159,18 @@ class Matcher {
                  nameOf(input));
     }
 
-    void warnOfLackingPointSize() const {
+    // Of a built-in input that may have no output, though the chip does not supply it.
+    void warnOfLackingOutput(const NUR_Symbol* input) const {
         if (mode_ != LinkMode::kMarkLive || wasLegacy(io_.producer)) return;
+        const bool isLikeVarying =
+            isNamed(input, NUR_NAME_GL_TEX_COORD) || isNamed(input, NUR_NAME_GL_FOG_FRAG_COORD);
+        const bool isLacking = isLikeVarying ? !findNamed(io_.outputs, input->nameId)
+                                             : isPositionOfVertex(input) ||
+                                                   (isSizeOfVertex(input) && !mayHandOn(input));
+        if (!isLacking) return;
         TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
-                 "the %s stage reads gl_PointSize, which the %s stage never writes",
-                 stageName(io_.consumer), stageName(io_.producer));
+                 "the %s stage reads '%s', which the %s stage never writes",
+                 stageName(io_.consumer), nameOf(input), stageName(io_.producer));
     }
 
     // Two that have one name are joined by it, and by their locations when they are linked apart.
@@ -176,7 +193,7 @@ class Matcher {
                                 : isLive(input);
         if (!isRead) return TZC_OK;
         if (!comesFromProducer(input)) {
-            if (isSizeOfVertex(input) && !mayHandOn(input)) warnOfLackingPointSize();
+            warnOfLackingOutput(input);
             return TZC_OK;
         }
         NUR_Symbol* output = search_.match(input);
