@@ -50,7 +50,8 @@ static inline NUR_Symbol* addValue(NUR_Shader* shader, const char* name, uint32_
                      NUR_SYMFLAG_NEEDS_EXPANSION);
 }
 
-/* The stage before or behind finds an input or output by its location. */
+/* The stage before or behind finds an input or output by its location. An input that is declared
+ * and never read has no NUR_SYMFLAG_STATICALLY_USED: else the stage before must write it. */
 static inline NUR_Symbol* addVarying(NUR_Shader* shader, const char* name, uint32_t typeId,
                                      uint32_t storageClass, int32_t location) {
     NUR_Symbol* symbol = addSymbol(

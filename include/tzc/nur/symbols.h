@@ -258,8 +258,8 @@ typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_BUILTIN = 0x200,
     NUR_SYMFLAG_ARRAYED_PER_VERTEX = 0x400, /* its type is that of one vertex; see ATTR_LD */
     NUR_SYMFLAG_PRECISE = 0x800,
-    NUR_SYMFLAG_LD_ST_ATTR = 0x1000, /* the library's own: it lies in memory */
-    NUR_SYMFLAG_STATICALLY_USED = 0x2000,
+    NUR_SYMFLAG_LD_ST_ATTR = 0x1000,      /* the library's own: it lies in memory */
+    NUR_SYMFLAG_STATICALLY_USED = 0x2000, /* code names it: such an input must have an output */
     NUR_SYMFLAG_IOBLOCK_MEMBER = 0x4000,
     NUR_SYMFLAG_INSTANCE_MEMBER = 0x8000,
     NUR_SYMFLAG_MATCH_BY_LOCATION = 0x10000, /* linking compares location and binding, not names */

@@ -25,6 +25,13 @@ TZC_ERR tzc::refuseQualifiers(const NUR_Symbol* output, const NUR_Symbol* input)
     return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
 }
 
+static bool isInCode(const NUR_Symbol* input) {
+    for (NUR_Inst* inst : AllInsts(shaderOf(input)))
+        for (const NUR_Operand* source : AllSources(inst))
+            if (underlyingSymbol(source) == input) return true;
+    return false;
+}
+
 TZC_ERR tzc::refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
     const auto isNamesake = [&](uint32_t id) {
         return !std::strcmp(nameOf(symbolAt(producer, id)), nameOf(input));
@@ -46,6 +53,12 @@ TZC_ERR tzc::refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer
                           "the %s stage reads '%s', which has no location in the %s stage; "
                           "nurSymbolSetLocation gives it one",
                           stageName(shaderOf(input)), nameOf(input), stageName(producer));
+    }
+    if (input->kind == NUR_SYM_VARIABLE && !isInCode(input)) {
+        return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
+                          "'%s' of the %s stage has NUR_SYMFLAG_STATICALLY_USED, though no "
+                          "instruction reads it, and the %s stage does not write it",
+                          nameOf(input), stageName(shaderOf(input)), stageName(producer));
     }
     return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
                       "the %s stage reads '%s', which the %s stage does not write",
