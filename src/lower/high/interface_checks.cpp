@@ -282,6 +282,17 @@ void warnOfHalves(const NUR_Symbol* io) {
              nameOf(io), builtinType(typeId).name);
 }
 
+// Vulkan has no such name. Code that reads both may look for the first instance.
+void warnOfInstanceId(const NUR_Symbol* io) {
+    if (io->nameId != NUR_NAME_GL_INSTANCE_ID ||
+        NUR_Shader_FindSymbolByNameId(shaderOf(io), NUR_SYM_VARIABLE, NUR_NAME_GL_INSTANCE_INDEX))
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "'gl_InstanceID' of the %s stage lacks the first instance that is drawn, which "
+             "gl_InstanceIndex has",
+             stageName(shaderOf(io)));
+}
+
 void warnOfLostOutput(const NUR_Symbol* io) {
     if (shaderOf(io)->kind != NUR_SHADER_COMPUTE || io->storageClass != NUR_STORAGE_OUT) return;
     TZC_WARN(TZC_ERR_INVALID_DATA, "'%s' is an output of the compute stage, which nobody gets",
@@ -351,6 +362,7 @@ TZC_ERR checkInputOrOutput(const NUR_Symbol* io) {
     warnOfHalves(io);
     if (io->storageClass == NUR_STORAGE_GLOBAL) warnOfLocation(io);
     TZC_TRY(checkIsKnown(io));
+    warnOfInstanceId(io);
     warnOfLostOutput(io);
     TZC_TRY(checkVertexOrPatch(io));
     TZC_TRY(checkBuiltinType(io));
