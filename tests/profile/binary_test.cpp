@@ -68,6 +68,10 @@ TEST(ProfileBinary, MistakesAreNamed) {
     EXPECT_EQ(tzcLoadEPFromBinary(9, bytes.data(), bytes.size(), &record), 0u);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("9 is no TZC_EP_KIND"));
     EXPECT_EQ(record, 0xccu);
+    OwnedPep loaded;
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcLoadEPFromBinary(TZC_EP_PROGRAM, nullptr, bytes.size(), &loaded), 0u);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("there are no bytes"));
 }
 
 TEST(ProfileBinary, ARecordOfAnotherKindIsRefused) {

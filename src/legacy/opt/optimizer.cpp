@@ -6,6 +6,7 @@
 
 #include "config/chip.h"
 #include "config/patch_ids.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 
 using namespace tzc;
@@ -250,7 +251,11 @@ ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer) {
     TZC_TRY(ListBuilder(optimizer).ztOpt_BuildCodeList());
     for (ztOPT_FUNCTION& record : optimizer->functionArray) ztOpt_CopyFunctionTempRange(&record);
     TZC_TRY(ztOpt_RenumberCode(optimizer));
-    if (std::ranges::any_of(optimizer->codes, readsOwnTarget)) return ztSTATUS_FAILED;
+    if (std::ranges::any_of(optimizer->codes, readsOwnTarget))
+        return TZC_REFUSE(ztSTATUS_FAILED,
+                          "an instruction of the %s shader reads its own target, as it may in a "
+                          "link, which copies the source first",
+                          stageName(shader));
     TZC_TRY(findLastingTemps(optimizer));
     return zeroOutputs(optimizer);
 }

@@ -135,7 +135,8 @@ ztSTATUS checkStages(const TZC_HW_LINK_REQUEST& request) {
         if (!sep) continue;
         if (!tzcIsValidSEP(sep)) {
             return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
-                              "a stage of the pipeline has no code: its profile was never filled");
+                              "a stage of the pipeline has no code: its profile was never filled, "
+                              "or is finalised");
         }
         if (isCompute(*sep)) continue;  // tzcLinkHwShaders() refuses what stands beside it
         if (placeOf(*sep) != place) {

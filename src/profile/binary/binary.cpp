@@ -136,7 +136,10 @@ uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, 
         return 0;
     }
     initialize(kind, profile);
-    if (!data) size = 0;
+    if (!data) {
+        (void)TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there are no bytes to load a profile from");
+        return 0;
+    }
     TZC_IO_BUFFER stream = {.capacity = size, .data = const_cast<uint8_t*>(data), .fixed = 1};
     ProfileReader io(&stream);
     uint32_t storedKind = 0, lastWord;

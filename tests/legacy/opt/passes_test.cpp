@@ -573,7 +573,10 @@ TEST_F(LegacyPasses, BadCodeIsRefusedAndLeftAsItIs) {
         shader->code[1].target.index = target;
         shader->optimizationOption = ztOPTIMIZE_DEFAULT;
         const std::string before = dumpCode(shader.get());
+        hepTestCaptureConsole();
         EXPECT_EQ(ztOptimizeShader(shader.get(), nullptr), status) << code;
+        EXPECT_EQ(hepTestTakeConsole().find("reads its own target") != std::string::npos,
+                  status == ztSTATUS_FAILED);
         EXPECT_EQ(dumpCode(shader.get()), before);
     }
 }

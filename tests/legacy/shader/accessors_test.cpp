@@ -549,6 +549,10 @@ TEST_F(LegacyAccessors, SayWhatAnUploadLacks) {
     };
     EXPECT_EQ(faultOf(nullptr, &value, "the hints are null"), "");
     EXPECT_EQ(faultOf(&hints, nullptr, "gets a value, and that is null"), "");
+    hepTestCaptureConsole();
+    const ztSTATUS status = ztUNIFORM_SetValueF(nullptr, 1, &value);
+    EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "a uniform that is null"), "");
 }
 
 // Whoever looks for a record and finds none hands on a null pointer.

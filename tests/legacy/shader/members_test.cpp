@@ -307,6 +307,9 @@ TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_REQUEST,
                             "has no ztBLOCK_FLAG_UNSIZED"),
               "");
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztGetSBUnsizedArrayLength(s, nullptr, 100, &length), ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_ARGUMENT, "block is null"), "");
 }
 
 // An array of structures has a record above its elements. At the top each of them counts.

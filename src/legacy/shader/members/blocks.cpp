@@ -285,11 +285,11 @@ ztSTATUS ztGetSBUnsizedArrayLength(const ztSHADER* shader, const ztSTORAGE_BLOCK
                                    int32_t bufferSize, int32_t* length) {
     TZC_TRY(checkAlive(shader));
     if (!length) return ztSTATUS_INVALID_ARGUMENT;
-    const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     *length = 0;
+    if (!block) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the storage block is null");
+    const ztVARIABLE* last = ztIsSBUnsized(block) ? ztGetSBLastVariable(shader, block) : nullptr;
     if (!last)
-        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST, "the storage block '%s' has no %s",
-                          block ? block->name : "",
+        return TZC_REFUSE(ztSTATUS_INVALID_REQUEST, "the storage block '%s' has no %s", block->name,
                           ztIsSBUnsized(block) ? "members" : "ztBLOCK_FLAG_UNSIZED");
     // A buffer may end before the array.
     const int64_t byteSize = std::max<int64_t>(int64_t{bufferSize} - last->memoryOffset, 0);

@@ -74,9 +74,11 @@ ztSTATUS checkWithoutRegister(const ztUNIFORM* uniform) {
 
 // A lookup by name gives null for what is not there.
 ztSTATUS checkUpload(const ztUNIFORM* uniform, const void* values) {
-    if (uniform && values) return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' gets a value, and %s is null",
-                      uniform ? uniform->name : "", uniform ? "that" : "the uniform");
+    if (!uniform)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "a uniform that is null gets a value");
+    if (values) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' gets a value, and that is null",
+                      uniform->name);
 }
 
 ztSTATUS checkUpload(const ztUNIFORM* uniform, const ztHINTS* hints, const void* values) {
