@@ -196,6 +196,14 @@ TZC_ERR checkLevel(const NUR_Shader* shader) {
     return TZC_OK;
 }
 
+// What the expansion looks at, if it knows the layout.
+TZC_ERR checkLateLayout(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
+    if (!layout || shader->clientKind != NUR_CLIENT_VK || shader->level <= NUR_LEVEL_HIGH)
+        return TZC_OK;
+    warnOfLostReads(shader, *layout);
+    return checkBindings(shader, *layout);
+}
+
 // They may have been meant for the fragment stage that is built beside this one.
 static void warnOfFragmentSettings(const NUR_Shader* shader) {
     const bool hasAny = shader->isEarlyFragTest || shader->flags & NUR_SHADERFLAG_SAMPLE_RATE;
@@ -225,6 +233,7 @@ void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
     if (isAt(NUR_LEVEL_HIGH_EXPANDED) && shader_->clientKind != NUR_CLIENT_VK)
         err_ = checkExpandedSymbols(shader_);
+    if (!err_) err_ = checkLateLayout(shader_, request_->resourceLayout);
     // By this flag passes know it, and a front end may have written others over it.
     for (NUR_Function* function : functionsOf(shader_)) {
         function->flags &= ~NUR_FUNCFLAG_MAIN;

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "hwpass/dual16.h"
 #include "hwpass/edit.h"
 #include "hwpass/lost_bits.h"
 #include "hwpass/passes.h"
@@ -363,6 +364,16 @@ TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool*
         const bool isConst = source->kind == NUR_OPND_CONST;
         readUniform(shader, source, uniform,
                     isConst ? NUR_Swizzle_Remap(source->swizzle, swizzle) : swizzle);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzc::fitLateCode(InstRange added, const TZC_HW_CONFIG* hw) {
+    bool isChanged;
+    for (NUR_Inst* inst : added) {
+        if (functionOf(inst)->shader->dual16Mode) TZC_TRY(fitToDual16(inst, &isChanged));
+        if (!tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES))
+            TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
     }
     return TZC_OK;
 }

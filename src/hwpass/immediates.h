@@ -4,8 +4,8 @@
 
 #include <optional>
 
+#include "nur/views.h"
 #include "tzc/compile.h"
-#include "tzc/nur/nur.h"
 
 namespace tzc {
 
@@ -24,5 +24,8 @@ void applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source);
 
 // Afterwards the instruction has no constant operands, and only immediates that it has room for.
 TZC_ERR moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged);
+// For code that is added when the passes are over that place numbers, and mark what dual-16 code
+// does for one thread at a time.
+TZC_ERR fitLateCode(InstRange added, const TZC_HW_CONFIG* hw);
 
 }  // namespace tzc

@@ -158,6 +158,15 @@ TEST(Misfits, WhatADriverHardlyMeansIsNoticed) {
     }
 }
 
+// The fragment stage, up to a level.
+void compileFirst(LinkRequest& request, uint32_t compileFlags) {
+    TZC_COMPILE_PARAM alone = {.clientApi = NUR_CLIENT_VK,
+                               .systemContext = &request.context,
+                               .compileFlags = compileFlags,
+                               .shader = request.param.shaders[TZC_PEP_STAGE_FRAGMENT]};
+    EXPECT_EQ(tzcCompileShader(&alone, nullptr), ztSTATUS_OK);
+}
+
 TEST(Misfits, ResourcesThatTheLayoutLacks) {
     constexpr uint32_t kInFragment = 1 << TZC_PEP_STAGE_FRAGMENT;
     const std::string map = "sampler2D uniform layout(set=0 binding=0) map;",
@@ -233,13 +242,38 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
          "how many levels or samples 'picture' has"},
     };
     for (const auto& [declarations, code, binding, status, reason] : cases) {
-        const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
-        TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
-        LinkRequest request(useChip("full"), {vertexText(), fragmentText(declarations, code)});
+        // The stage may have been compiled up to a level before, without the layout.
+        for (const uint32_t level : {0, +TZC_COMPILE_TO_HIGH, +TZC_COMPILE_TO_MACHINE}) {
+            const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+            TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+            LinkRequest request(useChip("full"), {vertexText(), fragmentText(declarations, code)});
+            hepTestCaptureConsole();
+            if (level) compileFirst(request, level);
+            request.param.resourceLayout = &layout;
+            EXPECT_EQ(request.link(), status) << declarations << level;
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "")
+                << declarations << level;
+        }
+    }
+}
+
+TEST(Misfits, PushConstantsThatEndBeforeWhatIsReadAreNoticed) {
+    const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 24}, 1 << TZC_PEP_STAGE_FRAGMENT};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.pushConstCount = 1, .pushConsts = &range};
+    for (const uint32_t level : {0, +TZC_COMPILE_TO_HIGH, +TZC_COMPILE_TO_MACHINE}) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(), fragmentText("struct Data { vec4 a; vec4 b; }"
+                                        "struct Data push_constant layout(std430 offset=0) pushed;",
+                                        "LOAD color, pushed, 16u")});
+        if (level) compileFirst(request, level);
         request.param.resourceLayout = &layout;
         hepTestCaptureConsole();
-        EXPECT_EQ(request.link(), status) << declarations;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << declarations;
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(),
+                    testing::HasSubstr("no push constants at byte 31, which the fragment stage "
+                                       "reads from 'pushed'"))
+            << level;
     }
 }
 

@@ -195,6 +195,53 @@ TEST(Programs, PushedValuesLieInRegisters) {
     }
 }
 
+// Without the layout that they are linked with, in which one range is for both stages.
+TEST(Programs, StagesMayBeCompiledUpToALevelFirst) {
+    const std::string pushed =
+        "struct Pushed { vec4[3] a; } struct Pushed push_constant layout(std430 offset=48) pushed;"
+        "vec4 global t; uint global n;";
+    const ShaderPtr shaders[] = {
+        readShader(vertexText("vec4 out layout(location=0) v;", "MOV v, place.wzyx")),
+        readShader(fragmentText(pushed + "vec4 in layout(location=0) v;",
+                                "LOAD color, pushed, 16u\nCONVERT n, v.x\nAND_BITWISE n, n, 1u\n"
+                                "MUL n, n, 16u\nLOAD t, pushed, n\nADD color, color, t"))};
+    for (const char* name : kChips)
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}})
+            for (const uint32_t level : {TZC_COMPILE_TO_HIGH, TZC_COMPILE_TO_MIDDLE,
+                                         TZC_COMPILE_TO_LOW, TZC_COMPILE_TO_MACHINE})
+                EXPECT_EQ(linksRight(
+                              std::vector{shaders[0].get(), shaders[1].get()},
+                              {.chip = useChip(name), .flags = flags, .runs = 2, .firstTo = level}),
+                          "")
+                    << name << " " << flags << " " << level;
+}
+
+TEST(Programs, AnEarlierCompileMayHaveKnownOtherRanges) {
+    const TZC_PROGRAM_PUSH_CONST_RANGE own = {{16, 16}, 1 << TZC_PEP_STAGE_FRAGMENT};
+    TZC_PROGRAM_RESOURCE_LAYOUT layout = {.pushConstCount = 1, .pushConsts = &own};
+    const TZC_PUSH_CONST_RANGE common = {0, 32};
+    TZC_SHADER_RESOURCE_LAYOUT firstLayout = {.pushConstCount = 1, .pushConsts = &common};
+    const auto codeAfter = [&](uint32_t level) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(),
+             fragmentText("struct Data { vec4 a; }"
+                          "struct Data push_constant layout(std430 offset=16) pushed;",
+                          "LOAD color, pushed, 0u")});
+        TZC_COMPILE_PARAM first = {.clientApi = NUR_CLIENT_VK,
+                                   .systemContext = &request.context,
+                                   .compileFlags = level,
+                                   .shader = request.param.shaders[TZC_PEP_STAGE_FRAGMENT],
+                                   .resourceLayout = &firstLayout};
+        EXPECT_EQ(level ? tzcCompileShader(&first, nullptr) : ztSTATUS_OK, ztSTATUS_OK);
+        request.param.resourceLayout = &layout;
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        return disassemble(request.pep.stages[TZC_PEP_STAGE_FRAGMENT], request.chip.caps);
+    };
+    for (const uint32_t level : {TZC_COMPILE_TO_HIGH, TZC_COMPILE_TO_MACHINE})
+        EXPECT_EQ(codeAfter(level), codeAfter(0)) << level;
+}
+
 // A layout should name it once. Each mention gives it a place, and the code reads the last one.
 TEST(Programs, ARangeThatIsNamedTwiceLiesWhereTheCodeReadsIt) {
     ShaderPtr fragment =

@@ -33,6 +33,10 @@ void warnOfOtherShape(const NUR_Symbol* texture, const NUR_Symbol* other);
 // ---- push_constants.cpp
 
 bool isReadByCode(const NUR_Symbol* uniform);
+// The code of a shader that was compiled up to a level without this layout counts its push
+// constants from another byte than that where their range begins. Afterwards it does not.
+TZC_ERR moveToRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout,
+                     const TZC_HW_CONFIG* hw, bool* outChanged);
 // Places one range, and notes where.
 TZC_ERR placePushConstants(UniformAllocation* run, NUR_Shader* shader, TZC_PUSH_CONST_ALLOC* range);
 

@@ -124,6 +124,9 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
         return _tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm);
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
+        bool isChanged = false;
+        TZC_TRY(moveToRanges(shader, *layout, hwConfigOf(worker), &isChanged));
+        if (isChanged) report(worker, TZC_PASS_SPOILS_DEF_USE);
         Vector<NUR_Symbol*> unplaced(worker->mm);  // addresses of blocks without a binding
         TZC_TRY(refuseIfShort(
             _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm),

@@ -7,10 +7,14 @@
 #include <algorithm>
 
 #include "codegen/uniforms/layout.h"
+#include "hwpass/edit.h"
+#include "hwpass/immediates.h"
 #include "hwpass/walks.h"
+#include "lower/high/expand.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "tzc/nur/query.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -80,6 +84,27 @@ TZC_ERR placeMembers(UniformAllocation* run, const NUR_Shader* shader,
     return TZC_OK;
 }
 
+// Adds `gap` to the offset of a load by this address. Where that is no number, or the instruction
+// no load, it reads a sum in place of the address, beside which there may be bounds.
+TZC_ERR countFromBefore(const NUR_Symbol* address, uint32_t gap, const TZC_HW_CONFIG* hw,
+                        NUR_Inst* inst) {
+    for (NUR_Operand* source : AllSources(inst)) {
+        if (uniformIn(source) != address) continue;
+        if (inst->opcode == NUR_OP_LOAD && isOfKind(inst->src[1], NUR_OPND_IMMEDIATE)) {
+            inst->src[1]->immediate += gap;
+            continue;
+        }
+        Emitter code = Emitter::before(inst);
+        const Value moved = code.mov(address->typeId, address);
+        const Value start = moved.x().as(NUR_TYPE_UINT);
+        code.into(start).add(start, gap);
+        TZC_TRY(code.finish());
+        TZC_TRY(fitLateCode({code.first(), code.last()}, hw));
+        readFrom(source, moved.symbol());
+    }
+    return TZC_OK;
+}
+
 }  // namespace
 
 bool tzc::isReadByCode(const NUR_Symbol* uniform) {
@@ -88,6 +113,22 @@ bool tzc::isReadByCode(const NUR_Symbol* uniform) {
             if (uniformIn(source) == uniform) return true;
         return false;
     });
+}
+
+TZC_ERR tzc::moveToRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout,
+                          const TZC_HW_CONFIG* hw, bool* outChanged) {
+    for (const uint32_t id : idsOf(shader->uniformBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        NUR_Symbol* address = symbolAt(shader, block->uniformBlock->uniformId);
+        if (!address || !isPushedBlock(address)) continue;
+        const TZC_PUSH_CONST_RANGE* range = rangeAt(layout, block->offset);
+        if (!range || range->offset == address->offset) continue;
+        const uint32_t gap = address->offset - range->offset;
+        nurSymbolSetOffset(address, range->offset);
+        for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(countFromBefore(address, gap, hw, inst));
+        *outChanged = true;
+    }
+    return TZC_OK;
 }
 
 TZC_ERR tzc::placePushConstants(UniformAllocation* run, NUR_Shader* shader,

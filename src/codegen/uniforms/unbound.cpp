@@ -49,7 +49,7 @@ TZC_ERR tzc::refuseUnbound(const NUR_Symbol* symbol, const TZC_SHADER_RESOURCE_L
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                           "the resource layout has no push constants at byte %u, or not for this "
                           "stage, where the %s stage has '%s'",
-                          symbol->offset, stage, name);
+                          declaredFor(symbol)->offset, stage, name);
     }
     if (symbol->kind == NUR_SYM_UNIFORM && isOpenClKernel(shaderOf(symbol)))
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

@@ -10,7 +10,6 @@
 //     done:
 #include <bit>
 
-#include "hwpass/dual16.h"
 #include "hwpass/edit.h"
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
@@ -72,16 +71,7 @@ TZC_ERR guard(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
         after.place(done);
     }
     TZC_TRY(after.finish());
-    const bool hasImmediates = tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES);
-    const bool isDual16 = before.function()->shader->dual16Mode;
-    if (hasImmediates && !isDual16) return TZC_OK;
-    // The passes that mark what runs for one thread at a time, and place numbers, are over.
-    bool isChanged;
-    for (NUR_Inst* added : InstRange(before.first(), after.last())) {
-        if (isDual16) TZC_TRY(fitToDual16(added, &isChanged));
-        if (!hasImmediates) TZC_TRY(moveValuesToUniforms(added, hw, &isChanged));
-    }
-    return TZC_OK;
+    return fitLateCode({before.first(), after.last()}, hw);
 }
 
 }  // namespace

@@ -246,7 +246,10 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(captureLeaves(shader));  // by transform feedback, in place of their structs
     TZC_TRY(dropFlattenedSymbols(shader));
     TZC_TRY(confineInterfaceIndices(shader));  // no index leads from one input or output to another
-    if (layout) markBlocksOfLayout(shader, *layout);
+    if (layout) {
+        placeInRanges(shader, *layout);
+        markBlocksOfLayout(shader, *layout);
+    }
 
     NUR_Shader_RenumberInstIds(shader);
     dumpIfAsked(shader, "After HighLevel to HighLevel Expand.");

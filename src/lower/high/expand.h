@@ -101,6 +101,8 @@ TZC_ERR moveWholeElement(NUR_Inst* inst);
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
 // Whether the layout binds an image where the instruction accesses one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// Both of a shader that was expanded before its layout was known.
+TZC_ERR checkBindings(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // What a LOAD or STORE with this destination takes in memory: only the channels that it writes.
 const NUR_BuiltinTypeInfo& typeInMemory(const NUR_Operand* dest);
 // The table has the bytes in a register, where each char of a vector has four.
@@ -185,9 +187,16 @@ TZC_ERR callInitializer(NUR_Shader* shader);
 
 // ---- push_constants.cpp
 
-// The constant register gets the address where a range of push constants begins. Afterwards a block
-// that begins later in its range counts from there.
+// The range of push constants that holds the byte, or null.
+const TZC_PUSH_CONST_RANGE* rangeAt(const TZC_SHADER_RESOURCE_LAYOUT& layout, uint32_t byte);
+// The constant register gets the address where a range of push constants begins. Afterwards the
+// code counts from there in a block that begins later in its range.
 TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// Says so of the addresses, when the blocks have them: their `offset` is where they begin.
+void placeInRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
+// Of a shader that was expanded before its layout was known: warns of push constants that are read
+// where the layout has none.
+void warnOfLostReads(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 
 // ---- symbols.cpp
 

@@ -74,3 +74,13 @@ TZC_ERR tzc::checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_L
     }
     return TZC_OK;
 }
+
+TZC_ERR tzc::checkBindings(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const NUR_Inst* inst : instsOf(function)) {
+            if (nurOpcodeIsTextureSample(inst->opcode)) TZC_TRY(checkTextureBinding(inst, layout));
+            if (isImageAccess(inst->opcode)) TZC_TRY(checkImageBinding(inst, layout));
+        }
+    }
+    return TZC_OK;
+}

@@ -170,6 +170,18 @@ LinkedProgram::LinkedProgram(std::initializer_list<std::string_view> texts,
     link();
 }
 
+bool LinkedProgram::compileFirst(NUR_Shader* shader, const TZC_PROGRAM_LINK_PARAM& request) {
+    TZC_COMPILE_PARAM alone = {
+        .clientApi = shader->clientKind,
+        .systemContext = &context_,
+        .compileFlags = setup_.firstTo | (request.compileFlags & TZC_COMPILE_ROBUST_ACCESS),
+        .shader = shader};
+    status = tzcCompileShader(&alone, nullptr);
+    if (status != ztSTATUS_OK)
+        complaint = "the first compile failed with status " + std::to_string(status) + "\n";
+    return status == ztSTATUS_OK;
+}
+
 void LinkedProgram::link() {
     context_ = {&setup_.chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     TZC_PROGRAM_LINK_PARAM request = {
@@ -189,6 +201,7 @@ void LinkedProgram::link() {
         const std::optional<DeclaredLayout> declared = layoutOf(shaders[stage].get());
         if (declared) layout.add(stage, declared->bindings, declared->pushConstants);
         hasLayout_ = hasLayout_ && declared;
+        if (setup_.firstTo && !compileFirst(shaders[stage].get(), request)) return;
     }
     if (hasLayout_) request.resourceLayout = layout.forProgram();
 

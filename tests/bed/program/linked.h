@@ -50,6 +50,7 @@ class LinkedProgram {
 
   private:
     void link();
+    bool compileFirst(NUR_Shader* shader, const TZC_PROGRAM_LINK_PARAM& request);
     void placeAttributes(Draw& draw, const EvalInput& input) const;
     std::string drawDifference(const EvalInput& input) const;
     std::string groupDifference(const EvalInput& input) const;

@@ -34,6 +34,7 @@ struct CompileSetup {
     Tolerance tolerance = kChipTolerance;
     uint64_t driverOptions = 0;  // TZC_DRIVER_*
     bool isReloaded = false;     // a linked program, from the files of its shaders and its profile
+    uint32_t firstTo = 0;        // TZC_COMPILE_TO_*: its stages are compiled so far, without layout
 };
 
 // By the evaluator, without scratch memory; a work group runs as a whole.
