@@ -257,6 +257,31 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
     }
 }
 
+TEST(Misfits, AddressesHaveTheirBoundsFromTheFirstCompileOn) {
+    constexpr uint32_t kRobust = TZC_COMPILE_ROBUST_ACCESS;
+    const std::string data = "struct Data { vec4 a; } struct Data buffer data;";
+    const struct {
+        std::string declarations, code;
+        uint32_t first, later;
+        const char* reason;
+    } rows[] = {
+        {data, "LOAD color, data, 0u", TZC_COMPILE_TO_LOW, kRobust, "without .* on with it"},
+        {data, "LOAD color, data, 0u", TZC_COMPILE_TO_MACHINE | kRobust, 0, "with .* on without"},
+        {data, "LOAD color, data, 0u", TZC_COMPILE_TO_LOW | kRobust, kRobust, ""},
+        {data, "LOAD color, data, 0u", TZC_COMPILE_TO_MIDDLE, kRobust, ""},
+        {"", "MOV color, 1.0", TZC_COMPILE_TO_LOW, kRobust, ""},
+    };
+    for (const auto& [declarations, code, first, later, reason] : rows) {
+        LinkRequest request(useChip("full"), {vertexText(), fragmentText(declarations, code)});
+        compileFirst(request, first);
+        request.param.compileFlags |= later;
+        const ztSTATUS status = *reason ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << first << " " << later;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << first << " " << later;
+    }
+}
+
 TEST(Misfits, PushConstantsThatEndBeforeWhatIsReadAreNoticed) {
     const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 24}, 1 << TZC_PEP_STAGE_FRAGMENT};
     TZC_PROGRAM_RESOURCE_LAYOUT layout = {.pushConstCount = 1, .pushConsts = &range};
