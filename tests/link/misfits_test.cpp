@@ -158,12 +158,13 @@ TEST(Misfits, WhatADriverHardlyMeansIsNoticed) {
     }
 }
 
-// The fragment stage, up to a level.
-void compileFirst(LinkRequest& request, uint32_t compileFlags) {
+// One stage, up to a level.
+void compileFirst(LinkRequest& request, uint32_t compileFlags,
+                  uint32_t stage = TZC_PEP_STAGE_FRAGMENT) {
     TZC_COMPILE_PARAM alone = {.clientApi = NUR_CLIENT_VK,
                                .systemContext = &request.context,
                                .compileFlags = compileFlags,
-                               .shader = request.param.shaders[TZC_PEP_STAGE_FRAGMENT]};
+                               .shader = request.param.shaders[stage]};
     EXPECT_EQ(tzcCompileShader(&alone, nullptr), ztSTATUS_OK);
 }
 
@@ -1831,6 +1832,28 @@ TEST(Misfits, TessellationThatIsCompiledApart) {
         EXPECT_EQ(hepTestTakeConsole().find("patches of 3 vertices") != std::string::npos,
                   status != ztSTATUS_OK);
         (void)tzcFinalizeHwPipelineShadersStates(&threes.context, &states);
+    }
+}
+
+TEST(Misfits, AnEvaluationStageThatWasCompiledForOtherPatchesIsNoticed) {
+    const std::string control =
+        stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
+                  "float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;",
+                  "MOV gl_TessLevelInner[0], 1.0\n" + numbered(3, "MOV gl_TessLevelOuter[#], 1.0"));
+    const std::string evaluation =
+        stageText("VK:TE\ntess triangles", "vec4 out gl_Position; int in gl_PatchVerticesIn;",
+                  "CONVERT gl_Position, gl_PatchVerticesIn.xxxx");
+    for (const auto& [level, count, isRight] : {std::tuple{+TZC_COMPILE_TO_HIGH, 4, true},
+                                                {+TZC_COMPILE_TO_LOW, 4, false},
+                                                {+TZC_COMPILE_TO_LOW, 3, true}}) {
+        LinkRequest request(useChip("full"), {vertexText(), control, evaluation, fragmentText()});
+        nurShaderSetInputVertexCount(request.param.shaders[TZC_PEP_STAGE_TESS_EVALUATION], count);
+        compileFirst(request, level, TZC_PEP_STAGE_TESS_EVALUATION);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const std::string report = hepTestTakeConsole();
+        EXPECT_EQ(report.find("level with 4 for gl_PatchVerticesIn") == std::string::npos, isRight)
+            << level << report;
     }
 }
 
