@@ -113,6 +113,9 @@ void warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinT
 // Warns of an index into an array of the block that is multiplied by another distance than that of
 // its elements.
 void warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type, const NUR_Symbol* block);
+// Warns of a vector with the layout of a matrix, as some front ends give it to each column, where
+// the code takes no other column, or the first row. For code whose instructions are all checked.
+TZC_ERR warnOfFirstVectors(const NUR_Shader* shader, TZC_MM* mm);
 // Warns of members that share bytes, or that the chip cannot read.
 void warnOfMemberLayout(const NUR_Symbol* block);
 // Warns of a vector that has its first component everywhere since nobody gave it a swizzle. For a

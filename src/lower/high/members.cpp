@@ -8,6 +8,7 @@
 #include "lower/high/misfits.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
+#include "support/map.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
 
@@ -207,30 +208,24 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
     return steps;
 }
 
-// A vector may be a column of a matrix, and some front ends give each of them the layout. But that
-// makes no column of the first row, and hardly anybody wants the first column of a matrix alone.
-void warnOfFirstVector(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
-                       const NUR_Symbol* block, const Place& place) {
-    const int32_t stride = inst->src[0]->matrixStride;
-    if (place.offset || stride <= 0 || type.kind != NUR_TYPEKIND_VECTOR ||
-        stepsIn(inst, inst->src[1]).distance == static_cast<uint32_t>(stride))
-        return;
-    const auto takesToo = [&](const NUR_Inst* other) {
-        if (other == inst || !takesAddress(other->opcode) ||
-            underlyingSymbol(other->src[0]) != inst->src[0]->symbol)
-            return false;
-        const NUR_Operand* offset = other->src[1];
-        const uint32_t start =
-            offset->kind == NUR_OPND_IMMEDIATE ? offset->immediate : stepsIn(other, offset).start;
-        return placeIn(block, start).member == place.member;
-    };
-    if (!place.hasRows && (inst->opcode != NUR_OP_LOAD || anyInst(shaderOf(block), takesToo)))
-        return;
+// Whether the access takes a vector where a matrix begins, though it has the layout of a matrix.
+bool takesFirstVector(const NUR_Inst* access, const Place& place) {
+    const int32_t stride = access->src[0]->matrixStride;
+    if (place.offset || stride <= 0 || typeInMemory(access->dest).kind != NUR_TYPEKIND_VECTOR)
+        return false;
+    const uint32_t distance = stepsIn(access, access->src[1]).distance;
+    const bool isKnown = access->src[1]->kind == NUR_OPND_IMMEDIATE || distance != 1;
+    return isKnown && distance != static_cast<uint32_t>(stride);
+}
+
+void warnOfFirstVector(const NUR_Inst* access, const Place& place) {
+    const NUR_Symbol* block = access->src[0]->symbol;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage has the layout of a matrix for a %s, and takes only the first %s "
              "of '%s' in '%s'",
-             NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), type.name,
-             place.hasRows ? "row" : "column", nameOf(place.member), nameOf(block));
+             NUR_OpcodeNames[access->opcode], stageName(shaderOf(block)),
+             typeInMemory(access->dest).name, place.hasRows ? "row" : "column",
+             nameOf(place.member), nameOf(block));
 }
 
 // Whether code far from the reader lets the number go up by more than 1: for (...; i += 4)
@@ -310,7 +305,6 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
     if (place.type->kind == NUR_TYPEKIND_MATRIX) {
         // Vectors may be read as a matrix too.
         if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, offset, place);
-        warnOfFirstVector(inst, type, block, place);
         place = inVectorOf(place);
     }
     if (!place.member) return;
@@ -337,4 +331,31 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
              "%s in the %s stage takes '%s' of '%s' for %s, and its type is %s",
              NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)), nameOf(place.member),
              nameOf(block), type.name, place.type->name);
+}
+
+TZC_ERR tzc::warnOfFirstVectors(const NUR_Shader* shader, TZC_MM* mm) {
+    if (isOpenClKernel(shader)) return TZC_OK;
+    struct Access {
+        const NUR_Inst* inst;  // null where several take something of the matrix
+        Place place;
+    };
+    Map<const NUR_Symbol*, Access> accesses(mm);
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const NUR_Symbol* block =
+            takesAddress(inst->opcode) ? misfits::blockIn(inst->src[0]) : nullptr;
+        if (!block) continue;
+        const NUR_Operand* offset = inst->src[1];
+        const Place place =
+            placeIn(block, offset->kind == NUR_OPND_IMMEDIATE ? offset->immediate
+                                                              : stepsIn(inst, offset).start);
+        if (!place.member || place.type->kind != NUR_TYPEKIND_MATRIX) continue;
+        const bool isFirst = takesFirstVector(inst, place),
+                   mayBeColumn = !place.hasRows && inst->opcode == NUR_OP_LOAD;
+        if (isFirst && !mayBeColumn) warnOfFirstVector(inst, place);
+        const bool isLone = isFirst && mayBeColumn && !accesses.contains(place.member);
+        TZC_TRY(accesses.set(place.member, {isLone ? inst : nullptr, place}));
+    }
+    for (const auto& [member, access] : accesses)
+        if (access.inst) warnOfFirstVector(access.inst, access.place);
+    return TZC_OK;
 }
