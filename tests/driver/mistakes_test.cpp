@@ -2206,8 +2206,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
          "CMOV .* compares 'truth' with 1, which none of its bits is"},
         {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
-        {"MOV turn, 0.5\n MOV v, vec4 turn", "MOV .* only the first column of 'turn', a mat4"},
-        {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", "STORE .* only the first column of 'turn'"},
+        {"MOV turn, 0.5\n MOV v, vec4 turn", ""},  // its first column
+        {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn[0]", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn\n ADD v, v, vec4 turn[1]", ""},
         {"ADD i, i.y, 1", "ADD .* reads the y of 'i', which has the type int, and gets its x"},

@@ -174,9 +174,6 @@ TZC_ERR checkAggregate(const NUR_Inst* inst);
 // Of a source that is copied or stored whole, behind which other variables lie: whether it has as
 // many registers as the result.
 TZC_ERR checkFillsResult(const NUR_Inst* inst, const NUR_Operand* source);
-// Without an index, a matrix gives its first column. A front end may name that one so, but whose
-// code names no other is likelier to want the whole matrix.
-void warnOfFirstColumn(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether each register of a value has the same in both types. A matrix may stand for an array.
 bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB);
 

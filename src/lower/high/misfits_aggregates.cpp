@@ -38,27 +38,6 @@ bool misfits::haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t
            });
 }
 
-void misfits::warnOfFirstColumn(const NUR_Inst* inst, const NUR_Operand* source) {
-    const NUR_Symbol* matrix = symbolOfKinds(source, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
-    if (!matrix || source->indexWord || !isBuiltinType(matrix->typeId)) return;
-    const NUR_BuiltinTypeInfo &type = builtinType(matrix->typeId), &read = typeInfo(source->typeId);
-    if (!isMatrix(&type) || read.componentCount != type.componentCount ||
-        !isReadWhole(source, read))
-        return;
-    const auto choosesColumn = [matrix](NUR_Inst* other) {
-        const auto leadsTo = [=](const NUR_Operand* operand) {
-            return operand && operand->kind == NUR_OPND_SYMBOL && operand->symbol == matrix &&
-                   (operand->indexWord || other->opcode == NUR_OP_LDARR ||
-                    other->opcode == NUR_OP_STARR);
-        };
-        return leadsTo(other->dest) || std::ranges::any_of(sourcesOf(other), leadsTo);
-    };
-    if (anyInst(shaderOf(matrix), choosesColumn)) return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage takes only the first column of '%s', a %s, for a %s", nameOf(inst),
-             stageName(shaderOf(matrix)), nameOf(matrix), type.name, read.name);
-}
-
 TZC_ERR misfits::checkFillsResult(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Symbol* symbol = symbolOfKinds(source, NUR_SYM_VARIABLE, NUR_SYM_UNIFORM);
     // Arrays of vertices may be declared without their length.

@@ -321,7 +321,6 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
          builtinType(stored->componentTypeId).byteSize !=
              builtinType(type->componentTypeId).byteSize))
         return refuseTypes(inst, *stored, *type);
-    if (type) warnOfFirstColumn(inst, inst->src[2]);
     if (type) warnOfShortVector(inst, inst->src[2], *type);
     if (stored && type) warnOfLoneNumber(inst, inst->src[2], *stored, *type);
     if (stored && type) warnOfLongVector(inst, inst->src[2], *stored, *type);

@@ -225,7 +225,6 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
         TZC_TRY(checkResource(inst, source, result));
         TZC_TRY(checkComponents(inst, source, channelsReadFor(inst, source)));
     }
-    if (inst->opcode == NUR_OP_MOV) warnOfFirstColumn(inst, source);
     if (source->typeId == inst->dest->typeId) {
         warnOfUnshiftedVector(inst, source, typeInfo(source->typeId));
         return TZC_OK;
