@@ -1,5 +1,6 @@
 #include "builtins/link/companions.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "legacy/shader/opcodes.h"
@@ -85,7 +86,14 @@ ztSTATUS OpaqueArguments::findArgument(ztFUNCTION* function, uint32_t temp, Orig
 }
 
 ztSTATUS OpaqueArguments::findUniforms(uint32_t reader, uint32_t temp,
-                                       sl::Scratch<ztUNIFORM*>& uniforms) {
+                                       sl::Scratch<ztUNIFORM*>& uniforms) const {
+    sl::Scratch<const ztFUNCTION_ARGUMENT*> followed;
+    return follow(reader, temp, uniforms, followed);
+}
+
+// Each argument is followed once, though there may be many ways from call to call that lead to it.
+ztSTATUS OpaqueArguments::follow(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms,
+                                 sl::Scratch<const ztFUNCTION_ARGUMENT*>& followed) const {
     Origin origin;
     TZC_TRY(findOrigin(reader, temp, &origin));
     switch (origin.way) {
@@ -93,18 +101,20 @@ ztSTATUS OpaqueArguments::findUniforms(uint32_t reader, uint32_t temp,
             return uniforms.push(origin.element.uniform);
         case Way::Select:
             for (const uint32_t selected : origin.selected)
-                TZC_TRY(findUniforms(origin.writer, selected, uniforms));
+                TZC_TRY(follow(origin.writer, selected, uniforms, followed));
             return ztSTATUS_OK;
         case Way::Array:
             for (uint32_t element = origin.array.first; element < origin.array.end; ++element)
-                TZC_TRY(findUniforms(origin.writer, element, uniforms));
+                TZC_TRY(follow(origin.writer, element, uniforms, followed));
             return ztSTATUS_OK;
         case Way::Argument:
+            const ztFUNCTION_ARGUMENT* argument = &origin.function->arguments[origin.position];
+            if (std::ranges::find(followed, argument) != followed.end()) return ztSTATUS_OK;
+            TZC_TRY(followed.push(argument));
             sl::Scratch<uint32_t> calls;
             TZC_TRY(findCalls(shader_, origin.function, calls));
             for (const uint32_t call : calls)
-                TZC_TRY(
-                    findUniforms(call, origin.function->arguments[origin.position].temp, uniforms));
+                TZC_TRY(follow(call, argument->temp, uniforms, followed));
             return ztSTATUS_OK;
     }
     return ztSTATUS_OK;

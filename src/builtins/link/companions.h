@@ -36,7 +36,7 @@ class OpaqueArguments {
 
     // Adds the uniforms that the temp may stand for where `reader` reads it: a call, or on the way
     // back from there, the instruction that has written another temp.
-    ztSTATUS findUniforms(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
+    ztSTATUS findUniforms(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms) const;
     // What has to be read there for the companion of the sampler or image.
     ztSTATUS readCompanion(uint32_t reader, uint32_t temp, const Companion& companion,
                            sl::Source* source);
@@ -66,6 +66,8 @@ class OpaqueArguments {
         uint32_t position = 0;  // and which one
     };
 
+    ztSTATUS follow(uint32_t reader, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms,
+                    sl::Scratch<const ztFUNCTION_ARGUMENT*>& followed) const;
     ztSTATUS findOrigin(uint32_t reader, uint32_t temp, Origin* origin) const;
     ztSTATUS findSelected(uint32_t writer, Origin* origin) const;
     ztSTATUS findArgument(ztFUNCTION* function, uint32_t temp, Origin* origin) const;

@@ -229,6 +229,21 @@ TEST(RareCode, AFunctionKnowsTheShapeOfItsShadowTexture) {
             << flags;
 }
 
+// Each function calls the next one twice, so more ways lead to the load than anybody could follow.
+TEST(RareCode, ATextureGoesThroughManyCalls) {
+    constexpr uint32_t kLast = 40;
+    std::string text = std::string(kHead) +
+                       "GET_SAMPLER_IDX i3.x, shadow\n MOV t5, color\n CALL f0\n MOV t1, t5\n";
+    for (uint32_t i = 0; i <= kLast; ++i) {
+        const std::string call = "CALL f" + std::to_string(i + 1) + "\n";
+        text += "function f" + std::to_string(i) + "(in i3.x, inout t5) {\n" +
+                (i < kLast ? call + call : "TEXLD t5, sampler(0+i3.x), t5\n") + "RET\n}\n";
+    }
+    useChip("full");
+    LegacyProgram program({kVertex, text});
+    EXPECT_EQ(program.link(useLevel(ztNURCG_LEGACY) | ztLINK_NO_INLINE), ztSTATUS_OK);
+}
+
 // The chip fills the register by the channel, whatever else lies there.
 TEST(RareCode, AnImageIsReadIntoARegisterOfItsOwn) {
     const std::string text = R"(compute layout(1, 1, 1, 1)
