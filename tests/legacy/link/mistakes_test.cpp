@@ -1166,6 +1166,17 @@ TEST(LegacyMistakes, AKernelTakesItsArgumentsAsItDeclaresThem) {
     }
 }
 
+TEST(LegacyMistakes, AnAddressInAKernelMayBeALostInput) {
+    useChip("full");
+    LegacyProgram program(
+        {"kernels args(1)\n attribute uint3 #global_id\n"
+         "kernel k(global data = u8.x) size(4, 1, 1) {\n"
+         "ATOMADD u6.x, #global_id.x, 1u\n STORE u6.x, u8.x, 0u\n RET\n }"});
+    program.shaders[0]->code[0].source[0].index = 1;
+    EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_FAILED, "names the input 1, which is not there"),
+              "");
+}
+
 // The number of the group times that size leads to its part.
 TEST(LegacyMistakes, TheEntryPartTellsTheLocalMemoriesOfGroupsApart) {
     useChip("full");

@@ -66,11 +66,13 @@ ztSTATUS Pointers::noteAddress(const Inst& access) {
         TZC_WARN_ONCE(handed_, Doubt::kAccess,
                       "%s in the %s shader takes the constant %u for an address", nameOf(access),
                       sl::stageName(shader_), address.bits());
-    if (address.kind == ztSL_KIND_ATTRIBUTE)
+    // A kernel may have lost an input that its code still names.
+    const ztATTRIBUTE* input =
+        address.kind == ztSL_KIND_ATTRIBUTE ? attributesOf(shader_).at(address.number()) : nullptr;
+    if (input)
         TZC_WARN_ONCE(handed_, Doubt::kAccess,
                       "%s in the %s shader takes the input '%s' for an address", nameOf(access),
-                      sl::stageName(shader_),
-                      sl::shownName(attributesOf(shader_).at(address.number())));
+                      sl::stageName(shader_), sl::shownName(input));
     if (access.opcode == ztSL_STORE && address.isTemp() && !address.isIndexed() &&
         address.number() == access.target.index &&
         access.target.enable == 1u << sl::componentAt(address.swizzle, 0))
