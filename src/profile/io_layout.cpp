@@ -160,7 +160,6 @@ static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndex
               "the two locations of Vulkan's distances are the last of their indices");
 
 int32_t tzc::knownIndexOf(const NUR_Symbol* io) {
-    if (!(shaderOf(io)->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return -1;
     switch (io->nameId) {
         case NUR_NAME_GL_POSITION:
         case NUR_NAME_GL_IN_GL_POSITION:

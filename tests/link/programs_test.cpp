@@ -1472,22 +1472,29 @@ TEST(Programs, AControlStageKnowsHowManyVerticesAPatchHas) {
     }
 }
 
+// Whatever built-ins it declares before the one that the other stage reads.
 TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {
-    const std::string vertex = vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
-                                          "MOV a, place.zx\nMOV gl_Layer, 3");
-    const std::string fragment = fragmentText("int in flat gl_Layer; vec2 in layout(location=1) a;",
-                                              "MOV color, a.xyxy\nCONVERT color.w, gl_Layer");
-    const CompileSetup setup = {.chip = useChip("reference"), .flags = TZC_COMPILE_SEPARATE_STAGES};
+    const std::string vertex =
+        vertexText("float out gl_PointSize; int out flat gl_Layer; vec2 out layout(location=1) a;",
+                   "MOV gl_PointSize, 1.0\nMOV a, place.zx\nMOV gl_Layer, 3");
+    const std::string fragment =
+        fragmentText("vec4 in gl_Position; int in flat gl_Layer; vec2 in layout(location=1) a;",
+                     "ADD color, a.xyxy, gl_Position\nCONVERT color.w, gl_Layer");
+    CompileSetup setup = {.chip = useChip("reference"), .flags = TZC_COMPILE_SEPARATE_STAGES};
     const LinkedProgram program({vertex, fragment}, setup);
     ASSERT_EQ(program.complaint + program.difference(), "");
 
-    CompiledStage first(readShader(vertex).get(), setup), last(readShader(fragment).get(), setup);
-    LinkRequest joined(setup.chip);
-    TZC_HW_LINK_REQUEST stages = {&joined.context, {}};
-    stages.stages[TZC_PEP_STAGE_VERTEX] = &first.sep;
-    stages.stages[TZC_PEP_STAGE_FRAGMENT] = &last.sep;
-    ASSERT_EQ(tzcProgramHwShaderStages(&stages, &joined.states, 0), ztSTATUS_OK);
-    EXPECT_THAT(wordsOf(joined.states), ElementsAreArray(wordsOf(program.states)));
+    for (const uint32_t flags : {uint32_t{TZC_COMPILE_SEPARATE_STAGES}, 0u}) {
+        setup.flags = flags;
+        CompiledStage first(readShader(vertex).get(), setup),
+            last(readShader(fragment).get(), setup);
+        LinkRequest joined(setup.chip);
+        TZC_HW_LINK_REQUEST stages = {&joined.context, {}};
+        stages.stages[TZC_PEP_STAGE_VERTEX] = &first.sep;
+        stages.stages[TZC_PEP_STAGE_FRAGMENT] = &last.sep;
+        ASSERT_EQ(tzcProgramHwShaderStages(&stages, &joined.states, 0), ztSTATUS_OK) << flags;
+        EXPECT_THAT(wordsOf(joined.states), ElementsAreArray(wordsOf(program.states))) << flags;
+    }
 }
 
 // Puts them into one buffer, or each into its own.

@@ -473,10 +473,8 @@ TEST(Sep, ZeroKillJudgesTheOnlyColour) {
 }
 
 // "name index@offset" of every input, then of every output.
-std::string layoutOf(const std::string& declarations, TZC_ERR expected = TZC_OK,
-                     uint32_t flags = 0) {
+std::string layoutOf(const std::string& declarations, TZC_ERR expected = TZC_OK) {
     const ShaderPtr shader = readShader(declarations + "\nfunction @main(void)() {\n}\n");
-    shader->flags |= flags;
     Compiler compiler(shader.get(), useChip("full"));
     EXPECT_EQ(runPass(&compiler.pm, TZC_PASS(TZC_IOLAYOUT)), expected) << declarations;
     std::string text;
@@ -498,17 +496,16 @@ TEST(IoLayout, PlacesAStageWithoutNeighbours) {
     EXPECT_EQ(layoutOf("VK:vertex\nlevel 2\nmat2 in layout(location=5) m;"
                        "vec4 in layout(location=2) v; vec4 out gl_Position;"
                        "vec2 out layout(location=0) uv;"),
-              "m 0, v 2, gl_Position 1, uv 0, ");
+              "m 0, v 2, gl_Position 35, uv 0, ");
     EXPECT_EQ(layoutOf("VK:TC\nlevel 2\noutput_vertices 3\n"
                        "vec4 in per_vertex layout(location=1) a; int in gl_InvocationID;"
                        "vec4 out per_vertex gl_Position; vec4 out per_vertex layout(location=0) b;"
                        "float[2] out gl_TessLevelInner; vec4 out layout(location=1) p;"),
-              "a 1@0, gl_InvocationID 0, gl_Position 1@4, b 0@0, gl_TessLevelInner 2@4, p 1@8, ");
+              "a 1@0, gl_InvocationID 0, gl_Position 35@4, b 0@0, gl_TessLevelInner 2@4, p 1@8, ");
     // Stages that are linked apart know the built-ins by the last indices.
     EXPECT_EQ(layoutOf("VK:vertex\nlevel 2\nvec4 out gl_Position; float out gl_PointSize;"
                        "float[2] out gl_ClipDistance; float[3] out gl_CullDistance;"
-                       "vec4 out layout(location=0) v;",
-                       TZC_OK, NUR_SHADERFLAG_SEPARATE_PROGRAM),
+                       "vec4 out layout(location=0) v;"),
               "gl_Position 35, gl_PointSize 34, gl_ClipDistance 24, gl_CullDistance 16, v 0, ");
     layoutOf("VK:vertex\nlevel 2\nmat4 in layout(location=13) m;", TZC_ERR_TOO_MANY_INPUTS);
     layoutOf("VK:fragment\nlevel 2\nvec4 out layout(location=8) c;", TZC_ERR_TOO_MANY_OUTPUTS);
