@@ -172,6 +172,14 @@ constexpr const char* kTexturesByNumber[] = {
        GET_SAMPLER_IDX i3.x, several[i2.x]
        TEXLD t1, sampler(0+i3.x).yyxw, color.xy)",
     "GET_SAMPLER_IDX i3.x, plain \n TEXLD t1, sampler(0+i3.x).zzxw, color.xy",
+    R"(GET_SAMPLER_IDX i3.x, several[1]
+       CALL tap
+       MUL t1, t4.xyxy, color
+       function tap(in i3.x, out t4) {
+           TEXLD t4.x, sampler(0+i3.x).w, color.xy
+           TEXLD t4.y, sampler(0+i3.x).yzyy, color.yx
+           RET
+       })",
 };
 
 // Beside constants. Only the legacy generator computes with halves in a fragment.

@@ -395,6 +395,7 @@ sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index)
 //     the base sampler, with the index t.x     sampler [t.x]
 //     a register v with a sampler's number     sampler [v.x], v's swizzle chooses the channel
 //     a register v for the sampler itself      sampler [v.x], v's swizzle is that of the texel
+//                                              sampler [v.w] for .w, as v.x is then not written
 //     a sampler uniform                        the uniform, in the format of its record
 sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return _tzcConvBack_AddSource(operand);
@@ -409,7 +410,7 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     sl::Source source = inSymbol(operand, nullptr);
     if (!source.isUniform()) {
         if (standsForSampler(operand->symbol))
-            source.swizzle = ztSL_SWIZZLE_XYZW;
+            source.swizzle = sl::replicate(std::countr_zero(sl::componentsRead(source.swizzle)));
         else
             byNumber.swizzle = ztSL_SWIZZLE_XYZW;
         return placed(byNumber, 0, source.x());
