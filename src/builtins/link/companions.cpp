@@ -150,7 +150,7 @@ ztSTATUS OpaqueArguments::passCompanion(uint32_t call, uint32_t temp, const Comp
 ztSTATUS OpaqueArguments::fromUniform(const Origin& origin, const Companion& companion,
                                       sl::Source* out) {
     const bool isIndexed = origin.source.isIndexed();
-    // Such an index counts the registers of whole structures, which companions do not have.
+    // Such an index leads to textures of other structures, which have companions of their own.
     if (isIndexed && liesInArrayOfStructures(shader_, origin.element.uniform))
         return ztSTATUS_INVALID_INDEX;
     ztUNIFORM* uniform;

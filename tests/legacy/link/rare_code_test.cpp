@@ -180,6 +180,18 @@ constexpr const char* kTexturesByNumber[] = {
            TEXLD t4.y, sampler(0+i3.x).yzyy, color.yx
            RET
        })",
+    // An index counts the textures in the structures.
+    R"(uniform struct lights[3] { float4 tint  sampler2D map }
+       AND_BITWISE i2.x, numbers.x, 1
+       ADD i2.x, i2.x, 1
+       GET_SAMPLER_IDX i3.x, "lights[0].map", i2.x
+       CALL tap
+       TEXLD t5, "lights[0].map"[i2.x], color.yx
+       ADD t1, t4, t5
+       function tap(in i3.x, out t4) {
+           TEXLD t4, sampler(0+i3.x), color.xy
+           RET
+       })",
 };
 
 // Beside constants. Only the legacy generator computes with halves in a fragment.

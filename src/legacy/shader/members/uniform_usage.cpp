@@ -55,7 +55,15 @@ int32_t leafAt(const ztSHADER* shader, int32_t position, int32_t& row) {
     return std::max(position, leaf);
 }
 
-void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
+// A GET_SAMPLER_IDX may have the index of its sampler as a second source.
+bool hasIndexBeside(const ztSL_INSTRUCTION& inst) {
+    const sl::Source index = sl::sourceOf(inst, 1);
+    return inst.opcode == ztSL_GET_SAMPLER_IDX && index.kind != ztSL_KIND_NONE &&
+           !index.isConstant();
+}
+
+void markUniformSource(const ztSHADER* shader, const sl::Source& source, bool isIndexed,
+                       uint32_t marks) {
     const int32_t first = sl::uniformPosition(shader, source.number());
     if (first == -1) return;
     // The leaves of an array of structs are its plain members, a uniform each. A source names one
@@ -66,7 +74,7 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
     //                        so those in between are used too, and must keep all of theirs
     int32_t last = first;
     int32_t row = source.offset();
-    if (source.isIndexed())
+    if (isIndexed)
         last = lastLeafOf(shader, first);
     else if (source.offset() >= sl::registerCountOf(shader->uniforms[first]))
         last = leafAt(shader, first, row);
@@ -75,7 +83,7 @@ void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_
         ztUNIFORM* uniform = shader->uniforms[position];
         if (!uniform || sl::isStruct(uniform)) continue;
         mark(shader, uniform, marks);
-        widenUsedSize(uniform, row, source.isIndexed() || position < last);
+        widenUsedSize(uniform, row, isIndexed || position < last);
         if (sl::standsForStorageBlock(uniform)) continue;
         if (ztUNIFORM* address = addressOf(shader, uniformBlocksOf(shader).at(uniform->blockIndex)))
             address->flags |= marks & sl::kUsedAnywhere;
@@ -91,7 +99,8 @@ void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTI
         uint32_t marks = isLoadTime ? ztUNIFORM_FLAG_USED_IN_LTC : ztUNIFORM_FLAG_USED_IN_SHADER;
         if (which == 0 && followsGather && sl::hasFlag(*inst, sl::kTextureLoad))
             marks |= ztUNIFORM_FLAG_GATHERED;
-        if (source.isUniform()) markUniformSource(shader, source, marks);
+        const bool isIndexed = source.isIndexed() || (which == 0 && hasIndexBeside(*inst));
+        if (source.isUniform()) markUniformSource(shader, source, isIndexed, marks);
         // With an index the number comes from a GET_SAMPLER_IDX, which names the uniform.
         if (source.kind != ztSL_KIND_SAMPLER || source.isIndexed()) continue;
         if (ztUNIFORM* sampler = ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(),

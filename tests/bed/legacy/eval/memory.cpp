@@ -116,16 +116,23 @@ void LegacyRun::accessImage() {
 
 // The uniform and its element.
 std::pair<const ztUNIFORM*, uint32_t> LegacyRun::samplerOf(const Source& source) {
+    uint32_t number;
     if (source.isUniform()) {
         int64_t element = offsetOf(source);
-        const ztUNIFORM* uniform = state_.leafOf(source.number(), element);
-        if (sl::isSampler(uniform)) return {uniform, element};
-        throw EvalError{"no sampler"};
+        const ztUNIFORM* named = sl::uniformByNumber(shader_, source.number());
+        if (!source.isIndexed() || !uniformsOf(shader_).at(named->parent)) {
+            const ztUNIFORM* uniform = state_.leafOf(source.number(), element);
+            if (sl::isSampler(uniform)) return {uniform, element};
+            throw EvalError{"no sampler"};
+        }
+        // In an array of structures an index counts the textures.
+        number = named->physical + element;
+    } else {
+        // The swizzle of a temp chooses the number, and any other one is for the texel.
+        Source chosen = source.as(ztSL_UINT);
+        if (!source.isTemp()) chosen.swizzle = ztSL_SWIZZLE_XXXX;
+        number = word(chosen.x());
     }
-    // The swizzle of a temp chooses the number, and any other one is for the texel.
-    Source chosen = source.as(ztSL_UINT);
-    if (!source.isTemp()) chosen.swizzle = ztSL_SWIZZLE_XXXX;
-    const uint32_t number = word(chosen.x());
     for (const ztUNIFORM* uniform : uniformsOf(shader_))
         if (sl::isSampler(uniform) && number - uniform->physical < sl::registerCountOf(uniform))
             return {uniform, number - uniform->physical};
