@@ -110,6 +110,11 @@ ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
         if (!isFiltered(load)) return ztSTATUS_OK;
         const auto [original, changed] = copyCoordinate(code, shader, load);
         code.emit(ztSL_SUB, changed.only(ztSL_ENABLE_Y), sl::constant(1.0f), original.y());
+        if (load.modifier.opcode != ztSL_TEXGATHER) return ztSTATUS_OK;
+        // Of its four texels x and y lie in one row, w and z in the other, which changes places.
+        sl::Source texels = sl::sourceOf(load.inst, 0);
+        texels.swizzle ^= ztSL_SWIZZLE_WWWW;  // xyzw becomes wzyx
+        sl::setSource(shader->code[load.index], 0, texels);
         return ztSTATUS_OK;
     }));
     return code.finish();

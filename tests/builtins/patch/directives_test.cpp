@@ -263,6 +263,12 @@ TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
                                onWay(0, {1, projects ? 1.75f : 0.75f, third, w}))));
         }
 
+    // The rows of a gather change places.
+    const std::string gather =
+        kColorHead + "uniform sampler2D tex\nTEXGATHER int(1)\nTEXLD t1, tex";
+    EXPECT_THAT(colorOf(patched(gather + ".xyzz, v.xy", flip).get(), onWay(0, {1, 0.25f})),
+                isNear(colorOf(parseLegacy(gather + ".wzyy, v.xy").get(), onWay(0, {1, 0.75f}))));
+
     // Also where the layer is read from the same component as the row.
     const std::string load = kColorHead + "uniform sampler2DArray tex\nTEXLD t1, tex, ";
     EXPECT_THAT(colorOf(patched(load + "v.xyy", flip).get(), onWay(0, {1, 0.25f})),
