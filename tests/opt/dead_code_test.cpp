@@ -75,6 +75,18 @@ TEST(DeadCode, Jumps) {
     EXPECT_EQ(codeOf(shader.get(), "f"), "ADD s, s, 1.0; LABEL x:");
     expectRewrites({{kPass}, "-DCE:opts:0"},
                    {{branch, "JMPC.lt x, i.x, 0; JMP y; LABEL x:; LABEL y:; MOV o, a"}});
+    // A loop may wait for another thread to change the memory. One that reads it before does not.
+    expectRewrites(
+        {.passes = {kPass, TZC_PASS(TZC_CFO)}, .isRun = false},
+        {
+            {"LABEL x:; LOAD m.x, $, 16u; JMPC.eq x, m.x, 0u; MOV o, a"},
+            {"LABEL x:; LOAD m.x, $, 16u; AND_BITWISE m.y, m.x, 1u; JMPC.eq x, m.y, 0u; MOV o, a"},
+            {"LOAD m.x, $, 16u; LABEL x:; JMPC.ne y, m.x, 0u; LOAD m.x, $, 16u; JMP x; LABEL y:; "
+             "MOV o, a"},
+            {"LOAD m.x, $, 16u; MOV m.y, 0u; LABEL x:; ADD m.y, m.y, 1u; JMPC.lt x, m.y, m.x; MOV "
+             "o, a",
+             "MOV o, a"},
+        });
     // nothing reaches the end
     expectRewrites({kPass},
                    {{"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; KILL; JMP x",

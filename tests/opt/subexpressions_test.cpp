@@ -125,6 +125,17 @@ TEST(Subexpressions, Loads) {
         });
 }
 
+// Its first test may have found that another thread has not written yet.
+TEST(Subexpressions, ALoopThatMayBeWaitingLoadsAnew) {
+    const std::string start = "LOAD m.x, $, 4u; LABEL x:; ";
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {{start + "LOAD q.x, $, 4u; JMPC.eq x, q.x, 0u; MOV on.x, m.x"},
+         {start + "LOAD q.x, $, 4u; JMPC.eq x, q.x, n.x; MOV on.x, m.x"},
+         {start + "ADD n.x, n.x, 1u; LOAD q.x, $, 4u; JMPC.lt x, n.x, q.x; MOV on.x, m.x",
+          start + "ADD n.x, n.x, 1u; MOV q.x, m.x; JMPC.lt x, n.x, m.x; MOV on.x, m.x"}});
+}
+
 // A byte and packed ones all go to one channel.
 TEST(Subexpressions, LoadsOfPackedVectors) {
     const std::string declared =

@@ -81,6 +81,10 @@ inline bool readsUniformBlock(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LOAD && namesUniform(inst->src[0]) &&
            inst->src[0]->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
 }
+// Whether the instruction reads what another thread may write at any time.
+inline bool readsChangingMemory(const NUR_Inst* inst) {
+    return readsMemory(inst->opcode) && !readsUniformBlock(inst);
+}
 
 // The register that the operand names, NUR_NONE for any other operand.
 inline uint32_t regOf(const NUR_Operand* operand) {

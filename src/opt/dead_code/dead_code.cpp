@@ -11,6 +11,7 @@
 //     sweep()           All else loses its dead channels, or goes.
 #include "analysis/cfg.h"
 #include "analysis/def_use/joints.h"
+#include "analysis/def_use/readers.h"
 #include "analysis/dominators.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
@@ -215,6 +216,40 @@ TZC_ERR propagate(Context& context) {
     return TZC_OK;
 }
 
+// A loop that has no effect may still be waiting, for another thread to write what its test depends
+// on:
+//
+//     again:  LOAD     t, flag, 0
+//             JMPC.eq  again, t, 0
+TZC_ERR markWaitingLoops(Context& context) {
+    const auto isDeadTest = [&](const NUR_Inst* inst) {
+        return isJump(inst) && !context.liveMasks[inst->id] &&
+               context.deciders.isLoopTest(inst->block);
+    };
+    if (!anyInst(context.shader, isDeadTest)) return TZC_OK;
+
+    // Goes from the loads to all that depends on them.
+    Vector<bool> isReached(context.mm);
+    Vector<NUR_Inst*> reached(context.mm);
+    TZC_TRY(isReached.resize(NUR_Shader_GetTotalInstCount(context.shader)));
+    const auto reach = [&](NUR_Inst* inst) {
+        return std::exchange(isReached[inst->id], true) ? TZC_OK : reached.push(inst);
+    };
+    for (NUR_Inst* inst : AllInsts(context.shader)) {
+        if (readsChangingMemory(inst) && context.deciders.isRepeated(inst->block))
+            TZC_TRY(reach(inst));
+    }
+    context.workList.clear();
+    for (uint32_t i = 0; i < reached.size(); ++i) {
+        if (isDeadTest(reached[i])) TZC_TRY(tzcDCE_MarkCritical(context, reached[i]));
+        if (!hasRegNumber(reached[i]->dest)) continue;
+        TZC_TRY(forEachUsageOfResult(context.chains.du, reached[i], [&](TZC_DU_USAGE* usage) {
+            return isRealInst(usage->inst) ? reach(usage->inst) : TZC_OK;
+        }));
+    }
+    return propagate(context);
+}
+
 // ---- the sweep
 
 // The label at the end of the function, which is made if there is none.
@@ -310,7 +345,8 @@ TZC_ERR mark(Context& context, bool isAggressive) {
     context.trace.show(kTraceMarked, "WorkList:");
     for (const NUR_Inst* inst : context.workList)
         tzcDCE_DumpInst(context, kTraceMarked, /*title=*/nullptr, inst);
-    return propagate(context);
+    TZC_TRY(propagate(context));
+    return isAggressive ? markWaitingLoops(context) : TZC_OK;
 }
 
 }  // namespace

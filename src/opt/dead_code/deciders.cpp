@@ -19,13 +19,19 @@ TZC_ERR Deciders::note(const TZC_BASIC_BLOCK* decided, NUR_Inst* jump, const NUR
     return TZC_OK;
 }
 
+// The way from the jump at the end of `test` leads over `first` back to that block.
+void Deciders::noteLoop(const TZC_BASIC_BLOCK* first, const TZC_BASIC_BLOCK* test) {
+    blocks_[test->globalId].isLoopTest = blocks_[test->globalId].isRepeated = true;
+    for (; first != test; first = meetingAfter(first)) blocks_[first->globalId].isRepeated = true;
+}
+
 // Notes the jump at the end of this block at all blocks that it decides over.
 TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
     // A live jump makes its block live, and so what decides over that.
     const uint32_t own = blocks_[block->globalId].firstEntry;
     const NUR_Inst* decidesOverIt = own ? entries_[own - 1].jump : nullptr;
-    for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
-        for (; way != meetingAfter(block); way = meetingAfter(way)) {
+    for (const TZC_BASIC_BLOCK* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
+        for (const auto* way = next; way != meetingAfter(block); way = meetingAfter(way)) {
             // In a loop the way may come back to the block. Here the jump of 1 decides over 1:
             //
             //     0:      JMPC.eq  end, x, 0
@@ -36,6 +42,7 @@ TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
             // The list of 1 must keep the jump of 0 then. Other blocks may have that of 1 in its
             // place, since from there one comes to this list.
             TZC_TRY(note(way, block->last, way == block ? nullptr : decidesOverIt));
+            if (way == block) noteLoop(next, block);
         }
     }
     return TZC_OK;

@@ -36,6 +36,15 @@ class Deciders {
         return blocks_[block->globalId].isDecided;
     }
 
+    // Whether the jump at the end of the block decides if the block runs again.
+    bool isLoopTest(const TZC_BASIC_BLOCK* block) const {
+        return blocks_[block->globalId].isLoopTest;
+    }
+    // Whether the block is part of every round of a loop.
+    bool isRepeated(const TZC_BASIC_BLOCK* block) const {
+        return blocks_[block->globalId].isRepeated;
+    }
+
     // Marks a block that has something live. The first time, it calls visit(jump) for those that
     // decide over it.
     template <class Visit>
@@ -54,7 +63,9 @@ class Deciders {
   private:
     struct Block {
         bool isLive;
-        bool isDecided;         // find() knows who decides over it
+        bool isDecided;  // find() knows who decides over it
+        bool isLoopTest;
+        bool isRepeated;
         TZC_BASIC_BLOCK* goal;  // as goalOf() has found it; null before
         uint32_t firstEntry;    // of those who decide over it, counted from 1; 0 for none
     };
@@ -68,6 +79,7 @@ class Deciders {
         return postDominators_[block->globalId];
     }
     TZC_ERR note(const TZC_BASIC_BLOCK* decided, NUR_Inst* jump, const NUR_Inst* implied);
+    void noteLoop(const TZC_BASIC_BLOCK* first, const TZC_BASIC_BLOCK* test);
     TZC_ERR addDecider(const TZC_BASIC_BLOCK* block);
 
     // By global id, which counts the blocks of all functions.

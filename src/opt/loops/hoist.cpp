@@ -45,6 +45,7 @@ class Hoister {
     bool isBehindLoop(const NUR_Inst* reader) const {
         return !isInLoop(loop_, reader) && functionOf(reader) == opts_->function;
     }
+    bool decidesOverEnd(NUR_Inst* inst, uint32_t steps) const;
     bool readerAllows(NUR_Inst* inst, NUR_Inst* reader) const;
     bool isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const;
     bool canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const;
@@ -93,10 +94,6 @@ TZC_ERR Hoister::findKind() {
 // Address registers are few, and later passes want these next to their readers.
 bool staysWithItsReader(uint32_t opcode) {
     return opcode == NUR_OP_MOVA || queriesSampler(opcode);
-}
-
-bool readsChangingMemory(const NUR_Inst* inst) {
-    return readsMemory(inst->opcode) && !readsUniformBlock(inst);
 }
 
 // Whether the instruction alone writes its result in the loop, and nothing there changes what it
@@ -171,6 +168,14 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     return isCopy && (source->kind == NUR_OPND_CONST || namesInput(source) || namesUniform(source));
 }
 
+// Whether a way out of the loop depends on the instruction, with at most so many others in between.
+bool Hoister::decidesOverEnd(NUR_Inst* inst, uint32_t steps) const {
+    if (isJump(inst)) return isInLoop(loop_, inst) && leadsOut(loop_, inst->block);
+    if (!steps || !hasRegNumber(inst->dest) || !opts_->readers.isKnown(inst)) return false;
+    return !opts_->readers.all(
+        inst, [&](const Readers::Read& read) { return !decidesOverEnd(read.inst, steps - 1); });
+}
+
 // That another definition may reach the reader as well is for decide() to find out.
 bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader) const {
     if (isBehindLoop(reader)) return true;
@@ -178,7 +183,8 @@ bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader) const {
     // The loop may be waiting for another thread to change the memory.
     const bool isTest =
         isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
-    return !(isTest && readsChangingMemory(inst)) && !isAbsorbedBy(inst, reader);
+    const bool mayWait = readsChangingMemory(inst) && (isTest || decidesOverEnd(reader, 3));
+    return !mayWait && !isAbsorbedBy(inst, reader);
 }
 
 // Whether allows(reader) holds for all, and no other definition reaches one in the loop. Asks the

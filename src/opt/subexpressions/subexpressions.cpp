@@ -96,6 +96,26 @@ TZC_ERR tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, 
 
 // ---- replacing
 
+// Whether a loop that begins behind `common` may be waiting for another thread to write what `inst`
+// reads. One with a counter ends by itself.
+bool mayWaitFor(const Context& context, const NUR_Inst* common, NUR_Inst* inst) {
+    const Chains& chains = context.chains;
+    return readsChangingMemory(inst) && !isInSameBlock(common, inst) &&
+           chains.anyUse(inst, [&](Use use) {
+               const NUR_Label* target = use.isOutput() ? nullptr : jumpTarget(use.inst);
+               const NUR_Inst* head = target ? target->definition : nullptr;
+               if (!head || head->id <= common->id || head->id > inst->id) return false;
+               return std::ranges::all_of(sourcesOf(use.inst), [&](const NUR_Operand* source) {
+                   const auto isOlder = [&](uint32_t index) {
+                       const NUR_Inst* def = defAt(chains.du, index)->inst;
+                       return def == inst || !isRealInst(def) || def->id < head->id;
+                   };
+                   return !hasRegNumber(source) ||
+                          std::ranges::all_of(chains.defsOf(use.inst, source), isOlder);
+               });
+           });
+}
+
 // Whether a reader of `inst` can read the result of `common` instead.
 bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* common) {
     const Chains& chains = context.chains;
@@ -175,7 +195,8 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
     uint64_t hash = hashOf(context.shader, inst);
     KnownValues::Entry* found;
     TZC_TRY(tzcLCSE_FindAvailableExpression(context, inst, hash, &found));
-    if (!found || !canReplace(context, found->inst, inst)) {
+    if (!found || mayWaitFor(context, found->inst, inst) ||
+        !canReplace(context, found->inst, inst)) {
         const uint32_t renames = known.renameCount();
         TZC_TRY(known.forgetOverwritten(inst));
         // ADD t, t, 1 now reads the old t where that has been saved.

@@ -66,6 +66,7 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"LOAD m, $, 16u; ADD q, m, 1u; STORE q, $, 16u, q", "LOAD", false},
         {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
+        {"LOAD m, $, 16u; AND_BITWISE q, m, 1u; JMPC.eq done, q.x, 9u", "LOAD", false},
         // No thread changes a uniform block.
         {"LOAD m, given_BaseAddr, 16u; JMPC.eq done, m.x, 9u", "LOAD", true},
         {"BARRIER; LOAD m, given_BaseAddr, 16u; MOV on, m", "LOAD", true},
