@@ -1031,6 +1031,23 @@ TEST(LegacyLink, ChecksCodeThatNobodyHasPacked) {
     }
 }
 
+TEST(LegacyLink, PackedCodeMayStillGetCalls) {
+    useChip("full");
+    LegacyProgram program({kVertexHead + "function f(in t5, out t1) {\n ADD t1, t5, t5\n RET\n }"});
+    ztSHADER* shader = program.shaders[0].get();
+    EXPECT_EQ(ztSHADER_Pack(shader), ztSTATUS_OK);
+    EXPECT_EQ(
+        ztSHADER_AddOpcode(shader, ztSL_MOV, 5, ztSL_ENABLE_XYZW, ztSL_FLOAT, ztPRECISION_HIGH, 0),
+        ztSTATUS_OK);
+    EXPECT_EQ(ztSHADER_AddSourceConstant(shader, 1), ztSTATUS_OK);
+    EXPECT_EQ(ztSHADER_AddOpcodeConditional(shader, ztSL_CALL, ztSL_ALWAYS,
+                                            shader->functions[0]->label, 0),
+              ztSTATUS_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+}
+
 TEST(LegacyLink, AnOutputWithoutATempSharesNone) {
     useChip("full");
     LegacyProgram program(

@@ -1,5 +1,6 @@
 // The label table, and packing, which does away with it.
 #include "legacy/shader/code/builder.h"
+#include "legacy/shader/code/calls.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "support/destroyed.h"
@@ -60,6 +61,12 @@ ztSTATUS _ztSHADER_FindOrCreateLabel(ztSHADER* shader, uint32_t id, ztLABEL** ou
     ztLABEL*& head = shader->labels[id % ztSHADER_LABEL_BUCKETS];
     **out = {head, id, ztLABEL_UNDEFINED, nullptr, nullptr};
     head = *out;
+    // A function from before the table was emptied keeps its label.
+    ztFUNCTION* function = sl::isFunctionLabel(id) ? sl::findCallee(shader, id) : nullptr;
+    if (function && function->codeLength) {
+        (*out)->defined = function->codeStart;
+        (*out)->function = function;
+    }
     if (!sl::isFunctionLabel(id)) shader->labelLimit = std::max(shader->labelLimit, id + 1);
     return ztSTATUS_OK;
 }
