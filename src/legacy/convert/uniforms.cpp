@@ -41,9 +41,13 @@ const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
     return block ? nameInNur(block) : uniform->name;
 }
 
-// Stored shaders may have location 0 for what the application did not declare: it would clash.
-void setLocation(NUR_Symbol* symbol, const ztUNIFORM* uniform) {
-    symbol->location = sl::isDeclared(uniform) ? uniform->location : -1;
+// Stored shaders may have location 0 for what the application did not declare: it would clash. So
+// would a structure with its first member.
+void setLocation(const Conversion& c, NUR_Symbol* symbol, const ztUNIFORM* uniform) {
+    const ztUNIFORM* member =
+        sl::isStruct(uniform) ? uniformsOf(c.shader).at(uniform->firstChild) : nullptr;
+    const bool isLocated = sl::isDeclared(uniform) && !(member && member->location != -1);
+    symbol->location = isLocated ? uniform->location : -1;
     if (symbol->location != -1) symbol->layoutFlags |= NUR_LAYOUT_HAS_LOCATION;
 }
 
@@ -103,7 +107,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     describeUniform(symbol, uniform);
     symbol->addressSpace = addressSpaceOf(kind);
     symbol->binding = uniform->bindingPoint;
-    setLocation(symbol, uniform);
+    setLocation(c, symbol, uniform);
     setFlags(symbol, uniform, block);
     TZC_TRY(fillRecord(c, position, symbol->uniform));
 

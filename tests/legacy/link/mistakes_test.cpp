@@ -758,6 +758,13 @@ TEST(LegacyMistakes, WhatTheApplicationLooksForIsThereOnceOnEveryRoad) {
                                                     : ztSTATUS_LOCATION_USED_TWICE;
             EXPECT_EQ(faultOf(program, flags, status, reason), "") << code << level;
         }
+        // A structure begins where its first member does.
+        LegacyProgram structure(
+            {head + "uniform struct s { float4 a  float4 b }\n ADD t1, \"s.a\", \"s.b\""});
+        for (int32_t i = 0; i < 3; ++i)
+            structure.shaders[0]->uniforms[i]->location = std::max(i, 1);
+        EXPECT_EQ(faultOf(structure, flags, ztSTATUS_OK, ""), "") << level;
+        EXPECT_EQ(structure.shaders[0]->uniforms[0]->location, 1) << level;
         // Whoever comes first, and in whichever stage.
         for (const bool isArrayFirst : {true, false}) {
             const char* uniforms[] = {"uniform float4 x\n", "uniform float4 y[3]\n"};

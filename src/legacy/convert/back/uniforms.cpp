@@ -331,7 +331,8 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         if (symbol->flags & NUR_SYMFLAG_INACTIVE && (isUnseen || !(linkFlags & ztLINK_VALIDATED)))
             uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
         uniform->stageBits.shaderType = shader->type;
-        if (symbol->kind == NUR_SYM_UNIFORM) uniform->location = symbol->location;
+        if (symbol->kind == NUR_SYM_UNIFORM && !sl::isStruct(uniform))
+            uniform->location = symbol->location;
         if (symbol->kind == NUR_SYM_SAMPLER || symbol->kind == NUR_SYM_IMAGE)
             uniform->bindingPoint = symbol->binding;
         if (dumps) {
