@@ -723,6 +723,10 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  vec8 global w; vec4 global v; int global i; "
          "function @main(void)() { MOV v, w[i.x]\n RET }",
          ztSTATUS_OK, ""},
+        {"group_size 1 1 1  struct S { vec4[4] a; } struct S buffer layout(std430 set=0 binding=3) "
+         "s; vec4 global v; int global i; "
+         "function @main(void)() { LOAD v, uvec2 s[i.x], 0u\n RET }",
+         ztSTATUS_INVALID_DATA, "LOAD .* index of 's', which is no array"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { LDARR v, c, i\n RET }",

@@ -160,8 +160,11 @@ TZC_ERR checkIndexRegister(const NUR_Inst* inst, const NUR_Operand* operand) {
                            " whose register has a type of floats, unlike its variable");
     if (operand->indexMode > std::max(1u, typeInfo(type ? type->typeId : index->typeId).channels))
         return refuseIndex(inst, symbol, " in a channel that the variable for it does not have");
-    // A vector of 8 components has two registers, which an index counts like those of a matrix.
-    const bool hasSeveral = isArray(symbol) || builtinType(symbol->typeId).regCount > 1;
+    // A vector of 8 components has two registers, which an index counts like those of a matrix. Of
+    // a block that is no array it would choose the address.
+    const bool hasSeveral =
+        isBlock(symbol) ? typeAt(shaderOf(symbol), symbol->typeId)->kind == NUR_TYPEKIND_ARRAY
+                        : isArray(symbol) || builtinType(symbol->typeId).regCount > 1;
     if (hasSeveral || symbol->kind == NUR_SYM_VIRREG) return checkHasVariable(inst, symbol);
     return refuseIndex(inst, symbol, ", which is no array");
 }
