@@ -765,6 +765,11 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
         {{vertexText(),
           fragmentText("vec4 global v; function @f(void)() {\nMOV v, 1.0\nRET\n}", "RET")},
          "never writes its output 'color'"},
+        {{vertexText(),
+          "VK:fragment\nvec4 out layout(location=0) color;\n"
+          "function @main(void)(vec4 outparm glow) {\nMOV color, 1.0\n"
+          "MOV glow, 0.5\nRET\n}"},
+         "'glow' is a parameter of 'main' in the fragment stage, which nobody calls"},
     };
     for (const auto& [texts, warning] : rows) {
         LinkRequest request(useChip("full"), texts);

@@ -166,6 +166,22 @@ void warnIfNotCalled(const NUR_Shader* shader) {
     }
 }
 
+// A result has no caller to go to, as where the translation of another language has left it.
+void warnOfResultsOfMain(const NUR_Shader* shader) {
+    const NUR_Function* main = shader->mainFunction;
+    if (!main) return;
+    for (const uint32_t id : idsOf(main->parameters)) {
+        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(main, id);
+        if (parameter->storageClass != NUR_STORAGE_OUTPARM &&
+            parameter->storageClass != NUR_STORAGE_IOPARM)
+            continue;
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "'%s' is a parameter of '%s' in the %s stage, which nobody calls: an output has "
+                 "the storage class NUR_STORAGE_OUT",
+                 nameOf(parameter), nameOfFunction(main), stageName(shader));
+    }
+}
+
 // Puts the number in place of a built-in input, which the checks of inputs do not see then.
 TZC_ERR readIntegerAs(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
     const NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
@@ -196,6 +212,7 @@ void tzc::warnOfCalls(const NUR_Shader* shader) {
     for (const NUR_Function* function : functionsOf(shader))
         if (!firstInst(function)) warnIfCalled(function);
     warnIfNotCalled(shader);
+    warnOfResultsOfMain(shader);
 }
 
 void TZC_HLEXPAND_GetPassProp(TZC_PASS_PROPERTY* property, void*) {

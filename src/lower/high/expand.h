@@ -76,7 +76,8 @@ inline bool hasTypedNumbers(const NUR_Shader* shader) {
 }
 // Of one that has nearly the name of a built-in one.
 void warnOfName(const NUR_Symbol* io);
-// Warns of functions that are called and have no code, or have it and are not called.
+// Warns of functions that are called and have no code, or have it and are not called, and of
+// results of main.
 void warnOfCalls(const NUR_Shader* shader);
 // Only the library moves uniforms to a block, and marks them.
 TZC_ERR checkHasItsBlock(const NUR_Symbol* uniform);
