@@ -72,6 +72,8 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
     const NUR_Operand* vertex = inst->src[0];
     TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
     TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
+    if (const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[2]))
+        warnOfShortVector(inst, inst->src[2], *type);
     const uint32_t count = shader->layout.tess.outputVertexCount;
     if (isPerPatch(underlyingSymbol(output)) || vertex->kind != NUR_OPND_IMMEDIATE || !count)
         return TZC_OK;
