@@ -608,6 +608,8 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
             "JMPC.lt again, color.x, gl_Position.x";
     const std::string twice =
         "function @f(void)(vec4 inparm a) {\nADD sum, sum, a\nMUL sum, sum, a\nRET\n}";
+    const std::string turning = "function @f(void)(mat4 inparm a) {\nMUL sum, a, sum\nRET\n}",
+                      turns = "PARM @f, [k]\nCALL @f\nPARM @f, [k]\nCALL @f\n";
     // Arrays are worth a look at who reads what while a vec16 is still written as a whole.
     const std::string wide =
                           "vec4 in gl_Position; vec16[1] global k; vec4[2] global a; int global i;",
@@ -680,6 +682,14 @@ TEST(Misfits, WhatIsNeverWrittenIsNoticed) {
                                      "MOV j, 0.5\nMOV sum, 0.0\nPARM @f, [j]\nCALL @f\n"
                                      "PARM @f, [k]\nCALL @f\nMOV color, sum")},
          "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(), fragmentText("mat4 global k; vec4 global sum;" + turning,
+                                     "MOV sum, 1.0\n" + turns + "MOV color, sum")},
+         "the fragment stage reads from 'k' what nothing has written before"},
+        {{vertexText(),
+          fragmentText(
+              "vec4 in gl_Position; mat4 global k; vec4 global sum;" + turning,
+              "MOV sum, 1.0\nMUL vec4 k[0], gl_Position, 2.0\n" + turns + "MOV color, sum")},
+         nullptr},
         {{vertexText(), fragmentText("vec4 global k;", "MOV k.x, 1.0\nMOV color, k")},
          "the fragment stage reads from 'k' what nothing has written before"},
         {{vertexText(), fragmentText("vec4 global k; function @f(void)() {\nMOV color, k\nRET\n}",

@@ -163,12 +163,17 @@ bool areBehindPlace(const TZC_DU_USAGE& usage, uint32_t channels) {
     return !(channels & NUR_Swizzle_GetUsedChannels(place, usage.operand->swizzle));
 }
 
-// Whether no instruction writes the variable of the register. One of several registers does not
-// count: a part of it may be left out, and go with the rest.
+// Whether no instruction writes any register of the variable that this one belongs to. A part of an
+// array may be left out, and go with the rest.
 bool hasNoWriter(const TZC_DU_INFO* du, const NUR_Symbol* reg) {
     const NUR_Symbol* variable = variableOf(reg);
-    const auto defs = defsOfReg(du, reg->regNumber);
-    return variable && fitsOneRegister(variable->typeId) && !(defs.begin() != defs.end());
+    if (!variable) return false;
+    for (uint32_t number = variable->firstVirReg;
+         number < std::max(variable->endVirReg, reg->regNumber + 1); ++number) {
+        const auto defs = defsOfReg(du, number);
+        if (defs.begin() != defs.end()) return false;
+    }
+    return true;
 }
 
 // Follows some channels of a register to whoever needs them. Nobody needs the last components here,
