@@ -147,7 +147,8 @@ bool holdsFloats(const NUR_Symbol* io) {
 // has one element for each vertex.
 const char* wantedTypeOf(const NUR_Symbol* io) {
     switch (io->nameId) {
-        case NUR_NAME_GL_POSITION: {
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_IN_GL_POSITION: {
             if (io->typeId == NUR_TYPE_FLOAT_X4 || !isBuiltinType(io->typeId)) return nullptr;
             // A stage that reads it may leave out the last components.
             const bool isPart =
@@ -166,6 +167,7 @@ const char* wantedTypeOf(const NUR_Symbol* io) {
         case NUR_NAME_GL_TESS_COORD:
             return !isBuiltinType(io->typeId) || isFloats(io->typeId, 3) ? nullptr : "vec3";
         case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
             return !isBuiltinType(io->typeId) || isFloats(io->typeId, 1) ? nullptr : "float";
         case NUR_NAME_GL_FRAG_DEPTH:
             return isFloats(io->typeId, 1) ? nullptr : "float";

@@ -38,6 +38,18 @@ bool isInRegister(const NUR_Symbol* input) {
                      input->nameId == NUR_NAME_GL_INVOCATION_ID);
 }
 
+// A front end may declare only the x of a position, and then gets no more. Any other float may well
+// go to several components.
+void warnOfPositionInFloat(const NUR_Inst* load) {
+    const NUR_Symbol* input = underlyingSymbol(load->src[0]);
+    if (!input || input->nameId != NUR_NAME_GL_IN_GL_POSITION ||
+        load->src[0]->typeId != NUR_TYPE_FLOAT || channelCount(load->dest->swizzle) == 1)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage has the x of '%s' for several components, since its type is float",
+             nameOf(load), stageName(functionOf(load)->shader), nameOf(input));
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
@@ -57,6 +69,7 @@ TZC_ERR misfits::checkAttributeLoad(const NUR_Inst* inst) {
     TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
     if (type) warnOfShortVector(inst, inst->src[0], *type);
+    warnOfPositionInFloat(inst);
     return TZC_OK;
 }
 
