@@ -1,6 +1,8 @@
 // How a refusal names what a front end has made.
 #pragma once
 
+#include <cstring>
+
 #include "nur/code/intrinsics.h"
 #include "nur/code/opcode_table.h"
 #include "nur/symbol/reg_symbol.h"
@@ -36,8 +38,16 @@ inline const char* nameOf(const NUR_Symbol* symbol) {
     return hasName(symbol) ? textAt(shaderOf(symbol), symbol->nameId) : "";
 }
 
+// Whether the MOV stands for a SPV_PHI, whose values first go to a copy of its variable.
+inline bool isFromPhi(const NUR_Inst* inst) {
+    const NUR_Operand* copy = inst->opcode == NUR_OP_MOV ? inst->dest : nullptr;
+    return copy && copy->kind == NUR_OPND_SYMBOL && copy->symbol &&
+           copy->symbol->kind == NUR_SYM_VARIABLE && std::strstr(nameOf(copy->symbol), "_#dup");
+}
+
 // Its operation, or the function that an INTRINSIC calls.
 inline const char* nameOf(const NUR_Inst* inst) {
+    if (isFromPhi(inst)) return NUR_OpcodeNames[NUR_OP_SPV_PHI];
     const NUR_Operand* function = inst->opcode == NUR_OP_INTRINSIC ? inst->src[0] : nullptr;
     const bool isKnown =
         function && function->kind == NUR_OPND_INTRINSIC && function->intrinsic < NUR_INTRIN_LAST;

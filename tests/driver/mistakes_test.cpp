@@ -2220,6 +2220,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers, i",
          "LOAD .* the first element of 'numbers', an array in registers"},
         {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers[0], i", ""},
+        {"LABEL one:\n JMP on\n LABEL on:\n SPV_PHI v, {[vec3 given.xyzz, one]}",
+         "SPV_PHI .* makes more components than 'given' has"},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };
