@@ -509,6 +509,12 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
          ztSTATUS_OK, "names the sampler 2 of 'counts', which has 2"},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
          ztSTATUS_OK, ""},
+        {"GET_SAMPLER_IDX i4.x, counts, 0\n JMP.EQ over, g.x, 0\n GET_SAMPLER_IDX i4.x, counts, 1\n"
+         "over:\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
+         ztSTATUS_OK, "by a jump, and always reads the last one, 'counts'"},
+        {"GET_SAMPLER_IDX i4.x, s\n TEXLD t1, sampler(0+i4.x), g.xy\n JMP.EQ over, g.x, 0\n"
+         "GET_SAMPLER_IDX i4.x, counts, 1\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5\n over:",
+         ztSTATUS_OK, ""},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK,
          "integers through 'counts' into a target of floats"},
         {"MUL t1, g, gl_PointCoord.xyyy", ztSTATUS_OK, ""},

@@ -1,6 +1,7 @@
 // Whether texture loads have what their samplers take. Whether a load names a sampler at all is
 // checked in sources.cpp, and that something follows what modifies a load in instructions.cpp.
 #include <bit>
+#include <cstring>
 
 #include "legacy/convert/types.h"
 #include "legacy/link/handed_over/temps.h"
@@ -95,7 +96,40 @@ void warnOfSamplerNumber(HandedOver& handed, const Inst& load, const Inst& maker
             nameOf(load), sl::stageName(handed.shader), sl::sourceOf(load, 0).number());
 }
 
+// Code that goes on to NUR has each load name its sampler, and takes the last choice in front of
+// it:
+//
+//     JMP.EQ  else, n, 0
+//     GET_SAMPLER_IDX t3.x, a
+//     JMP     end
+//     else:
+//     GET_SAMPLER_IDX t3.x, b
+//     end:
+//     TEXLD   t1, sampler(t3.x), t2.xy         always reads b
+void Textures::warnOfChoiceByJump(const Inst& inst, const ztUNIFORM* sampler) const {
+    if (!unreadChoice_ || !hasJumped_ || chosenBy_ != inst.target.index ||
+        linkLevel() == ztNURCG_LEGACY)
+        return;
+    if (std::memcmp(inst.source, unreadChoice_->source, sizeof inst.source))
+        TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
+                      "the %s shader chooses between textures by a jump, and always reads the last "
+                      "one, '%s': load it in each branch, or choose by an index",
+                      sl::stageName(shader_), sampler->name);
+}
+
+void Textures::followChoice(const Inst& inst) {
+    const auto reads = [this](const sl::TempUse& use) {
+        return use.isRead() && use.temp == chosenBy_;
+    };
+    hasJumped_ |= inst.opcode == ztSL_JMP;
+    if (inst.opcode == ztSL_CALL || std::ranges::any_of(sl::tempsOf(inst), reads))
+        unreadChoice_ = nullptr;
+}
+
 void Textures::choose(const Inst& inst, const ztUNIFORM* sampler) {
+    warnOfChoiceByJump(inst, sampler);
+    unreadChoice_ = &inst;
+    hasJumped_ = false;
     chosen_ = sampler;
     chosenBy_ = inst.target.index;
     const Source element = sl::sourceOf(inst, 1);

@@ -36,6 +36,7 @@ class Textures {
     }
     // For each instruction, behind its checks: it may modify the next one.
     ztSTATUS leave(const Inst& inst) {
+        if (unreadChoice_) followChoice(inst);
         const Inst* before =
             std::exchange(modifier_, sl::hasFlag(inst, sl::kTextureModifier) ? &inst : nullptr);
         if (!modifier_) modifiersSampler_ = nullptr;
@@ -56,6 +57,8 @@ class Textures {
     ztSTATUS checkKind(const Inst& load, const ztUNIFORM* sampler) const;
     ztSTATUS checkGather(const ztUNIFORM* sampler) const;
     void warnOfOtherElement(const Inst& load, const ztUNIFORM* sampler) const;
+    void followChoice(const Inst& inst);
+    void warnOfChoiceByJump(const Inst& inst, const ztUNIFORM* sampler) const;
     void warnOfNoShadow(const Inst& load, const ztUNIFORM* sampler) const;
 
     HandedOver& handed_;
@@ -64,7 +67,9 @@ class Textures {
     const Inst* modifier_ = nullptr;  // the last instruction, if it modifies the next one
     const ztUNIFORM* modifiersSampler_ = nullptr;
     const ztUNIFORM* chosen_ = nullptr;
-    uint32_t chosenBy_ = 0;  // a temp
+    uint32_t chosenBy_ = 0;               // a temp
+    const Inst* unreadChoice_ = nullptr;  // the last one, until something may read it
+    bool hasJumped_ = false;              // since then
 };
 
 }  // namespace tzc::tree
