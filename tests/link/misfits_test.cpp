@@ -201,6 +201,11 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
          {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 0, 0, 1}, kInFragment},
          ztSTATUS_OK,
          ""},
+        {map + "image_2d uniform layout(set=0 binding=0) picture;",
+         "IMG_LOAD color, picture, ivec2(0, 0)",
+         {{TZC_DESCRIPTOR_STORAGE_IMAGE, 0, 0, 1}, kInFragment},
+         ztSTATUS_OK,
+         ""},
         {texels,
          fetching,
          {{TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 0, 0, 1}, kInFragment},
@@ -254,6 +259,51 @@ TEST(Misfits, ResourcesThatTheLayoutLacks) {
             EXPECT_EQ(request.link(), status) << declarations << level;
             EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "")
                 << declarations << level;
+        }
+    }
+}
+
+// Front ends declare all that a header has. The layout has another resource at the binding, or
+// none.
+TEST(Misfits, WhatNobodyReadsNeedsNoPlaceInTheResourceLayout) {
+    const std::string data = "struct Data { vec4 a; } struct Data ",
+                      pushed = data + "push_constant ";
+    const struct {
+        std::string declarations, code = "MOV color, 1.0";
+    } rows[] = {
+        {"sampler2D uniform layout(set=0 binding=0) x;"},
+        {"sampler2D[3] uniform layout(set=0 binding=0) x;"},
+        {"image_2d uniform layout(set=0 binding=0) x;"},
+        {"sampler uniform layout(set=0 binding=0) x;"},
+        {data + "buffer layout(std430 set=0 binding=0) x;"},
+        {data + "uniform layout(std140 set=0 binding=0) x;"},
+        {data + "uniform layout(std140) x;"},
+        {"vec4 uniform x;"},
+        {pushed + "layout(std430 offset=64) x;"},
+        {pushed + "x; struct Data push_constant y;", "LOAD color, x, 0u"},
+        {pushed + "x; struct Data push_constant y;", "LOAD color, y, 0u"},
+        {pushed + "x; struct Data push_constant layout(std430 offset=64) y;", "LOAD color, x, 0u"},
+    };
+    constexpr uint32_t kInFragment = 1 << TZC_PEP_STAGE_FRAGMENT;
+    const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 16}, kInFragment};
+    for (const auto& [declarations, code] : rows) {
+        for (const uint32_t level : {0, +TZC_COMPILE_TO_HIGH, +TZC_COMPILE_TO_MACHINE}) {
+            for (const TZC_DESCRIPTOR_TYPE type :
+                 {TZC_DESCRIPTOR_SAMPLER, TZC_DESCRIPTOR_SAMPLED_IMAGE,
+                  TZC_DESCRIPTOR_STORAGE_IMAGE, TZC_DESCRIPTOR_UNIFORM_BUFFER,
+                  TZC_DESCRIPTOR_STORAGE_BUFFER}) {
+                const TZC_PROGRAM_BINDING binding = {{type, 0, 0, 1}, kInFragment};
+                const TZC_PROGRAM_DESCRIPTOR_SET set = {1, &binding};
+                TZC_PROGRAM_RESOURCE_LAYOUT layout = {
+                    .setCount = 1, .sets = &set, .pushConstCount = 1, .pushConsts = &range};
+                LinkRequest request(useChip("full"),
+                                    {vertexText(), fragmentText(declarations, code)});
+                hepTestCaptureConsole();
+                if (level) compileFirst(request, level);
+                request.param.resourceLayout = &layout;
+                EXPECT_EQ(request.link(), ztSTATUS_OK) << declarations << level << " " << type;
+                EXPECT_EQ(hepTestTakeConsole(), "") << declarations << level << " " << type;
+            }
         }
     }
 }

@@ -89,7 +89,9 @@ void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) {
 TZC_ERR checkHalf(const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) {
     const bool isHalf =
         binding.type == TZC_DESCRIPTOR_SAMPLER || binding.type == TZC_DESCRIPTOR_SAMPLED_IMAGE;
-    if (!isHalf || symbol->kind != NUR_SYM_SAMPLER || isSamplerAlone(symbol)) return TZC_OK;
+    if (!isHalf || symbol->kind != NUR_SYM_SAMPLER || isSamplerAlone(symbol) ||
+        !isReadByCode(symbol))
+        return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "'%s' of the %s stage is a texture with its sampler, and the resource layout "
                       "has only one of them at set %u, binding %u",
@@ -140,10 +142,14 @@ class BindingPlacer {
     }
 
   private:
+    // Of two kinds, the one that is read.
     NUR_Symbol* longestAt(const TZC_PROG_VK_BINDING& binding) const {
         NUR_Symbol* longest = nullptr;
         forEachAt(shader_, binding, [&](NUR_Symbol* symbol) {
-            if (!longest || elementCountOf(symbol) > elementCountOf(longest)) longest = symbol;
+            const bool isOther = longest && symbol->kind != longest->kind;
+            if (isOther ? isReadByCode(symbol) && !isReadByCode(longest)
+                        : !longest || elementCountOf(symbol) > elementCountOf(longest))
+                longest = symbol;
         });
         return longest;
     }

@@ -129,6 +129,7 @@ class LayoutAllocator {
     //     a texture and a sampler, as a pair   has the slot that placePairs() gave it
     //     a constant, or the compiler's own    gets registers or slots, as without a layout
     //     push constants of a range            have them
+    //     what is only marked as read          is inactive too
     //     a block that was given no binding    gets none: the caller drops the accesses to it
     //     all else                             is refused
     TZC_ERR placeUnbound(NUR_Symbol* symbol) {
@@ -146,11 +147,24 @@ class LayoutAllocator {
             return placeIfNeeded(&run_, shader_, symbol);
         }
         if (isPlaced(symbol->uniform)) return TZC_OK;
-        if (!isBlockAddress(symbol) || isPushedBlock(symbol) || symbol->descriptorSet != -1 ||
-            symbol->binding != -1)
-            return refuseUnbound(symbol, *layout_);
+        const bool isWanted = isReallyRead(symbol);
+        const bool isUnbound = isBlockAddress(symbol) && !isPushedBlock(symbol) &&
+                               symbol->descriptorSet == -1 && symbol->binding == -1;
+        if (isWanted && !isUnbound) return refuseUnbound(symbol, *layout_);
         symbol->flags = (symbol->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
-        return unplacedAddresses_->push(symbol);
+        return isWanted ? unplacedAddresses_->push(symbol) : TZC_OK;
+    }
+
+    // A front end may have marked all that it declares. Beside the code, the driver may read it, or
+    // fill another uniform by it, such as the size of a texture.
+    bool isReallyRead(const NUR_Symbol* symbol) const {
+        const auto isFilledByIt = [&](uint32_t id) {
+            const NUR_Symbol* other = symbolAt(shader_, id);
+            return hasUniform(other) && other->uniform->linkedSymbol == symbol->id &&
+                   needsRegisters(other);
+        };
+        return symbol->flags & NUR_UNIFLAG_USED_IN_LTC || isReadByCode(symbol) ||
+               std::ranges::any_of(idsOf(shader_->uniforms), isFilledByIt);
     }
 
     TZC_ERR followSampler(NUR_Symbol* image) const {

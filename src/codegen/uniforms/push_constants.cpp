@@ -52,12 +52,16 @@ ConstSlot slotAt(const ConstSlot& start, uint32_t offset, uint32_t channelCount)
                  : uint32_t{NUR_SWIZZLE_XYZW}};
 }
 
+// Of several, no more than one may be read.
 NUR_Symbol* findBlock(const NUR_Shader* shader, const TZC_PUSH_CONST_ALLOC& range) {
+    NUR_Symbol* block = nullptr;
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
-        if (symbol && isPushedBlock(symbol) && symbol->offset == range.offset) return symbol;
+        if (symbol && isPushedBlock(symbol) && symbol->offset == range.offset &&
+            (!block || !isReadByCode(block)))
+            block = symbol;
     }
-    return nullptr;
+    return block;
 }
 
 TZC_ERR placeMembers(UniformAllocation* run, const NUR_Shader* shader,

@@ -12,7 +12,10 @@ const NUR_Symbol* otherPushedBlock(const NUR_Symbol* block) {
     const NUR_Shader* shader = shaderOf(block);
     for (const uint32_t id : idsOf(shader->uniformBlocks)) {
         const NUR_Symbol* other = symbolAt(shader, id);
-        if (other != block && other->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) return other;
+        const NUR_Symbol* address = symbolAt(shader, other->uniformBlock->uniformId);
+        if (other != block && other->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT && address &&
+            isReadByCode(address))
+            return other;
     }
     return nullptr;
 }
