@@ -467,6 +467,7 @@ TZC_ERR Pipeline::checkProfile() const {
                                 "code from NUR needs TZC_HW_FULL_LINKER, which the chip's "
                                 "description lacks or KD_OPTION takes away");
     }
+    if (shader_->kind == NUR_SHADER_TE) warnOfUnknownPatch(shader_);
     return shader_->kind == NUR_SHADER_COMPUTE ? checkWorkGroup(shader_, hw->caps) : TZC_OK;
 }
 

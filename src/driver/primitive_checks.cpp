@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "config/chip.h"
-#include "driver/vertex_checks.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/shader/stage_layout.h"
@@ -475,7 +474,6 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
             return TZC_OK;
         }
         case NUR_SHADER_TE:
-            warnOfUnknownPatch(shader);
             return checkEvaluation(shader);
         case NUR_SHADER_GEOMETRY:
             TZC_TRY(checkGeometry(shader));

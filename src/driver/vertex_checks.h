@@ -9,8 +9,8 @@ namespace tzc {
 // have `mostPatchVertices`; 0 when that is not known.
 TZC_ERR checkVerticesRead(NUR_Shader* shader, uint32_t mostPatchVertices);
 
-// Warns if an evaluation stage that is compiled without its control stage does not know how large a
-// patch is.
+// Warns if an evaluation stage that gets its code without its control stage does not know how large
+// a patch is.
 void warnOfUnknownPatch(const NUR_Shader* evaluation);
 // Of one that was compiled too far before it met its control stage, which gives so many vertices.
 void warnOfOtherPatch(const NUR_Shader* evaluation, uint32_t given);

@@ -1895,6 +1895,12 @@ TEST(Misfits, TessellationThatIsCompiledApart) {
     LinkRequest told(useChip("full"), {evaluation});
     nurShaderSetInputVertexCount(told.param.shaders[TZC_PEP_STAGE_TESS_EVALUATION], 4);
     EXPECT_EQ(compile(told), "");
+    // Up to a level, it may still meet its control stage.
+    LinkRequest met(useChip("full"), {vertexText(), withVertices('3'), evaluation, fragmentText()});
+    hepTestCaptureConsole();
+    compileFirst(met, TZC_COMPILE_TO_MACHINE, TZC_PEP_STAGE_TESS_EVALUATION);
+    EXPECT_EQ(met.link(), ztSTATUS_OK);
+    EXPECT_EQ(hepTestTakeConsole(), "");
     for (LinkRequest* other : {&threes, &fours, &lone, &told}) {
         const bool isForFours = other == &fours || other == &told;
         const ztSTATUS status = isForFours ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK;
