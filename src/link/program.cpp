@@ -192,6 +192,13 @@ TZC_ERR ProgramLinker::checkStages() const {
                                            : "the vertex stage is missing");
 }
 
+// Up to a level. Its clip and cull distances have locations, by which its neighbours must find
+// them.
+bool wasCompiledApart(const NUR_Shader* shader) {
+    return shader->clientKind == NUR_CLIENT_VK && shader->level > NUR_LEVEL_HIGH &&
+           shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
+}
+
 // The requests lie in the memory of the program's pass manager.
 TZC_ERR ProgramLinker::prepareStages() {
     // What joins a stage at a high level may come as its front end has made it, and the pass that
@@ -199,6 +206,7 @@ TZC_ERR ProgramLinker::prepareStages() {
     const uint32_t leastLibraryLevel = linksInterfaces() ? NUR_LEVEL_HIGH_LOWERED : NUR_LEVEL_HIGH;
     warnOfUnusedLibraries(request_);
     TZC_ANALYSES* analyses[kStageCount] = {};
+    const bool joinsApart = std::ranges::any_of(shaders(), wasCompiledApart);
     for (uint32_t slot = 0; slot < kStageCount; ++slot) {
         NUR_Shader* shader = request_->shaders[slot];
         if (!shader) continue;
@@ -209,7 +217,8 @@ TZC_ERR ProgramLinker::prepareStages() {
                                                   shader->dumper, &options_));
         analyses[slot] = &stage->pm.analyses;
         shader->state->isIoLaidOut = 1;  // by the steps below; a shader alone has a pass for it
-        if (has(TZC_COMPILE_SEPARATE_STAGES)) shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
+        if (has(TZC_COMPILE_SEPARATE_STAGES) || (joinsApart && shader->level == NUR_LEVEL_HIGH))
+            shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     }
     tzcPM_SetProgramStageShaders(&pm_, analyses);
     return TZC_OK;

@@ -1939,6 +1939,27 @@ TEST(Misfits, AnEvaluationStageThatWasCompiledForOtherPatchesIsNoticed) {
     }
 }
 
+// Both were compiled up to a level, and only one of them apart.
+TEST(Misfits, DistancesOfWhichOneSideWasCompiledApart) {
+    for (const bool isFragment : {false, true}) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText("float[1] out gl_ClipDistance;", "MOV gl_ClipDistance[0], place.x"),
+             fragmentText("float[1] in gl_ClipDistance;", "MOV color, gl_ClipDistance[0].xxxx")});
+        constexpr uint32_t kTogether = TZC_COMPILE_TO_HIGH,
+                           kApart = kTogether | TZC_COMPILE_SEPARATE_STAGES;
+        compileFirst(request, isFragment ? kTogether : kApart, TZC_PEP_STAGE_VERTEX);
+        compileFirst(request, isFragment ? kApart : kTogether);
+        hepTestCaptureConsole();
+        const ztSTATUS status = request.link();
+        EXPECT_NE(status, ztSTATUS_OK);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                isFragment ? "level with TZC_.*, the vertex stage without it"
+                                           : "level without TZC_.*, the vertex stage with it"),
+                  "");
+    }
+}
+
 // Without a neighbour, the stage has a fixed place for each.
 TEST(Misfits, MoreDistancesThanStagesCompiledApartHaveRoomFor) {
     for (const char* clipped : {"4", "5"}) {

@@ -216,6 +216,26 @@ TEST(Programs, StagesMayBeCompiledUpToALevelFirst) {
                     << name << " " << flags << " " << level;
 }
 
+// The distances of one that was compiled apart have other places than those of a linked program.
+TEST(Programs, AStageThatWasCompiledApartFindsItsDistances) {
+    const std::string distances = "float[4] @ gl_ClipDistance;";
+    const auto on = [&](const char* side) { return std::string(distances).replace(9, 1, side); };
+    for (const uint32_t stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_FRAGMENT})
+        for (const uint32_t level : {TZC_COMPILE_TO_HIGH, TZC_COMPILE_TO_MACHINE})
+            EXPECT_EQ(linksRight({vertexText(on("out"), numbered(4,
+                                                                 "MUL gl_ClipDistance[#], "
+                                                                 "place.x, #.5")),
+                                  fragmentText(on("in"),
+                                               "MOV color, gl_ClipDistance[3].xxxx\n"
+                                               "MOV color.y, gl_ClipDistance[1]")},
+                                 {.chip = useChip("full"),
+                                  .runs = 1,
+                                  .firstTo = level | TZC_COMPILE_SEPARATE_STAGES,
+                                  .firstStages = 1u << stage}),
+                      "")
+                << stage << " " << level;
+}
+
 TEST(Programs, AnEarlierCompileMayHaveKnownOtherRanges) {
     const TZC_PROGRAM_PUSH_CONST_RANGE own = {{16, 16}, 1 << TZC_PEP_STAGE_FRAGMENT};
     TZC_PROGRAM_RESOURCE_LAYOUT layout = {.pushConstCount = 1, .pushConsts = &own};

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "link/io/interface.h"
+#include "lower/high/distances.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
@@ -32,7 +33,23 @@ static bool isInCode(const NUR_Symbol* input) {
     return false;
 }
 
+// Up to a level, where only one of the two got locations for its distances.
+static bool haveOtherDistances(const NUR_Symbol* input, const NUR_Shader* producer) {
+    const NUR_Shader* consumer = shaderOf(input);
+    return consumer->clientKind == NUR_CLIENT_VK &&
+           (consumer->flags ^ producer->flags) & NUR_SHADERFLAG_SEPARATE_PROGRAM &&
+           (isDistance(input->nameId) || input->location >= kFirstDistanceLocation);
+}
+
 TZC_ERR tzc::refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
+    if (haveOtherDistances(input, producer)) {
+        const bool isApart = producer->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
+        return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
+                          "the %s stage reads clip or cull distances, and was compiled up to a "
+                          "level %s TZC_COMPILE_SEPARATE_STAGES, the %s stage %s it",
+                          stageName(shaderOf(input)), isApart ? "without" : "with",
+                          stageName(producer), isApart ? "with" : "without");
+    }
     const auto isNamesake = [&](uint32_t id) {
         return !std::strcmp(nameOf(symbolAt(producer, id)), nameOf(input));
     };

@@ -201,7 +201,8 @@ void LinkedProgram::link() {
         const std::optional<DeclaredLayout> declared = layoutOf(shaders[stage].get());
         if (declared) layout.add(stage, declared->bindings, declared->pushConstants);
         hasLayout_ = hasLayout_ && declared;
-        if (setup_.firstTo && !compileFirst(shaders[stage].get(), request)) return;
+        const bool comesFirst = setup_.firstTo && setup_.firstStages >> stage & 1;
+        if (comesFirst && !compileFirst(shaders[stage].get(), request)) return;
     }
     if (hasLayout_) request.resourceLayout = layout.forProgram();
 

@@ -35,6 +35,7 @@ struct CompileSetup {
     uint64_t driverOptions = 0;  // TZC_DRIVER_*
     bool isReloaded = false;     // a linked program, from the files of its shaders and its profile
     uint32_t firstTo = 0;        // TZC_COMPILE_TO_*: its stages are compiled so far, without layout
+    uint32_t firstStages = ~0u;  // only these, by the bits 1 << TZC_PEP_STAGE_*
 };
 
 // By the evaluator, without scratch memory; a work group runs as a whole.
