@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <span>
 
+#include "driver/earlier_compile.h"
 #include "driver/primitive_checks.h"
 #include "nur/refusal.h"
 #include "nur/shader/state.h"
@@ -161,9 +162,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
                           "the shader has the kind %u, and no NUR_SHADER_ "
                           "of a stage has that number",
                           shader->kind);
-    const uint32_t given =
-        shader->clientKind == NUR_CLIENT_VK ? NUR_LEVEL_HIGH : NUR_LEVEL_HIGH_EXPANDED;
-    if (shader->level > given) return ztSTATUS_OK;  // the library has brought it there
+    if (wasCompiledBefore(shader)) return ztSTATUS_OK;
     warnOfApi(shader);
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));

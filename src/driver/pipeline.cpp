@@ -3,17 +3,16 @@
 // own business, and that of its options.
 #include "driver/compile.h"
 
-#include "analysis/address_origins.h"
 #include "builtins/passes.h"
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
+#include "driver/earlier_compile.h"
 #include "driver/output_checks.h"
 #include "driver/vertex_checks.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "hwpass/variables.h"
-#include "hwpass/walks.h"
 #include "lower/high/expand.h"
 #include "lower/high/patterns.h"
 #include "lower/passes.h"
@@ -198,34 +197,6 @@ TZC_ERR checkLevel(const NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// The way to NUR_LEVEL_LOW gives addresses their bounds, or leaves these out for good. Each access
-// by the address of a block shows it.
-TZC_ERR checkBounds(const NUR_Shader* shader, uint32_t compileFlags) {
-    if (shader->level < NUR_LEVEL_LOW) return TZC_OK;
-    const bool wantsBounds = compileFlags & TZC_COMPILE_ROBUST_ACCESS;
-    for (const NUR_Inst* inst : AllInsts(shader)) {
-        const NUR_Symbol* address = takesAddress(inst->opcode) ? uniformIn(inst->src[0]) : nullptr;
-        if (!address || address->flags & NUR_SYMFLAG_COMPILER_GEN || !holdsBounds(address))
-            continue;
-        const bool hasBounds = inst->src[0]->swizzle == NUR_SWIZZLE_XYZZ;
-        if (hasBounds == wantsBounds) break;
-        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the %s stage was compiled up to a level %s TZC_COMPILE_ROBUST_ACCESS, "
-                          "and is compiled on %s it",
-                          stageName(shader), hasBounds ? "with" : "without",
-                          wantsBounds ? "with" : "without");
-    }
-    return TZC_OK;
-}
-
-// What the expansion looks at, if it knows the layout.
-TZC_ERR checkLateLayout(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT* layout) {
-    if (!layout || shader->clientKind != NUR_CLIENT_VK || shader->level <= NUR_LEVEL_HIGH)
-        return TZC_OK;
-    warnOfLostReads(shader, *layout);
-    return checkBindings(shader, *layout);
-}
-
 // They may have been meant for the fragment stage that is built beside this one.
 static void warnOfFragmentSettings(const NUR_Shader* shader) {
     const bool hasAny = shader->isEarlyFragTest || shader->flags & NUR_SHADERFLAG_SAMPLE_RATE;
@@ -255,8 +226,7 @@ void Pipeline::tidyUp() {
     err_ = checkLevel(shader_);
     if (isAt(NUR_LEVEL_HIGH_EXPANDED) && shader_->clientKind != NUR_CLIENT_VK)
         err_ = checkExpandedSymbols(shader_);
-    if (!err_) err_ = checkBounds(shader_, request_->compileFlags);
-    if (!err_) err_ = checkLateLayout(shader_, request_->resourceLayout);
+    if (!err_) err_ = checkEarlierCompile(shader_, request_);
     // By this flag passes know it, and a front end may have written others over it.
     for (NUR_Function* function : functionsOf(shader_)) {
         function->flags &= ~NUR_FUNCFLAG_MAIN;

@@ -1960,6 +1960,34 @@ TEST(Misfits, DistancesOfWhichOneSideWasCompiledApart) {
     }
 }
 
+TEST(Misfits, SpecialisationConstantsThatComeLateAreChecked) {
+    const uint32_t value[32] = {2};
+    const struct {
+        uint32_t typeId;
+        const char* reason;
+    } rows[] = {{NUR_TYPE_FLOAT, ""},
+                {NUR_TYPE_INT, "'scale' .* has the type float, .* constant of the type int"},
+                {NUR_NONE, "'scale' .* names no constant"}};
+    for (const uint32_t level : {TZC_COMPILE_TO_HIGH, TZC_COMPILE_TO_MACHINE})
+        for (const auto& [typeId, reason] : rows) {
+            LinkRequest request(
+                useChip("full"),
+                {vertexText(), fragmentText("float uniform scale;", "MOV color, scale.xxxx")});
+            compileFirst(request, level);
+            NUR_Shader* fragment = request.param.shaders[TZC_PEP_STAGE_FRAGMENT];
+            NUR_Symbol* scale = findSymbol(fragment, "scale");
+            if (typeId != NUR_NONE) {
+                EXPECT_EQ(NUR_Shader_AddConstant(fragment, typeId, value, &scale->uniform->constId),
+                          TZC_OK);
+            }
+            NUR_Symbol_SetFlag(scale, NUR_UNIFLAG_INITIALIZED);
+            const ztSTATUS status = *reason ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), status);
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << level;
+        }
+}
+
 // Without a neighbour, the stage has a fixed place for each.
 TEST(Misfits, MoreDistancesThanStagesCompiledApartHaveRoomFor) {
     for (const char* clipped : {"4", "5"}) {
