@@ -8,7 +8,7 @@ namespace tzc {
 
 // Whether the library has brought it to its level, and not the front end.
 bool wasCompiledBefore(const NUR_Shader* shader);
-// Whether the request fits what earlier compiles have made.
-TZC_ERR checkEarlierCompile(const NUR_Shader* shader, const TZC_COMPILE_PARAM* request);
+// Whether the request fits what earlier compiles have made. Warns of numbers that have changed.
+TZC_ERR checkEarlierCompile(NUR_Shader* shader, const TZC_COMPILE_PARAM* request);
 
 }  // namespace tzc

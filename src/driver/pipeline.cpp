@@ -18,6 +18,7 @@
 #include "lower/passes.h"
 #include "nur/code/group_place.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
@@ -126,6 +127,7 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
         err_ = refuseWithoutCode();
     }
     TZC_TRY(err_);
+    noteCompile(shader_, request_->systemContext->hwConfig->caps);
 
     // The profile is good with or without what this adds.
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LAST);

@@ -74,14 +74,3 @@ void tzc::warnOfUnknownPatch(const NUR_Shader* evaluation) {
              "patch has: its control stage belongs into the same request, or "
              "nurShaderSetInputVertexCount says it");
 }
-
-void tzc::warnOfOtherPatch(const NUR_Shader* evaluation, uint32_t given) {
-    const uint32_t known = evaluation->layout.tess.inputVertexCount;
-    if (wasLegacy(evaluation) || evaluation->level < NUR_LEVEL_LOW || known == given ||
-        !asksForVertexCount(evaluation))
-        return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "the tessellation evaluation stage was compiled up to a level with %u for "
-             "gl_PatchVerticesIn, and its control stage gives patches of %u vertices",
-             known, given);
-}

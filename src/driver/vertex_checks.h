@@ -12,7 +12,5 @@ TZC_ERR checkVerticesRead(NUR_Shader* shader, uint32_t mostPatchVertices);
 // Warns if an evaluation stage that gets its code without its control stage does not know how large
 // a patch is.
 void warnOfUnknownPatch(const NUR_Shader* evaluation);
-// Of one that was compiled too far before it met its control stage, which gives so many vertices.
-void warnOfOtherPatch(const NUR_Shader* evaluation, uint32_t given);
 
 }  // namespace tzc

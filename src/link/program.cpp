@@ -6,7 +6,6 @@
 #include "driver/compile.h"
 #include "driver/output_checks.h"
 #include "driver/primitive_checks.h"
-#include "driver/vertex_checks.h"
 #include "hwpass/passes.h"
 #include "link/feedback_checks.h"
 #include "link/hw/link.h"
@@ -259,7 +258,6 @@ TZC_ERR ProgramLinker::connectStages() {
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
     if (control && evaluation) {
         inheritTessLayout(control, evaluation);
-        warnOfOtherPatch(evaluation, control->layout.tess.outputVertexCount);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
         TZC_TRY(checkTessellation(control, evaluation, mostPatchVertices()));
         // The conversion of legacy shaders has settled it.

@@ -1917,46 +1917,85 @@ TEST(Misfits, TessellationThatIsCompiledApart) {
     }
 }
 
-TEST(Misfits, AnEvaluationStageThatWasCompiledForOtherPatchesIsNoticed) {
-    const std::string control =
-        stageText("VK:TC\ninput_vertices 3\noutput_vertices 3",
-                  "float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;",
-                  "MOV gl_TessLevelInner[0], 1.0\n" + numbered(3, "MOV gl_TessLevelOuter[#], 1.0"));
+// What the driver changes between a compile up to a level and the next.
+TEST(Misfits, ChangesThatComeAfterTheFirstCompileAreNoticed) {
+    constexpr uint32_t kControl = TZC_PEP_STAGE_TESS_CONTROL,
+                       kEvaluation = TZC_PEP_STAGE_TESS_EVALUATION,
+                       kCompute = TZC_PEP_STAGE_COMPUTE;
+    const std::string count = "int in gl_PatchVerticesIn; float global n;";
+    const std::string control = stageText(
+        "VK:TC\ninput_vertices 3\noutput_vertices 3",
+        "float[4] patch out gl_TessLevelOuter; float[2] patch out gl_TessLevelInner;" + count,
+        "CONVERT n, gl_PatchVerticesIn\nMOV gl_TessLevelInner[0], n\n" +
+            numbered(3, "MOV gl_TessLevelOuter[#], 1.0"));
     const std::string evaluation =
-        stageText("VK:TE\ntess triangles", "vec4 out gl_Position; int in gl_PatchVerticesIn;",
+        stageText("VK:TE\ntess triangles", "vec4 out gl_Position;" + count,
                   "CONVERT gl_Position, gl_PatchVerticesIn.xxxx");
-    for (const auto& [level, count, isRight] : {std::tuple{+TZC_COMPILE_TO_HIGH, 4, true},
-                                                {+TZC_COMPILE_TO_LOW, 4, false},
-                                                {+TZC_COMPILE_TO_LOW, 3, true}}) {
-        LinkRequest request(useChip("full"), {vertexText(), control, evaluation, fragmentText()});
-        nurShaderSetInputVertexCount(request.param.shaders[TZC_PEP_STAGE_TESS_EVALUATION], count);
-        compileFirst(request, level, TZC_PEP_STAGE_TESS_EVALUATION);
+    const std::vector<std::string> patches = {vertexText(), control, evaluation, fragmentText()};
+    const auto groups = [](const std::string& input, const std::string& code) {
+        return std::vector{
+            stageText("VK:compute\ngroup_size 8 8 1",
+                      "struct Data { uint a; } struct Data buffer data; uint global n;" + input,
+                      code + "\nSTORE n, data, 0u, n")};
+    };
+    const auto sized = groups("uvec3 in gl_WorkGroupSize;", "MOV n, gl_WorkGroupSize.x"),
+               indexed =
+                   groups("uint in gl_LocalInvocationIndex;", "MOV n, gl_LocalInvocationIndex"),
+               placed = groups("uvec3 in gl_LocalInvocationID;", "MOV n, gl_LocalInvocationID.x");
+    const auto nothing = [](LinkRequest&) {};
+    const auto patchesOf = [](uint32_t stage, uint32_t vertices) {
+        return
+            [=](LinkRequest& r) { nurShaderSetInputVertexCount(r.param.shaders[stage], vertices); };
+    };
+    const auto groupsOf = [](uint32_t x, uint32_t y) {
+        return
+            [=](LinkRequest& r) { nurShaderSetWorkGroupSize(r.param.shaders[kCompute], x, y, 1); };
+    };
+    const auto otherChip = [](LinkRequest& r) { ++r.chip.caps.chipRevision; };
+    const struct {
+        std::vector<std::string> texts;
+        uint32_t stage, level;
+        std::function<void(LinkRequest&)> before, after;
+        const char* warning;
+    } rows[] = {
+        {patches, kEvaluation, TZC_COMPILE_TO_HIGH, patchesOf(kEvaluation, 4), nothing, ""},
+        {patches, kEvaluation, TZC_COMPILE_TO_LOW, patchesOf(kEvaluation, 3), nothing, ""},
+        {patches, kEvaluation, TZC_COMPILE_TO_LOW, patchesOf(kEvaluation, 4), nothing,
+         "evaluation stage .* with 4 for gl_PatchVerticesIn, and gets patches of 3"},
+        {patches, kControl, TZC_COMPILE_TO_MIDDLE, nothing, patchesOf(kControl, 16), ""},
+        {patches, kControl, TZC_COMPILE_TO_LOW, nothing, patchesOf(kControl, 16),
+         "control stage .* with 3 for gl_PatchVerticesIn, and gets patches of 16"},
+        {sized, kCompute, TZC_COMPILE_TO_HIGH, nothing, nothing, ""},
+        {sized, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(64, 1),
+         "groups of 8 x 8 x 1, and .* made them 64 x 1 x 1"},
+        {indexed, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(4, 4), "made them 4 x 4 x 1"},
+        {indexed, kCompute, TZC_COMPILE_TO_HIGH, groupsOf(64, 1), groupsOf(32, 1), ""},
+        {placed, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(4, 4), ""},
+        {{vertexText(), fragmentText()},
+         TZC_PEP_STAGE_FRAGMENT,
+         TZC_COMPILE_TO_HIGH,
+         nothing,
+         otherChip,
+         "fragment stage was compiled up to a level for revision"},
+    };
+    for (const auto& [texts, stage, level, before, after, warning] : rows) {
+        LinkRequest request(useChip("full"), texts);
+        before(request);
         hepTestCaptureConsole();
+        compileFirst(request, level, stage);
+        // A pipeline cache keeps the first.
+        NUR_Shader *const first = request.param.shaders[stage], *copy = nullptr;
+        EXPECT_EQ(tzcCopyShader(&copy, first), ztSTATUS_OK);
+        request.param.shaders[stage] = copy;
+        after(request);
         EXPECT_EQ(request.link(), ztSTATUS_OK);
         const std::string report = hepTestTakeConsole();
-        EXPECT_EQ(report.find("level with 4 for gl_PatchVerticesIn") == std::string::npos, isRight)
-            << level << report;
-    }
-}
-
-// Both were compiled up to a level, and only one of them apart.
-TEST(Misfits, DistancesOfWhichOneSideWasCompiledApart) {
-    for (const bool isFragment : {false, true}) {
-        LinkRequest request(
-            useChip("full"),
-            {vertexText("float[1] out gl_ClipDistance;", "MOV gl_ClipDistance[0], place.x"),
-             fragmentText("float[1] in gl_ClipDistance;", "MOV color, gl_ClipDistance[0].xxxx")});
-        constexpr uint32_t kTogether = TZC_COMPILE_TO_HIGH,
-                           kApart = kTogether | TZC_COMPILE_SEPARATE_STAGES;
-        compileFirst(request, isFragment ? kTogether : kApart, TZC_PEP_STAGE_VERTEX);
-        compileFirst(request, isFragment ? kApart : kTogether);
-        hepTestCaptureConsole();
-        const ztSTATUS status = request.link();
-        EXPECT_NE(status, ztSTATUS_OK);
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
-                                isFragment ? "level with TZC_.*, the vertex stage without it"
-                                           : "level without TZC_.*, the vertex stage with it"),
-                  "");
+        if (*warning)
+            EXPECT_THAT(report, testing::ContainsRegex(warning));
+        else
+            EXPECT_EQ(report, "") << stage << " " << level;
+        request.param.shaders[stage] = first;
+        EXPECT_EQ(tzcDestroyShader(copy), ztSTATUS_OK);
     }
 }
 
@@ -1986,6 +2025,27 @@ TEST(Misfits, SpecialisationConstantsThatComeLateAreChecked) {
             EXPECT_EQ(request.link(), status);
             EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << level;
         }
+}
+
+// Both were compiled up to a level, and only one of them apart.
+TEST(Misfits, DistancesOfWhichOneSideWasCompiledApart) {
+    for (const bool isFragment : {false, true}) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText("float[1] out gl_ClipDistance;", "MOV gl_ClipDistance[0], place.x"),
+             fragmentText("float[1] in gl_ClipDistance;", "MOV color, gl_ClipDistance[0].xxxx")});
+        constexpr uint32_t kTogether = TZC_COMPILE_TO_HIGH,
+                           kApart = kTogether | TZC_COMPILE_SEPARATE_STAGES;
+        compileFirst(request, isFragment ? kTogether : kApart, TZC_PEP_STAGE_VERTEX);
+        compileFirst(request, isFragment ? kApart : kTogether);
+        hepTestCaptureConsole();
+        const ztSTATUS status = request.link();
+        EXPECT_NE(status, ztSTATUS_OK);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status,
+                                isFragment ? "level with TZC_.*, the vertex stage without it"
+                                           : "level without TZC_.*, the vertex stage with it"),
+                  "");
+    }
 }
 
 // Without a neighbour, the stage has a fixed place for each.

@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "nur/binary/binary.h"
+#include "nur/shader/state.h"
 #include "nur/shader/words.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -304,5 +305,6 @@ TZC_ERR tzcNUR_CopyShader(NUR_Shader* newShader, const NUR_Shader* source) {
     newShader->kernelFunction = copyOf(newShader, source->kernelFunction);
     // Copied last, as registering the uniforms has changed some of these words.
     describeTail(words, *newShader);
+    compiledFor(newShader) = compiledFor(source);
     return tzcNUR_LoadFixupFuncScopeSymbols(newShader, &context.pendingSymbols);
 }

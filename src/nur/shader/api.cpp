@@ -4,6 +4,7 @@
 #include "hep.h"
 #include "nur/binary/binary.h"
 #include "nur/copy/copy.h"
+#include "nur/shader/state.h"
 #include "nur/views.h"
 #include "support/destroyed.h"
 #include "support/refuse.h"
@@ -172,6 +173,7 @@ ztSTATUS tzc::loadShader(TZC_IO_BUFFER* buffer, NUR_Shader** shaderOut) {
     const TZC_ERR err = tzcNUR_LoadShaderFromBuffer(shader, &io, NUR_LOAD_INFO);
     (void)tzcNUR_FinalizeShaderIO(&io);
     if (!err) {
+        noteCompile(shader, *ztGetHWCaps());
         *shaderOut = shader;
         return ztSTATUS_OK;
     }
