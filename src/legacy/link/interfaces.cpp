@@ -65,6 +65,12 @@ bool areSameMember(std::string_view a, std::string_view b) {
     return a == b;
 }
 
+// One of a stored shader is 0, whatever it was.
+bool areDifferentFields(const ztATTRIBUTE* input, const ztOUTPUT* output) {
+    const int32_t a = input->fieldIndex, b = output->fieldIndex;
+    return a > 0 && b > 0 && a != b;
+}
+
 // Whether the input reads the output. It is a failure when it does and the two are declared
 // differently.
 //
@@ -81,8 +87,7 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
     if (input->location != output->location) return kNoMatch;
     const bool hasPrecisions = sl::languageOf(consumer) != ztLANGUAGE_GL;
     if (input->type != output->type || (hasPrecisions && input->precision != output->precision) ||
-        input->arrayLength != output->arrayLength ||
-        static_cast<uint32_t>(input->fieldIndex) != output->fieldIndex ||
+        input->arrayLength != output->arrayLength || areDifferentFields(input, output) ||
         !input->isArray != !(output->flags & ztOUTPUT_FLAG_ARRAY) ||
         !ztLINKTREE_AreInterpolatedAlike(output, consumer, input))
         return ztSTATUS_INTERFACE_MISMATCH;

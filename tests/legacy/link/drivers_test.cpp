@@ -15,6 +15,7 @@
 #include "legacy/link/graphics.h"
 #include "legacy/link/interfaces.h"
 #include "legacy/link/random_programs.h"
+#include "legacy/shader/samples.h"
 #include "legacy/tree/tree.h"
 #include "tzc/legacy/merge.h"
 #include "tzc/legacy/patch.h"
@@ -2905,6 +2906,26 @@ TEST(LegacyLink, ValidationFindsTheOutputOfEachInput) {
             for (const uint32_t i : {0, 1}) pair.all[0]->outputs[i]->location = -1;
         EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), status) << first << second;
     }
+}
+
+// What is stored of an input or output has no fieldIndex.
+TEST(LegacyLink, ValidationTakesAStoredStageBesideAFreshOne) {
+    useChip();
+    Shaders pair(
+        {"vertex\n output float4 v location(2) = t1", "fragment\n attribute float4 v location(2)"});
+    ztSHADER *vertex = pair.all[0], *fragment = pair.all[1];
+    const LegacyShaderPtr storedVertex = loadLegacy(saveLegacy(vertex));
+    const LegacyShaderPtr storedFragment = loadLegacy(saveLegacy(fragment));
+    for (const int32_t fieldIndex : {-1, 3}) {
+        vertex->outputs[0]->fieldIndex = fragment->attributes[0]->fieldIndex = fieldIndex;
+        for (ztSHADER* first : {vertex, storedVertex.get()})
+            for (ztSHADER* second : {fragment, storedFragment.get()}) {
+                ztSHADER* stages[] = {first, second};
+                EXPECT_EQ(ztValidateProgramPipeline(2, stages), ztSTATUS_TRUE) << fieldIndex;
+            }
+    }
+    vertex->outputs[0]->fieldIndex = 2;
+    EXPECT_EQ(ztValidateProgramPipeline(2, pair.all.data()), ztSTATUS_INTERFACE_MISMATCH);
 }
 
 // In main, and in what it calls.
