@@ -62,7 +62,7 @@ typedef struct TZC_PROGRAM_LINK_PARAM {
 
 /* Fits the stages to each other and compiles them; the shaders are changed in place. The profile
  * and the states may each be NULL. The states come initialised, and the caller finalises both,
- * also after a failure. */
+ * also after a failure, which leaves the profile empty. */
 TZC_API ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request,
                                 TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
                                 TZC_HW_PIPELINE_SHADERS_STATES* states);

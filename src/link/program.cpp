@@ -449,9 +449,8 @@ ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
     if (status == ztSTATUS_OK && pep) warnWithoutPosition(request->shaders, *pep);
     if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
 
-    if (pep && !wantsProfile) {
-        (void)tzcFinalizePEP(pep);
-        releaseOwned(pep);
-    }
+    // A part of a program is of no use, and might be stored.
+    if (failed(status) || !wantsProfile) (void)tzcFinalizePEP(pep);
+    if (!wantsProfile) releaseOwned(pep);
     return status;
 }

@@ -2369,6 +2369,10 @@ TEST(Misfits, EveryAllocationMayFail) {
                 status = request.link();
                 hepTestFailAllocationsAfter(kHepNeverFail);
                 hepTestTakeConsole();
+                // Nor is a part of a program left for somebody to store.
+                ASSERT_EQ(tzcIsValidSEP(&request.pep.stages[TZC_PEP_STAGE_VERTEX]) != 0,
+                          status == ztSTATUS_OK)
+                    << successes;
             }
             ASSERT_TRUE(status == ztSTATUS_OK || status == ztSTATUS_OUT_OF_MEMORY)
                 << status << " after " << successes;
