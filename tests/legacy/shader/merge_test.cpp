@@ -774,9 +774,24 @@ TEST(Merge, RefusesAFunctionThatHasOtherArguments) {
     EXPECT_THAT(merge.messages, testing::HasSubstr("'f' has 0 arguments where it is declared"));
 }
 
+// An application may have declared another function than it has written.
+TEST(Merge, WarnsOfArgumentsWithOtherComponents) {
+    const std::string main = "vertex flags(0x800000)\n";
+    for (const Merge& merge :
+         {Merge{main + "function f(in t1)\nCALL f", "vertex\nfunction f(in t1.xyz) {\nRET\n}"},
+          Merge{main + "function g()\nCALL g\nfunction f(in t1.xyz) {\nRET\n}",
+                "vertex\nfunction f(in t1)\nfunction g() {\nCALL f\nCALL f\nRET\n}"}}) {
+        EXPECT_EQ(merge.status, ztSTATUS_OK);
+        const size_t first = merge.messages.find("argument 0 of 'f' has ");
+        EXPECT_NE(first, std::string::npos);
+        EXPECT_EQ(first, merge.messages.rfind("argument "));
+    }
+}
+
 TEST(Merge, SaysWhatIsWrong) {
     const std::string main = "vertex flags(0x800000)\nfunction f()\n";
     const std::string body = "\nfunction f() {\nRET\n}\n";
+    const std::string g = "\nfunction g() {\nRET\n}\n";
     const std::string geometry = "geometry flags(0x800000) layout(1, -1, ";
     const struct {
         Merge merge;
@@ -788,6 +803,9 @@ TEST(Merge, SaysWhatIsWrong) {
         {{main}, "ERROR: undefined function f"},
         {{main, "vertex\nfunction f()"}, "f is undefined"},
         {{main, "vertex" + body, "vertex" + body}, "f is redefined"},
+        {{main, "vertex" + body + body}, "an object has 2 functions 'f'"},
+        {{main, "vertex" + g + g + "function f() {\nCALL g\nRET\n}"}, "2 functions 'g'"},
+        {{main + g + g, "vertex\nfunction g()\nfunction f() {\nCALL g\nRET\n}"}, "2 functions 'g'"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
         {{geometry + "0, 1)", "geometry layout(1, 4, 1, 1)"}, "mismatched input layout"},

@@ -9,6 +9,7 @@
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 
 using namespace tzc;
@@ -22,6 +23,8 @@ ztSTATUS bringCallee(const CopyContext& context, const ztSL_INSTRUCTION& call,
     ztSHADER* library = context.library;
     const ztFUNCTION* original = sl::findCallee(library, call.target.index);
     if (!original) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    TZC_TRY(sl::checkForOverloads(library, original));
+    TZC_TRY(sl::checkForOverloads(context.shader, original));
     *callee = sl::functionByName(context.shader, sl::nameOf(original));
     if (!*callee || (original->codeLength && !(*callee)->codeLength)) {
         const auto link = original->codeLength ? context.rules.linkCallee : nullptr;
@@ -76,11 +79,35 @@ ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
 
 }  // namespace
 
-ztSTATUS sl::mapArguments(ztLIB_LINK_MAP* map, const ztFUNCTION* original, const ztFUNCTION* own) {
-    if (own->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    for (uint32_t i = 0; i < own->argumentCount; ++i)
-        mapTemps(map, original->arguments[i].temp, own->arguments[i].temp,
-                 tempsOfArgument(map->library, original, i));
+ztSTATUS sl::checkForOverloads(const ztSHADER* shader, const ztFUNCTION* function) {
+    uint32_t count = 0;
+    for (const ztFUNCTION* other : functionsOf(shader)) count += nameOf(other) == nameOf(function);
+    if (count < 2) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "an object has %u functions '%s', and a merge finds them by their names",
+                      count, function->name);
+}
+
+ztSTATUS sl::checkArgumentCount(const ztFUNCTION* original, const ztFUNCTION* own) {
+    if (own->argumentCount == original->argumentCount) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
+                      "'%s' has %u arguments where it is declared, and %u with its code", own->name,
+                      own->argumentCount, original->argumentCount);
+}
+
+ztSTATUS sl::mapArguments(const CopyRules& rules, ztLIB_LINK_MAP* map, const ztFUNCTION* original,
+                          const ztFUNCTION* own) {
+    TZC_TRY(checkArgumentCount(original, own));
+    for (uint32_t i = 0; i < own->argumentCount; ++i) {
+        const ztFUNCTION_ARGUMENT &from = original->arguments[i], &to = own->arguments[i];
+        mapTemps(map, from.temp, to.temp, tempsOfArgument(map->library, original, i));
+        // Front ends declare built-in functions as they like.
+        const int one = std::bit_width(to.enable), other = std::bit_width(from.enable);
+        if (one != other && !rules.linkCallee)
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "argument %u of '%s' has %d components in one object, and %d in another", i,
+                     own->name, one, other);
+    }
     return ztSTATUS_OK;
 }
 
@@ -97,8 +124,8 @@ ztSTATUS sl::bringCallees(const CopyContext& context, std::span<const ztSL_INSTR
     ztFUNCTION** callee = callees.begin();
     for (const ztSL_INSTRUCTION& inst : code)
         if (inst.opcode == ztSL_CALL)
-            TZC_TRY(mapArguments(context.map, sl::findCallee(context.library, inst.target.index),
-                                 *callee++));
+            TZC_TRY(mapArguments(context.rules, context.map,
+                                 sl::findCallee(context.library, inst.target.index), *callee++));
     return ztSTATUS_OK;
 }
 

@@ -28,8 +28,11 @@ struct CopyContext {
     OwnTemps ownTemps;
 };
 
+// Of two shaders' functions of one name.
+ztSTATUS checkArgumentCount(const ztFUNCTION* original, const ztFUNCTION* own);
 // Where the library passes arguments to `original`, the copied code passes them to `own`.
-ztSTATUS mapArguments(ztLIB_LINK_MAP* map, const ztFUNCTION* original, const ztFUNCTION* own);
+ztSTATUS mapArguments(const CopyRules& rules, ztLIB_LINK_MAP* map, const ztFUNCTION* original,
+                      const ztFUNCTION* own);
 
 // Gives the shader's function for each CALL in the code, in their order.
 ztSTATUS bringCallees(const CopyContext& context, std::span<const ztSL_INSTRUCTION> code,

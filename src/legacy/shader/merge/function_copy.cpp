@@ -78,10 +78,7 @@ sl::OwnTemps ownTempsOf(const ztFUNCTION* original, const ztFUNCTION* copy) {
 // those. `moves` says for each argument where it lies in the copy's record now, and where it will.
 ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
                    ztFUNCTION* copy, sl::ArgumentMoves& moves) {
-    if (copy->argumentCount != original->argumentCount)
-        return TZC_REFUSE(ztSTATUS_LIBRARY_FUNCTION_MISSING,
-                          "'%s' has %u arguments where it is declared, and %u with its code",
-                          copy->name, copy->argumentCount, original->argumentCount);
+    TZC_TRY(sl::checkArgumentCount(original, copy));
     copy->firstTemp = sl::newTemps(shader, original->tempCount);
     copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
     copy->tempCount = original->tempCount;
@@ -200,7 +197,7 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     copy->flags = original->flags;
     copy->kind = original->kind;
     copy->recursive = original->recursive;
-    TZC_TRY(mapArguments(map, original, copy));
+    TZC_TRY(mapArguments(rules, map, original, copy));
     if (original->codeLength) {
         TZC_TRY(takeRoom(shader, original, copy));
         TZC_TRY(leadCallsToCopy(shader, copy, moves));

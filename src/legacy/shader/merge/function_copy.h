@@ -18,6 +18,9 @@ struct CopyRules {
     bool movesConstants = false;
 };
 
+// A copier finds a function by its name, so the shader must have no second one.
+ztSTATUS checkForOverloads(const ztSHADER* shader, const ztFUNCTION* function);
+
 // A long argument of a kernel program has one record and several temps.
 uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, uint32_t position);
 

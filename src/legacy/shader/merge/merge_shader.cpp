@@ -181,6 +181,7 @@ class Resolver {
         uint32_t count = 0;
         for (const auto& [other, function] : definitions_) {
             if (other == shader || sl::nameOf(function) != sl::nameOf(declared)) continue;
+            TZC_TRY(sl::checkForOverloads(other, function));
             *definer = other;
             ++count;
         }
@@ -213,6 +214,7 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
     for (const ztSHADER* shader : shaders)
         if (ztSHADER_DumpCodeGenVerbose(shader)) dumpIncoming(shader);
 
+    const OneWarningOfEachKind warnings;
     warnOfSecondBody(main, shaders);
     Resolver resolver;
     TZC_TRY(resolver.collect(shaders));
