@@ -251,8 +251,8 @@ ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t si
     if (!io.require(io.left() == 0)) {
         if (io.status() == ztSTATUS_OUT_OF_MEMORY) return io.status();
         const bool isKernel = variant == Variant::Kernel;
-        ztoOS_Print("ztSHADER_Load%s: the shader is damaged, or was stored by ztSHADER_Save%s\n",
-                    isKernel ? "Ex" : "", isKernel ? "" : "Ex");
+        ztoOS_Print("ztSHADER_Load%s: the shader is damaged, %sor was stored by ztSHADER_Save%s\n",
+                    isKernel ? "Ex" : "", isKernel ? "has no kernels, " : "", isKernel ? "" : "Ex");
         return io.status();
     }
     restore(shader, variant);
