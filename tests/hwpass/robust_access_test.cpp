@@ -24,7 +24,8 @@ const std::string kHead = R"(VK:fragment
     uvec2 out layout(location=0) r;
     uint global p;
     uint global q;
-    uvec2 global v;)";
+    uvec2 global v;
+    uint[2] global list;)";
 
 EvalInput inputWith(uint32_t at, uint32_t choice) {
     EvalInput input;
@@ -169,6 +170,14 @@ const struct {
     {"indexed block array",
      "LDARR v, pair_BaseAddr, choice\nLOAD r.x, v.x, at",
      {{12, 0, 303}, {12, 1, 403}, {16, 0, 0}, {16, 1, 0}}},
+    {"element of an array in registers",
+     "MOV list[0], small_BaseAddr.x\nMOV list[1], large_BaseAddr.x\nLDARR p, list, choice\n"
+     "LOAD r.x, p, at",
+     {{12, 0, 103}, {16, 1, 204}}},
+    {"or another address",
+     "MOV list[0], small_BaseAddr.x\nMOV list[1], small_BaseAddr.x\nMOV p, large_BaseAddr.x\n"
+     "JMPC.eq go, choice, 0u\nLDARR p, list, choice\nLABEL go:\nLOAD r.x, p, at",
+     {{16, 0, 204}, {64, 0, 0}, {12, 1, 103}, {16, 1, 0}}},
     {"texel of an image",
      "IMG_WRITE ivec4 temp(90), pictures[1], at.xx, 7\nIMG_ADDR p, pictures[1], at.xx\n"
      "ATOMADD r.x, p, 0u, 5u",

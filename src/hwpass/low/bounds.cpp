@@ -16,7 +16,8 @@
 //     MOV   a.x, block.x             MOV   a.x, block.x
 //                                    MOV   c.xy, block.yz
 //
-// An address that comes from elsewhere, such as from memory, may touch all of it.
+// An address that comes from elsewhere, such as from memory, may touch all of it. So may one from
+// an array in registers whose elements hold addresses in several buffers.
 #include "analysis/address_origins.h"
 #include "hwpass/edit.h"
 #include "hwpass/passes.h"
@@ -128,6 +129,13 @@ Value BoundsWriter::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
         return _tzcOOB_MakeBoundsFromUniform(
             code, origin.element ? uniform.element(origin.element) : uniform);
     }
+    uint32_t reg = NUR_NONE;
+    bool isArray = false;
+    origins_.forEachDef(inst, source, channel, [&](uint32_t def) {
+        isArray |= reg != NUR_NONE && reg != defAt(du_, def)->reg;
+        reg = defAt(du_, def)->reg;
+    });
+    if (isArray) return allOfMemory(code);
     Value companion;
     origins_.forEachDef(inst, source, channel, [&](uint32_t def) {
         companion = companionOf(code, defAt(du_, def));
@@ -164,7 +172,8 @@ Value BoundsWriter::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
         carrier = source;
     }
     if (!carrier) return allOfMemory(code);
-    if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(carrier));
+    if (inst->opcode != NUR_OP_LDARR || !uniformIn(carrier))
+        return code.mov(NUR_TYPE_UINT_X2, boundsOf(carrier));
     if (isImage(carrier->symbol)) {
         return boundsOfImage(code,
                              code.op(NUR_OP_LDARR, inst->dest->typeId, {carrier, inst->src[1]}));
