@@ -2222,6 +2222,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers[0], i", ""},
         {"LABEL one:\n JMP on\n LABEL on:\n SPV_PHI v, {[vec3 given.xyzz, one]}",
          "SPV_PHI .* makes more components than 'given' has"},
+        {"MOV i, 1\n ADD i, uint b, 16\n MOV numbers[0], i\n LOAD v, int numbers, 0", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };

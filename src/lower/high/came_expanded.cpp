@@ -321,5 +321,5 @@ TZC_ERR tzc::checkExpanded(NUR_Shader* shader, TZC_MM* mm) {
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst, nullptr));
     }
-    return TZC_OK;
+    return warnOfArraysAtAddresses(shader, mm);
 }

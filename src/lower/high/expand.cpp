@@ -243,6 +243,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(checkCodeAndExpandCalls(function, layout));
         TZC_TRY(warnOfFirstVectors(shader, worker->mm));
+        TZC_TRY(warnOfArraysAtAddresses(shader, worker->mm));
     }
     // The checks there go by the offsets that the front end has counted from its blocks.
     if (layout) TZC_TRY(countFromRanges(shader, *layout));

@@ -14,6 +14,7 @@
 
 #include "nur/code/questions.h"
 #include "nur/views.h"
+#include "support/map.h"
 #include "support/try.h"
 #include "tzc/compile.h"
 
@@ -100,6 +101,10 @@ TZC_ERR moveWholeElement(NUR_Inst* inst);
 // Whether the operands of an instruction go together by their kinds and types. Where there is a
 // layout, it must bind what the instruction reads as a texture as one.
 TZC_ERR checkTypes(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT* layout);
+// Adds all variables that get anything computed from the symbols, wherever in the code. What lies
+// in memory is nothing that was computed from its address.
+TZC_ERR addComputed(NUR_Shader* shader, Set<const NUR_Symbol*>& symbols);
+TZC_ERR warnOfArraysAtAddresses(NUR_Shader* shader, TZC_MM* mm);
 // Whether the layout binds an image where the instruction accesses one.
 TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // Both of a shader that was expanded before its layout was known.

@@ -192,18 +192,6 @@ void warnOfUnmarkedPointer(const NUR_Inst* inst) {
              NUR_OpcodeNames[inst->opcode], nameOf(argument));
 }
 
-// Its first element may be an address, but more often the front end takes the array for memory.
-void warnOfArray(const NUR_Inst* inst) {
-    const NUR_Symbol* array = symbolOfKinds(inst->src[0], NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
-    if (!array || inst->src[0]->indexWord || isBuiltinType(array->typeId) ||
-        !isBuiltinType(typeInsideArrays(shaderOf(array), array->typeId)->typeId))
-        return;
-    TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage takes for an address the first element of '%s', an array in "
-             "registers: LDARR and STARR reach its elements",
-             nameOf(inst), stageName(shaderOf(array)), nameOf(array));
-}
-
 // The destination of a STORE says how much is written. One number for all may be meant, but hardly
 // that of a scalar variable.
 void warnOfLoneNumber(const NUR_Inst* store, const NUR_Operand* value,
@@ -240,7 +228,58 @@ void warnOfQualifier(const NUR_Inst* inst) {
     if (isWrong) warnOfBrokenQualifier(inst, block);
 }
 
+// The array whose first element the access takes for an address, without an index, or null.
+const NUR_Symbol* arrayAtAddress(const NUR_Inst* access) {
+    const NUR_Operand* address = access->src[0];
+    const NUR_Symbol* array = symbolOfKinds(address, NUR_SYM_VARIABLE, NUR_SYM_VARIABLE);
+    const bool isArray = array && !address->indexWord && !isBuiltinType(array->typeId) &&
+                         isBuiltinType(typeInsideArrays(shaderOf(array), array->typeId)->typeId);
+    return isArray ? array : nullptr;
+}
+
 }  // namespace
+
+TZC_ERR tzc::addComputed(NUR_Shader* shader, Set<const NUR_Symbol*>& symbols) {
+    for (uint32_t known = 0; known != symbols.size();) {
+        known = symbols.size();
+        for (NUR_Inst* inst : AllInsts(shader)) {
+            const NUR_Operand* dest = inst->dest;
+            if (!dest || !namesSymbol(dest->kind) || takesAddress(inst->opcode)) continue;
+            for (const NUR_Operand* source : AllSources(inst))
+                if (namesSymbol(source->kind) && symbols.contains(source->symbol))
+                    TZC_TRY(symbols.set(dest->symbol));
+        }
+    }
+    return TZC_OK;
+}
+
+// An array of pointers has one in its first element. But more often the front end takes an array in
+// registers for memory.
+TZC_ERR tzc::warnOfArraysAtAddresses(NUR_Shader* shader, TZC_MM* mm) {
+    Set<const NUR_Symbol*> addresses(mm);
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        const NUR_Symbol* array = takesAddress(inst->opcode) ? arrayAtAddress(inst) : nullptr;
+        if (!array) continue;
+        if (addresses.empty()) {
+            for (const NUR_IdList* list :
+                 {&shader->uniforms, &shader->uniformBlocks, &shader->storageBlocks}) {
+                for (const uint32_t id : idsOf(*list)) {
+                    const NUR_Symbol* symbol = symbolAt(shader, id);
+                    if (symbol->kind != NUR_SYM_UNIFORM || symbol->uniform->isPointer ||
+                        symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR)
+                        TZC_TRY(addresses.set(symbol));
+                }
+            }
+            TZC_TRY(addComputed(shader, addresses));
+        }
+        if (addresses.contains(array)) continue;
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage takes for an address the first element of '%s', an array in "
+                 "registers: LDARR and STARR reach its elements",
+                 nameOf(inst), stageName(shader), nameOf(array));
+    }
+    return TZC_OK;
+}
 
 void misfits::warnOfBrokenQualifier(const NUR_Inst* inst, const NUR_Symbol* symbol) {
     TZC_WARN(TZC_ERR_INVALID_DATA, "%s in the %s stage does what the qualifier of '%s' rules out",
@@ -301,7 +340,6 @@ TZC_ERR misfits::checkAccess(const NUR_Inst* inst) {
     warnOfElementOffset(inst);
     warnOfQualifier(inst);
     warnOfUnmarkedPointer(inst);
-    warnOfArray(inst);
     if (isAtomic(inst->opcode) || inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
         warnOfAccessBehind(inst);
     const bool storesOne = inst->opcode == NUR_OP_STORE && fitsOneRegister(inst->dest->typeId);
