@@ -807,14 +807,16 @@ TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
 TEST(Kernel, GroupsThatShareTheMemoryOfAnArgumentAreNoticed) {
     const struct {
         const char* place;  // that the code adds to its own in the group
+        const char* stored;
         const char* warning;
     } rows[] = {
-        {"gl_GlobalInvocationID.x", "all work groups .* share the memory of 'results'"},
-        {"gl_WorkGroupIndex", "^$"},
-        {"gl_WorkGroupID.x", "^$"},
-        {"gl_LocalInvocationID.x", "^$"},  // there may be only one group
+        {"1u", "gl_GlobalInvocationID.x", "all work groups .* share the memory of 'results'"},
+        {"gl_GlobalInvocationID.x", "7u", "^$"},
+        {"gl_WorkGroupIndex", "gl_GlobalInvocationID.x", "^$"},
+        {"gl_WorkGroupID.x", "gl_GlobalInvocationID.x", "^$"},
+        {"gl_LocalInvocationID.x", "7u", "^$"},  // there may be only one group
     };
-    for (const auto& [place, warning] : rows) {
+    for (const auto& [place, stored, warning] : rows) {
         SCOPED_TRACE(place);
         const std::string text = std::string(R"(VK:compute
         group_size 4 1 1
@@ -824,7 +826,9 @@ TEST(Kernel, GroupsThatShareTheMemoryOfAnArgumentAreNoticed) {
         function @main(void)() {
             MAD     at, )") + place +
                                  R"(, scale.x, gl_LocalInvocationID.x
-            STORE   none, results, at, 7u
+            STORE   none, results, at, )" +
+                                 stored +
+                                 R"(
             RET
         })";
         Kernel kernel("full", text.c_str());

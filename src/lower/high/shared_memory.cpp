@@ -55,27 +55,56 @@ bool names(NUR_Inst* inst, const NUR_Symbol* symbol) {
     return false;
 }
 
+// Whether some place in the argument's memory is computed from the input.
+TZC_ERR isPlacedBy(NUR_Shader* shader, const NUR_Symbol* argument, const NUR_Symbol* input,
+                   TZC_MM* mm, bool* outIsPlaced) {
+    Set<const NUR_Symbol*> addresses(mm), numbers(mm);
+    TZC_TRY(addresses.set(argument));
+    TZC_TRY(numbers.set(input));
+    TZC_TRY(addComputed(shader, addresses));
+    TZC_TRY(addComputed(shader, numbers));
+    const auto readsOne = [](std::span<NUR_Operand*> sources, const Set<const NUR_Symbol*>& of) {
+        return std::ranges::any_of(sources, [&of](const NUR_Operand* source) {
+            return namesSymbol(source->kind) && of.contains(source->symbol);
+        });
+    };
+    *outIsPlaced = anyInst(shader, [&](NUR_Inst* inst) {
+        // Behind the address and the offset stands what is stored.
+        const bool isAccess = takesAddress(inst->opcode);
+        const auto place = isAccess ? sourcesOf(inst).first(2) : sourcesOf(inst);
+        return readsOne(place, addresses) && readsOne(place, numbers);
+    });
+    return TZC_OK;
+}
+
 // A kernel's `local` argument is the same address for all groups, of which each needs its own part.
 // Code that asks for no place beyond its group may be meant for one group alone.
-void warnOfSharedArgument(NUR_Shader* shader) {
-    if (!isOpenClKernel(shader)) return;
+TZC_ERR warnOfSharedArgument(NUR_Shader* shader, TZC_MM* mm) {
+    if (!isOpenClKernel(shader)) return TZC_OK;
     const auto isRead = [shader](const NUR_Symbol* symbol) {
         return symbol && anyInst(shader, [=](NUR_Inst* inst) { return names(inst, symbol); });
     };
-    const auto readsInput = [=](uint32_t nameId) {
-        return isRead(NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId));
+    const auto inputRead = [=](uint32_t nameId) {
+        const NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
+        return isRead(input) ? input : nullptr;
     };
     for (const uint32_t id : idsOf(shader->uniforms)) {
         const NUR_Symbol* argument = symbolAt(shader, id);
         if (argument->addressSpace != NUR_ADDRSPACE_LOCAL || !isRead(argument)) continue;
-        if (!readsInput(NUR_NAME_GL_GLOBAL_INVOCATION_ID) ||
-            readsInput(NUR_NAME_GL_WORK_GROUP_INDEX) || readsInput(NUR_NAME_GL_WORK_GROUP_ID))
-            return;
-        return TZC_WARN(TZC_ERR_INVALID_DATA,
-                        "all work groups of the kernel share the memory of '%s': its code does not "
-                        "read gl_WorkGroupIndex, by which each finds its own part",
-                        nameOf(argument));
+        const NUR_Symbol* place = inputRead(NUR_NAME_GL_GLOBAL_INVOCATION_ID);
+        if (!place || inputRead(NUR_NAME_GL_WORK_GROUP_INDEX) ||
+            inputRead(NUR_NAME_GL_WORK_GROUP_ID))
+            return TZC_OK;
+        bool isPlaced = false;
+        TZC_TRY(isPlacedBy(shader, argument, place, mm, &isPlaced));
+        if (isPlaced) return TZC_OK;
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "all work groups of the kernel share the memory of '%s': its code does not "
+                 "read gl_WorkGroupIndex, by which each finds its own part",
+                 nameOf(argument));
+        return TZC_OK;
     }
+    return TZC_OK;
 }
 
 // The instruction to which this one may lead besides the next one.
@@ -209,7 +238,7 @@ void dropBinding(NUR_Symbol* block, const char* what) {
 }
 
 TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
-    warnOfSharedArgument(shader);
+    TZC_TRY(warnOfSharedArgument(shader, mm));
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
