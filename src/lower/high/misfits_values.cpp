@@ -178,6 +178,20 @@ TZC_ERR checkConversion(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& result)
     return type && holdsFloats(type) == makesFloats ? refuseTypes(inst, *type, from) : TZC_OK;
 }
 
+// Other languages take a number apart so, whose bits fill the vector. Here only a packed vector has
+// its components side by side.
+void warnOfSplitNumber(const NUR_Inst* bitcast, const NUR_BuiltinTypeInfo& number,
+                       const NUR_BuiltinTypeInfo& result) {
+    const uint32_t size = builtinType(result.componentTypeId).byteSize;
+    if (number.kind != NUR_TYPEKIND_SCALAR || result.kind != NUR_TYPEKIND_VECTOR ||
+        result.flags & NUR_BUILTIN_PACKED || number.byteSize != result.componentCount * size ||
+        channelCount(bitcast->dest->swizzle) < 2)
+        return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage gives the lowest bits of a %s to each component of a %s",
+             nameOf(bitcast), stageName(functionOf(bitcast)->shader), number.name, result.name);
+}
+
 // What the operation takes for this source. The first ones of a choice are for its condition, which
 // may look at anything.
 Numbers numbersOfSource(const NUR_Inst* inst, uint32_t source) {
@@ -254,6 +268,7 @@ TZC_ERR misfits::checkValue(const NUR_Inst* inst, const NUR_Operand* source, Num
             warnOfTinyBits(inst, source, *type);
             break;
     }
+    if (inst->opcode == NUR_OP_BITCAST) warnOfSplitNumber(inst, *type, result);
     if (rule.warnsOfShortVector) warnOfShortVector(inst, source, *type);
     if (type->kind == NUR_TYPEKIND_SCALAR) warnOfScalarType(inst, source);
     if (source->kind == NUR_OPND_CONST) warnOfShortConstant(inst, source, *type);
