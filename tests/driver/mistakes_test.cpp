@@ -1251,16 +1251,20 @@ TEST(Mistakes, OperandsOfNoTypeAreNamed) {
                 MOV       list[0], a
                 ADD       color, a, a
                 TEXLD     color, tex, a.xy
-                INTRINSIC color, max, [a, 0.5]
+                INTRINSIC color, max, [a, a]
                 LDARR     color, list, 0
                 RET
             })");
-        operandOf(Request::inst(opcode, shader.get()))->typeId = 99999;
-        Request request;
-        request.param.shader = shader.get();
-        request.param.resourceLayout = nullptr;
-        EXPECT_THAT(request.compile(ztSTATUS_INVALID_ARGUMENT),
-                    testing::HasSubstr("no type with the id 99999"));
+        for (const auto& [typeId, status, reason] :
+             {std::tuple(99999u, ztSTATUS_INVALID_ARGUMENT, "no type with the id 99999"),
+              {NUR_TYPE_UNKNOWN, ztSTATUS_INVALID_DATA, "with the type __unknown, of which"},
+              {NUR_TYPE_SAMPLER_2D, ztSTATUS_INVALID_DATA, "with the type sampler2D, of which"}}) {
+            operandOf(Request::inst(opcode, shader.get()))->typeId = typeId;
+            Request request;
+            request.param.shader = shader.get();
+            request.param.resourceLayout = nullptr;
+            EXPECT_THAT(request.compile(status), testing::HasSubstr(reason));
+        }
     }
 }
 

@@ -352,12 +352,29 @@ bool lacksSymbol(const NUR_Operand* operand) {
     return operand && operand->kind == NUR_OPND_SYMBOL && !operand->symbol;
 }
 
-TZC_ERR checkOwners(NUR_Inst* inst) {
+// A variable may be named with another type, but not with one such as NUR_TYPE_UNKNOWN.
+TZC_ERR checkHasValues(const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || !isBuiltinType(operand->typeId) ||
+        typeFlagsOf(operand->typeId) & NUR_BUILTIN_HAS_DATA ||
+        !misfits::holdsValue(operand->symbol))
+        return TZC_OK;
+    const NUR_Type* own = typeInsideArrays(shaderOf(operand->symbol), operand->symbol->typeId);
+    if (!own || !(typeFlagsOf(own->typeId) & NUR_BUILTIN_HAS_DATA)) return TZC_OK;
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage names '%s' with the type %s, of which there are no values",
+        nameOf(inst), stageName(functionOf(inst)->shader), nameOf(operand->symbol),
+        builtinType(operand->typeId).name);
+}
+
+TZC_ERR checkNames(NUR_Inst* inst) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     const char* name = takenFromAnother(shader, inst->dest);
     if (lacksSymbol(inst->dest)) return refuse(inst, "symbol in its destination");
+    if (inst->dest) TZC_TRY(checkHasValues(inst, inst->dest));
     for (const NUR_Operand* source : AllSources(inst)) {
         if (lacksSymbol(source)) return refuse(inst, "symbol in a source");
+        TZC_TRY(checkHasValues(inst, source));
         if (!name) name = takenFromAnother(shader, source);
         if (name || !readsOtherLocal(inst, source)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
@@ -549,7 +566,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
         if (isWholeStruct(inst->dest) && !inst->dest->swizzle)
             inst->dest->swizzle = NUR_ENABLE_XYZW;
         TZC_TRY(fillSources(inst));
-        TZC_TRY(checkOwners(inst));
+        TZC_TRY(checkNames(inst));
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has an operand that stands elsewhere too: "
