@@ -899,6 +899,23 @@ TEST(Misfits, WhatStagesHardlyMeanIsNoticed) {
     }
 }
 
+TEST(Misfits, WhatTheFirstRoundLeavesOutNeedsNoValue) {
+    for (const uint32_t off : {0u, uint32_t{TZC_DRIVER_CONSTANT_FOLDING}}) {
+        LinkRequest request(
+            useChip("full"),
+            {vertexText(), fragmentText("vec4 in gl_Position; vec4 global last; int global i;",
+                                        "MOV color, 0.0\nMOV i, 0\nLABEL again:\n"
+                                        "JMPC.eq first, i, 0\nMUL last, last, gl_Position.x\n"
+                                        "ADD color, color, last\nLABEL first:\n"
+                                        "ADD last, color, gl_Position\nADD i, i, 1\n"
+                                        "JMPC.lt again, i, 4")});
+        request.param.driverOptionFlags = TZC_DRIVER_OFF(off);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole(), "");
+    }
+}
+
 TEST(Misfits, EachVariableThatIsNeverWrittenIsNoticedOnce) {
     LinkRequest request(useChip("full"),
                         {vertexText(), fragmentText("vec4[2] global a; vec4[2] global b;",

@@ -29,6 +29,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/map.h"
+#include "tzc/driver_options.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -351,6 +352,13 @@ TZC_ERR _tzcHWP_PrependInitMov(NUR_Symbol* reg, const Start& start) {
     return code.finish();
 }
 
+// Whether an unrolled loop may keep code that never runs, such as what its first round leaves out.
+bool keepsUnreachedCode(const TZC_PASS_WORKER* worker) {
+    constexpr uint64_t kIsOff = TZC_DRIVER_OFF(TZC_DRIVER_CONSTANT_FOLDING);
+    return shaderOf(worker)->level > NUR_LEVEL_MIDDLE &&
+           worker->compileParam->driverOptionFlags & kIsOff;
+}
+
 // ---- gl_PointSize
 //
 // A vertex shader that never writes it gets its 1 from TZC_POINTSIZE, on the chips that need one.
@@ -418,7 +426,7 @@ TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
     const NUR_Symbol* missingSize = findMissingPointSize(shader, worker->duInfo);
     if (starts.empty() && !missingSize) return TZC_OK;
 
-    TZC_TRY(warnOfUnwritten(shader, starts, worker->mm));
+    if (!keepsUnreachedCode(worker)) TZC_TRY(warnOfUnwritten(shader, starts, worker->mm));
     report(worker, TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DEF_USE);
     for (const auto& [reg, start] : starts) TZC_TRY(_tzcHWP_PrependInitMov(reg, start));
     if (missingSize) TZC_TRY(emitUnitPointSize(shader, missingSize));
