@@ -2232,6 +2232,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"LABEL one:\n JMP on\n LABEL on:\n SPV_PHI v, {[vec3 given.xyzz, one]}",
          "SPV_PHI .* makes more components than 'given' has"},
         {"MOV i, 1\n ADD i, uint b, 16\n MOV numbers[0], i\n LOAD v, int numbers, 0", ""},
+        {"MOV numbers[0], i\n MOV numbers[1], 5\n LDARR i, numbers, i\n CONVERT v.x, i", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };

@@ -129,6 +129,9 @@ bool handsOn(const TZC_DU_USAGE& usage) {
 uint32_t neverWritten(const NUR_Shader* shader, const TZC_DU_INFO* du, const TZC_DU_USAGE& usage,
                       const Dominance& dominance) {
     uint32_t unwritten = channelsNeeded(usage);
+    // An LDARR reads all that the swizzle names, and hands on what its result takes.
+    if (isArrayOfLoad(usage.inst, usage.operand))
+        unwritten &= NUR_Swizzle_GetUsedChannels(usage.inst->dest->swizzle, usage.operand->swizzle);
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
         if (isEmit(def.inst)) continue;
