@@ -40,7 +40,7 @@ static void tellWhyRejected(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst)
     if (lacksImage(ctx, inst))
         return (void)TZC_REFUSE(TZC_ERR_FAILURE,
                                 "%s in the %s stage gets no whole image: a MOV hands one on with "
-                                "all four components",
+                                "all four components, and no jump may decide which",
                                 nameOf(inst), stageName(ctx->shader));
     const bool isFunction = inst->opcode == NUR_OP_INTRINSIC,
                isFetch = inst->opcode >= NUR_OP_TEXLD_U_F_L && inst->opcode <= NUR_OP_TEXLD_U_U_L,
