@@ -257,12 +257,17 @@ ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other
 ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders) {
     if (count > 0 && !shaders)
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the list of %d shaders is null", count);
+    const Members<ztSHADER> stages(shaders, std::max(count, 0));
+    for (const ztSHADER* shader : stages) TZC_TRY(checkNotDestroyed(shader));
     const ztSHADER* producer = nullptr;
     ztSTATUS answer = ztSTATUS_OK;
-    for (const ztSHADER* consumer : Members<ztSHADER>(shaders, std::max(count, 0))) {
-        TZC_TRY(checkNotDestroyed(consumer));
-        if (producer) TZC_TRY(answer = _ztValidatePipelineStagePair(producer, consumer));
-        producer = consumer;
+    for (const uint32_t type : {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_TCS, ztSHADER_TYPE_TES,
+                                ztSHADER_TYPE_GEOMETRY, ztSHADER_TYPE_FRAGMENT}) {
+        for (const ztSHADER* consumer : stages) {
+            if (consumer->type != type) continue;
+            if (producer) TZC_TRY(answer = _ztValidatePipelineStagePair(producer, consumer));
+            producer = consumer;
+        }
     }
     return answer;
 }

@@ -2529,10 +2529,13 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
         Shaders pair({"vertex\n output float4 " + output + " = t1\n variable float4 one = t2",
                       "fragment\n variable float4 other = t2\n attribute float4 " + input});
         pair.all[0]->outputs[0]->linkHalf = pair.all[1]->attributes[0]->linkHalf = 0;
-        ztSHADER* stages[] = {nullptr, pair.all[0], nullptr, pair.all[1]};
-        hepTestCaptureConsole();
-        EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
-        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status < 0 ? status : ztSTATUS_OK, "v"), "");
+        for (const int first : {0, 1}) {  // the order does not count
+            ztSHADER* stages[] = {nullptr, pair.all[first], nullptr, pair.all[1 - first]};
+            hepTestCaptureConsole();
+            EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status < 0 ? status : ztSTATUS_OK, "v"),
+                      "");
+        }
     }
     const LegacyShaderPtr vertex = parseLegacy("vertex\n output float4 gl_Position = t1");
     const LegacyShaderPtr geometry =
