@@ -1411,6 +1411,12 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
     const auto code = tzc::codeOf(turned.get());
     code[0] = *std::ranges::find(code, ztSL_CALL, &ztSL_INSTRUCTION::opcode);
     EXPECT_THAT(say(turned.get()), testing::HasSubstr("the body of the kernel 'k' calls itself"));
+    const LegacyShaderPtr around =
+        parseLegacy(std::string(text) + "\n function f() {\n BARRIER\n RET\n }");
+    ASSERT_EQ(ztSHADER_LoadKernel(around.get(), "k"), ztSTATUS_OK);
+    around->functions[0]->codeStart = around->kernelFunctions[0]->function.codeStart + 1;
+    EXPECT_THAT(say(around.get()),
+                testing::HasSubstr("the function 'f' lies within the kernel 'k'"));
     const LegacyShaderPtr wide = parseLegacy(text);
     ASSERT_EQ(ztSHADER_LoadKernel(wide.get(), "k"), ztSTATUS_OK);
     wide->layout.compute.localSize[0] = 1 << 16;

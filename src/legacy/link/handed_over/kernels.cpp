@@ -33,6 +33,15 @@ ztSTATUS checkKernel(const ztSHADER* shader) {
                           "the body of the kernel '%s' calls itself: the entry part stands behind "
                           "it, and ztKERNEL_FUNCTION_SetCodeEnd between the two",
                           body->name);
+    const ztFUNCTION* within = functionsOf(shader).find([body](const ztFUNCTION* function) {
+        return body && function->codeLength && !(function->flags & ztFUNCTION_FLAG_NOT_CALLED) &&
+               sl::holds(body, function->codeStart);
+    });
+    if (within)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "the function '%s' lies within the kernel '%s', and belongs in front of "
+                          "ztSHADER_BeginKernelFunction or behind ztSHADER_EndKernelFunction",
+                          within->name, body->name);
     if (sl::languageOf(shader) == ztLANGUAGE_CL || size[0]) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "the program of kernels is not in ztLANGUAGE_CL, as "
