@@ -57,7 +57,20 @@ void _ztRewriteSamplerAssign(ztSHADER* shader) {
 }
 
 // A load that has only the number of its sampler, as in a function that takes one, cannot see there
-// that it compares. So its opcode says it.
+// Whether the code numbers some samplers, and all of these compare.
+bool numbersOnlyShadows(const ztSHADER* shader) {
+    bool isAny = false;
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        if (inst.opcode != ztSL_GET_SAMPLER_IDX) continue;
+        const ztUNIFORM* sampler = uniformOf(shader, sl::sourceOf(inst, 0));
+        if (!sampler || !sl::comparesDepth(sampler)) return false;
+        isAny = true;
+    }
+    return isAny;
+}
+
+// that it compares. So its opcode says it. Where nobody can follow the number, as through a global
+// variable, it is one of those that the code has at all.
 ztSTATUS nameComparisons(ztSHADER* shader) {
     const auto compares = [](const ztUNIFORM* sampler) { return sl::comparesDepth(sampler); };
     if (!uniformsOf(shader).find(compares)) return ztSTATUS_OK;
@@ -65,6 +78,10 @@ ztSTATUS nameComparisons(ztSHADER* shader) {
     TZC_TRY(opaque.prepare());
     sl::Scratch<ztUNIFORM*> samplers;
     for (uint32_t index = 0; ztSL_INSTRUCTION & inst : codeOf(shader)) {
+    const bool mustCompare = numbersOnlyShadows(shader);
+    const auto compare = [](ztSL_INSTRUCTION& load) {
+        load.opcode = load.opcode == ztSL_TEXLD ? ztSL_TEXLDPCF : ztSL_TEXLDPCFPROJ;
+    };
         const uint32_t load = index++;
         const sl::Source sampler = sl::sourceOf(inst, 0);
         if ((inst.opcode != ztSL_TEXLD && inst.opcode != ztSL_TEXLDP) ||
@@ -72,11 +89,14 @@ ztSTATUS nameComparisons(ztSHADER* shader) {
             continue;
         samplers.clear();
         const ztSTATUS status = opaque.findUniforms(load, sampler.indexReg, samplers);
-        if (status == ztSTATUS_NOT_A_SAMPLER || status == ztSTATUS_RECURSION) continue;
+        if (status == ztSTATUS_NOT_A_SAMPLER || status == ztSTATUS_RECURSION) {
+            if (mustCompare) compare(inst);
+            continue;
+        }
         TZC_TRY(status);
         const size_t count = std::ranges::count_if(samplers, compares);
         if (count && count == samplers.size())
-            inst.opcode = inst.opcode == ztSL_TEXLD ? ztSL_TEXLDPCF : ztSL_TEXLDPCFPROJ;
+            compare(inst);
         else if (count)
             TZC_WARN(ztSTATUS_INVALID_DATA,
                      "%s in the %s shader reads shadow textures and others by their numbers, and "

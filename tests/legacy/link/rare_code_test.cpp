@@ -144,6 +144,14 @@ constexpr const char* kTexturesByNumber[] = {
            TEXLD t4, sampler(0+i3.x), color.xyzz
            RET
        })",
+    // The function has not said that it takes a texture.
+    R"(GET_SAMPLER_IDX i3.x, shadow
+       CALL lit
+       MUL t1, t4, color
+       function lit(out t4) {
+           TEXLD t4, sampler(0+i3.x), color.xyzz
+           RET
+       })",
     R"(GET_SAMPLER_IDX i3.x, shadow
        MOV t5, color
        CALL outer
