@@ -43,11 +43,12 @@ ztSTATUS joinModifiers(ztSHADER* shader) {
 }
 
 // A sampler that is passed to a function is its number. GET_SAMPLER_IDX gives that number, and
-// SAMPLER_ASSIGN copies it, as a MOV does. Buffer samplers and buffer images are descriptors, and
-// have no number: they are moved themselves.
+// SAMPLER_ASSIGN copies it, as a MOV does, or gives that of a sampler too. Buffer samplers and
+// buffer images are descriptors, and have no number: they are moved themselves.
 void _ztRewriteSamplerAssign(ztSHADER* shader) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
-        if (inst.opcode == ztSL_SAMPLER_ASSIGN) inst.opcode = ztSL_MOV;
+        if (inst.opcode == ztSL_SAMPLER_ASSIGN)
+            inst.opcode = sl::sourceOf(inst, 0).isUniform() ? ztSL_GET_SAMPLER_IDX : ztSL_MOV;
         if (inst.opcode != ztSL_GET_SAMPLER_IDX) continue;
         const ztUNIFORM* uniform = uniformOf(shader, sl::sourceOf(inst, 0));
         if (uniform && uniform->type >= ztTYPE_SAMPLER_BUFFER &&
@@ -56,7 +57,6 @@ void _ztRewriteSamplerAssign(ztSHADER* shader) {
     }
 }
 
-// A load that has only the number of its sampler, as in a function that takes one, cannot see there
 // Whether the code numbers some samplers, and all of these compare.
 bool numbersOnlyShadows(const ztSHADER* shader) {
     bool isAny = false;
@@ -69,6 +69,7 @@ bool numbersOnlyShadows(const ztSHADER* shader) {
     return isAny;
 }
 
+// A load that has only the number of its sampler, as in a function that takes one, cannot see there
 // that it compares. So its opcode says it. Where nobody can follow the number, as through a global
 // variable, it is one of those that the code has at all.
 ztSTATUS nameComparisons(ztSHADER* shader) {
@@ -77,11 +78,11 @@ ztSTATUS nameComparisons(ztSHADER* shader) {
     patch::OpaqueArguments opaque(shader);
     TZC_TRY(opaque.prepare());
     sl::Scratch<ztUNIFORM*> samplers;
-    for (uint32_t index = 0; ztSL_INSTRUCTION & inst : codeOf(shader)) {
     const bool mustCompare = numbersOnlyShadows(shader);
     const auto compare = [](ztSL_INSTRUCTION& load) {
         load.opcode = load.opcode == ztSL_TEXLD ? ztSL_TEXLDPCF : ztSL_TEXLDPCFPROJ;
     };
+    for (uint32_t index = 0; ztSL_INSTRUCTION & inst : codeOf(shader)) {
         const uint32_t load = index++;
         const sl::Source sampler = sl::sourceOf(inst, 0);
         if ((inst.opcode != ztSL_TEXLD && inst.opcode != ztSL_TEXLDP) ||

@@ -44,10 +44,15 @@ ztSTATUS refuseMissing(const ztSHADER* shader, const Inst& inst, const char* wha
                       sl::stageName(shader), what, source.number());
 }
 
-// Whether the first source must be a texture, which is read or asked for its size.
+// Whether it gives the number of a sampler, if its source is one and not such a number.
+bool numbersSampler(const Inst& inst) {
+    return inst.opcode == ztSL_GET_SAMPLER_IDX || inst.opcode == ztSL_SAMPLER_ASSIGN;
+}
+
+// Whether a uniform in the first source must be a texture, which is read or asked for its size.
 bool takesTexture(const Inst& inst) {
     return sl::hasFlag(inst, sl::kTextureLoad) || inst.opcode == ztSL_GET_SAMPLER_LBS ||
-           inst.opcode == ztSL_GET_SAMPLER_LMM || inst.opcode == ztSL_GET_SAMPLER_IDX;
+           inst.opcode == ztSL_GET_SAMPLER_LMM || numbersSampler(inst);
 }
 
 template <class Record>
@@ -148,6 +153,24 @@ ztSTATUS checkSampler(const ztSHADER* shader, const Inst& inst, uint32_t which,
                                      : "a value");
 }
 
+// An image or a buffer texture is its register, and has no number. ztPreLinkShaders() makes a MOV
+// of what hands on such a register whole.
+ztSTATUS checkHasNumber(const ztSHADER* shader, const Inst& inst, const ztUNIFORM* uniform) {
+    const Source element = sl::sourceOf(inst, 1);
+    const bool isFirst =
+        element.kind == ztSL_KIND_NONE || (element.isConstant() && !element.bits());
+    const bool isOfBuffer =
+        uniform->type >= ztTYPE_SAMPLER_BUFFER && uniform->type <= ztTYPE_UIMAGE_BUFFER;
+    if (!numbersSampler(inst) || shader->type == ztSHADER_TYPE_CL ||
+        (isOfBuffer && isFirst && inst.target.enable == ztSL_ENABLE_XYZW))
+        return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "%s in the %s shader takes '%s', of type %s, which has no number: a MOV "
+                      "hands on its whole register",
+                      nameOf(inst), sl::stageName(shader), uniform->name,
+                      sl::typeInfoOf(uniform).name);
+}
+
 bool isOfStructure(const ztUNIFORM* uniform) {
     return uniform->parent != -1 || sl::nameOf(uniform).find('.') != std::string_view::npos;
 }
@@ -195,7 +218,8 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     if ((isSampler || sl::isBufferSampler(uniform)) && !which &&
         sl::hasFlag(inst, sl::kTextureLoad | sl::kTextureModifier))
         TZC_TRY(textures.check(inst, uniform));
-    if (isSampler && !which && inst.opcode == ztSL_GET_SAMPLER_IDX) textures.choose(inst, uniform);
+    if (isSampler && !which && numbersSampler(inst)) textures.choose(inst, uniform);
+    if (!isSampler && !which) TZC_TRY(checkHasNumber(shader, inst, uniform));
     if (source.isIndexed() && liesInNoArray(shader, uniform))
         TZC_WARN_ONCE(handed, Doubt::kIndex, "%s in the %s shader reads '%s' through an index, %s",
                       nameOf(inst), sl::stageName(shader), uniform->name,
