@@ -511,6 +511,12 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         {"GET_SAMPLER_IDX i4, row, 1\n IMAGE_RD t1, i4, i3", kInvalid, "'row', .* no number"},
         {"GET_SAMPLER_IDX i4, row\n IMAGE_RD t1, i4, i3", ztSTATUS_OK, ""},
         {"SAMPLER_ASSIGN i4.x, s\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK, ""},
+        {"MOV t4, g\n TEXLD t1, sampler(0+t4.x), g.xy", ztSTATUS_OK,
+         "number is in temp 4, and no GET_SAMPLER_IDX gives it"},
+        {"GET_SAMPLER_IDX i4.x, s\n MOV t5, g\n CALL read\n MOV t1, t6\n"
+         "function read(in i4.x, in t5, out t6) {\n TEXLD t6, sampler(0+t5.x), t5.xy\n RET\n }",
+         ztSTATUS_OK, "TEXLD .* number is in temp 5"},
+        {"MOV i4.x, 1\n TEXLD t1, sampler(0+i4.x), g.xy", ztSTATUS_OK, "number is in temp 4"},
         {"GET_SAMPLER_IDX i4.x, counts, 2\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",
          ztSTATUS_OK, "names the sampler 2 of 'counts', which has 2"},
         {"GET_SAMPLER_IDX i4.x, counts, i3.x\n TEXLD i5, sampler(0+i4.x), g.xy\n I2F t1, i5",

@@ -143,6 +143,7 @@ ztSTATUS checkCode(HandedOver& handed) {
         temps.warnOfUncalledFunction();
         temps.warnOfUnwrittenResult();
     }
+    textures.warnOfNoNumber(temps.notes());
     temps.noteOtherWriters();
     earlyReads.noteFunctions();
     temps.warnOfUnwrittenTemp(earlyReads);

@@ -138,6 +138,9 @@ void Temps::noteRead(const Inst& inst, const sl::TempUse& use, TempNotes& notes)
     const bool isIndex = use.place == sl::Place::Source0Index ||
                          use.place == sl::Place::Source1Index ||
                          use.place == sl::Place::TargetIndex;
+    if (use.place == sl::Place::Source0Index && sl::hasFlag(inst, sl::kTextureLoad) &&
+        inst.source[0].kind == ztSL_KIND_SAMPLER)
+        notes.numberedLoad = &inst;
     if (use.place == sl::Place::Source1 && sl::hasFlag(inst, sl::kImageAccess)) {
         const uint32_t slice = sl::componentsRead(inst.source[1].swizzle, ztSL_ENABLE_Z);
         if (const Inst* maker = numbers_.makerOf(slice, notes.numbers))

@@ -18,9 +18,10 @@ struct TempNotes {
     // one stretch of code alone.
     uint8_t awaited;
     uint32_t awaitedIn;
-    bool isTaken;    // in the body of a kernel, by more than a copy or a choice
-    bool isResult;   // of a call
-    bool isIndexed;  // an index leads from here on to what is read
+    bool isTaken;              // in the body of a kernel, by more than a copy or a choice
+    bool isResult;             // of a call
+    bool isIndexed;            // an index leads from here on to what is read
+    const Inst* numberedLoad;  // takes the number of its texture from here
     NumberNotes numbers;
 };
 

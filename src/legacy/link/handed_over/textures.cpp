@@ -251,6 +251,20 @@ void Textures::warnOfShortCoordinate(std::span<const TempNotes> temps) const {
     }
 }
 
+// The load may name the temp of its coordinate in the place of the other.
+void Textures::warnOfNoNumber(std::span<const TempNotes> temps) const {
+    for (const TempNotes& notes : temps) {
+        const bool holdsFloats =
+            notes.numbers.writtenAs == bitOf(Numbers::kFloats) && chipHas(TZC_HW_INTEGER);
+        if (notes.numberedLoad && notes.written && (holdsFloats || !givesNumbers_))
+            TZC_WARN_ONCE(handed_, Doubt::kOtherSampler,
+                          "%s in the %s shader reads the texture whose number is in temp %u, and "
+                          "no GET_SAMPLER_IDX gives it",
+                          nameOf(*notes.numberedLoad), sl::stageName(shader_),
+                          static_cast<uint32_t>(&notes - temps.data()));
+    }
+}
+
 ztSTATUS Textures::refuseSecond(const Inst& modifier, const Inst& second) const {
     return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                       "%s in the %s shader stands behind %s: only one can modify a texture load",

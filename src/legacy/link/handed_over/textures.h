@@ -37,6 +37,7 @@ class Textures {
     // For each instruction, behind its checks: it may modify the next one.
     ztSTATUS leave(const Inst& inst) {
         if (unreadChoice_) followChoice(inst);
+        givesNumbers_ |= inst.opcode == ztSL_GET_SAMPLER_IDX || inst.opcode == ztSL_SAMPLER_ASSIGN;
         const Inst* before =
             std::exchange(modifier_, sl::hasFlag(inst, sl::kTextureModifier) ? &inst : nullptr);
         if (!modifier_) modifiersSampler_ = nullptr;
@@ -44,6 +45,7 @@ class Textures {
     }
     // At the end, when it is known how much of each temp is written.
     void warnOfShortCoordinate(std::span<const TempNotes> temps) const;
+    void warnOfNoNumber(std::span<const TempNotes> temps) const;
 
   private:
     struct Coordinate {
@@ -70,6 +72,7 @@ class Textures {
     uint32_t chosenBy_ = 0;               // a temp
     const Inst* unreadChoice_ = nullptr;  // the last one, until something may read it
     bool hasJumped_ = false;              // since then
+    bool givesNumbers_ = false;           // some instruction gives that of a sampler
 };
 
 }  // namespace tzc::tree
