@@ -343,6 +343,11 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->swizzle = 0; }, ztSTATUS_INVALID_DATA,
          "MAD .* no write enable"},
         {[](Request& r) {
+             r.inst(NUR_OP_MAD)->dest->swizzle = 0;
+             r.inst(NUR_OP_MAD)->opcode = NUR_OP_ATOMADD;
+         },
+         ztSTATUS_INVALID_DATA, "ATOMADD .* no write enable"},
+        {[](Request& r) {
              NUR_Operand* dest = r.inst(NUR_OP_ADD)->dest;
              NUR_Operand_SetSymbol(dest, r.shader->mainFunction, r.symbol("surface")->id);
              dest->swizzle = 0;
@@ -415,6 +420,7 @@ TEST(Mistakes, AreNamed) {
                  TZC_OK);
              EXPECT_EQ(NUR_Function_NewParameters(main, 0, &none), TZC_OK);
              NUR_Operand_SetSymbol(call->dest, main, r.symbol("sum")->id);
+             NUR_Operand_SetEnable(call->dest, NUR_ENABLE_XYZW);
              NUR_Operand_SetIntrinsic(call->src[0], NUR_OP_NORM);
              NUR_Operand_SetParameters(call->src[1], none);
          },
@@ -1618,6 +1624,8 @@ TEST(Mistakes, InCallsAreNamed) {
          "PARM for 'f' has no CALL"},
         {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->next->dest->swizzle = NUR_SWIZZLE_XYZW; },
          "clamp .* no write enable, but a swizzle"},
+        {[](NUR_Inst* parm, NUR_Symbol*) { parm->next->next->dest->swizzle = 0; },
+         "clamp .* no write enable\n"},
     };
     for (const auto& [make, reason] : mistakes) {
         const ShaderPtr shader = read(), other = read();

@@ -518,8 +518,9 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
         return refuse(inst, "variable for its result, but a label, a number or the like");
     if (writes && !isEmpty(inst->dest) && inst->dest->swizzle > NUR_ENABLE_XYZW)
         return refuse(inst, "write enable, but a swizzle");
-    if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
-    if (isEmpty(inst->dest)) return refuse(inst, "destination");
+    if (!(info.flags & NUR_OPF_HAS_DEST)) return TZC_OK;
+    if (isEmpty(inst->dest))
+        return mayIgnoreResult(inst->opcode) ? TZC_OK : refuse(inst, "destination");
     const bool isCall = inst->opcode == NUR_OP_CALL;
     if (isCall && (inst->dest->kind != NUR_OPND_FUNCTION || !inst->dest->function))
         return refuse(inst, "function to call, which NUR_Operand_SetFunction gives it");
