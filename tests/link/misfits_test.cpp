@@ -1478,6 +1478,8 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          ztSTATUS_INVALID_DATA, "stores what a MOV and its like write, 'tint'"},
         {kControl, "vec4 global t;", "vec4 global t;\nvec4 in gl_Position;", ztSTATUS_INVALID_DATA,
          "'gl_in.gl_Position' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX, nor"},
+        {kControl, "vec4 global t;", "vec4 global t;\nvec4 in \"gl_in.gl_Position\";",
+         ztSTATUS_INVALID_DATA, " 'gl_in.gl_Position' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX, nor"},
         {kGeometry, "in per_vertex", "in", ztSTATUS_INVALID_DATA,
          "'shade' .* NUR_SYMFLAG_ARRAYED_PER_VERTEX\n"},
         {kGeometry, "vec4 out gl_Position;", "vec4 out gl_Position; int in gl_PrimitiveID;",

@@ -328,12 +328,13 @@ TZC_ERR checkVertexOrPatch(const NUR_Symbol* io) {
     }
     const bool isOfVertex = isPositionOrPointSize(io->nameId) || isDistance(io->nameId);
     if (io->nameId < NUR_NAME_UPPER_BOUND && !isOfVertex) return TZC_OK;
-    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY;
+    const bool hasPatches = shader->kind != NUR_SHADER_GEOMETRY,
+               isNamedInBlock = std::strstr(nameOf(io), "gl_in.");
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s%s' of the %s stage is not marked as what each vertex has, by "
                       "NUR_SYMFLAG_ARRAYED_PER_VERTEX%s%s",
-                      isInput && isOfVertex ? "gl_in." : "", nameOf(io), stageName(shader),
-                      hasPatches ? ", nor as what the patch has, by " : "",
+                      isInput && isOfVertex && !isNamedInBlock ? "gl_in." : "", nameOf(io),
+                      stageName(shader), hasPatches ? ", nor as what the patch has, by " : "",
                       hasPatches ? patch : "");
 }
 
