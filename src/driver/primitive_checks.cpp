@@ -61,13 +61,15 @@ const NUR_Inst* findBehind(const NUR_Inst* inst, const NUR_Inst* wanted) {
 }
 
 // Leads to what each invocation runs next, if their ways do not part. One of a geometry stage may
-// have ended before, as by `if (isHidden) return;`.
+// have ended before, as by `if (isHidden) return;`, but only in the main function.
 bool goOn(const NUR_Inst** inst, bool entersIfs) {
     const NUR_Inst *last = *inst, *target = targetOf(last);
     *inst = last->next;
-    if (!isJump(last)) return last->opcode != NUR_OP_CALL;
+    if (!isJump(last)) return true;
     if (isConditionalJump(last)) {
-        if (functionOf(last)->shader->kind != NUR_SHADER_GEOMETRY) return false;
+        const NUR_Function* function = functionOf(last);
+        const NUR_Shader* shader = function->shader;
+        if (shader->kind != NUR_SHADER_GEOMETRY || function != shader->mainFunction) return false;
         if (isAtEnd(target) || (entersIfs && findBehind(last, target))) return true;
         if (!isAtEnd(last->next)) return false;
     }
@@ -75,16 +77,34 @@ bool goOn(const NUR_Inst** inst, bool entersIfs) {
     return *inst;  // else it is a loop
 }
 
-// Visits what each invocation runs first, up to a call or where their ways part. Returns whether
-// that is all. In a geometry stage, it may go the way of those for which each `if` holds.
+// Nobody has looked at the code yet.
+const NUR_Function* calledBy(const NUR_Inst* inst) {
+    const bool isKnown = inst->dest && inst->dest->kind == NUR_OPND_FUNCTION;
+    const NUR_Function* function = isKnown ? inst->dest->function : nullptr;
+    return function && function->shader == functionOf(inst)->shader ? function : nullptr;
+}
+
+// Visits what each invocation runs first, up to where their ways part, also in the functions that
+// the main one calls, but not in those that they call. Returns whether that is all. In a geometry
+// stage, it may go the way of those for which each `if` of the main function holds.
 template <class Visit>
-bool forEachFirst(const NUR_Shader* shader, Visit visit, bool entersIfs = false) {
-    const NUR_Inst* inst = shader->mainFunction ? firstInst(shader->mainFunction) : nullptr;
+bool forEachFirst(const NUR_Function* function, Visit& visit, bool entersIfs) {
+    const NUR_Inst* inst = function ? firstInst(function) : nullptr;
     while (inst && inst->opcode != NUR_OP_RET) {
         visit(inst);
+        if (inst->opcode == NUR_OP_CALL) {
+            const bool isMain = function == function->shader->mainFunction;
+            const NUR_Function* called = isMain ? calledBy(inst) : nullptr;
+            if (!called || called == function || !forEachFirst(called, visit, entersIfs))
+                return false;
+        }
         if (!goOn(&inst, entersIfs)) return false;
     }
     return true;
+}
+template <class Visit>
+bool forEachFirst(const NUR_Shader* shader, Visit visit, bool entersIfs = false) {
+    return forEachFirst(shader->mainFunction, visit, entersIfs);
 }
 
 // The bit of the output that an operand of the instruction names, by its place among the first 64.
@@ -96,7 +116,13 @@ uint64_t outputIn(const NUR_Inst* inst, const NUR_Operand* operand) {
     return place < std::min<int64_t>(std::ssize(ids), 64) ? uint64_t{1} << place : 0;
 }
 uint64_t outputWrittenBy(const NUR_Inst* inst) {
-    return outputIn(inst, inst->dest);
+    uint64_t written = outputIn(inst, inst->dest);
+    const NUR_Operand* list = inst->opcode == NUR_OP_PARM ? inst->src[0] : nullptr;
+    if (!list || list->kind != NUR_OPND_PARAMETERS || !list->parameters) return written;
+    // A function may give its results there.
+    for (const NUR_Operand* argument : argsOf(list->parameters))
+        written |= outputIn(inst, argument);
+    return written;
 }
 
 // What is written in front of a loop that emits vertices, and not in the loop.

@@ -1212,6 +1212,15 @@ TEST(Misfits, GeometryStages) {
                       in = "vec4 in per_vertex layout(location=0) tone;",
                       load = "ATTR_LD gl_Position, tone, 1, ", emit = "\nEMIT0\nRESTART0",
                       leave = "ATTR_LD t, tone, 0, 0\nJMPC.lt out, t.x, 0.5\n",
+                      corner = "PARM @corner, []\nCALL @corner\n",
+                      side = "PARM @side, []\nCALL @side\n",
+                      functions =
+                          "function @corner(void)() {\nATTR_LD gl_Position, tone, 0, 0\n"
+                          "EMIT0\nRET\n}\n"
+                          "function @side(void)() {\nATTR_LD t, tone, 0, 0\n"
+                          "JMPC.lt hidden, t.x, 0.5\nMOV gl_Position, t\nEMIT0\nMOV gl_Position, "
+                          "t\nEMIT0\nRESTART0\n"
+                          "LABEL hidden:\nRET\n}\n",
                       strip =
                           "MOV i, 0\nLABEL again:\nATTR_LD gl_Position, tone, i, 0\nEMIT0\n"
                           "ADD i, i, 1\nJMPC.lt again, i, 3\nRESTART0";
@@ -1254,6 +1263,14 @@ TEST(Misfits, GeometryStages) {
          ztSTATUS_OK, ""},
         {"max_vertices 3 in 3 out 5", load + "0" + emit, ztSTATUS_OK,
          "ends a strip of 1 vertices, which gives no line"},
+        {"max_vertices 3 in 3 out 6", corner + corner + corner, ztSTATUS_OK, ""},
+        {"max_vertices 2 in 3 out 6", corner + corner + corner, ztSTATUS_OK,
+         "emits 3 vertices, and may emit 2"},
+        {"max_vertices 3 in 3 out 6", corner + corner, ztSTATUS_OK,
+         "ends a strip of 2 vertices, which gives no triangle"},
+        {"max_vertices 3 in 3 out 0", corner + "EMIT0", ztSTATUS_OK,
+         "writes 'gl_Position' for one vertex and not for another"},
+        {"max_vertices 2 in 3 out 5", side + side, ztSTATUS_OK, ""},
         {"max_vertices 512 in 3 out 6", load + "0" + emit, ztSTATUS_LIMIT_EXCEEDED,
          "up to 512 vertices, and may have 127 of 511"},
     };
@@ -1262,7 +1279,9 @@ TEST(Misfits, GeometryStages) {
             useChip("full"),
             {vertexText(out, "MOV tone, place"),
              stageText("VK:geometry\ngeometry invocations 1 " + layout,
-                       "int global i; vec4 global t; vec4 out gl_Position;" + in, code),
+                       "int global i; vec4 global t; vec4 out gl_Position;" + in +
+                           (code.find("CALL") != std::string::npos ? functions : ""),
+                       code),
              fragmentText()});
         hepTestCaptureConsole();
         EXPECT_EQ(request.link(), status) << layout << code;
