@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tzc/caps.h"
+#include "tzc/hints.h"
 #include "tzc/legacy/convert.h"
 #include "tzc/nur/nur.h"
 
@@ -22,5 +23,8 @@ namespace tzc::convert {
 // Whether the z of each IMAGE_WR_3D in the kernel is the number of a slice, and not its address.
 // The legacy generator always takes it for the address.
 bool writesSlicesByNumber(const ztSHADER* kernel);
+
+// Tells the colours of the legacy shader which targets the new linker has given them.
+void numberColors(ztSHADER* fragment, NUR_Shader* nur, const ztHINTS& hints);
 
 }  // namespace tzc::convert

@@ -111,6 +111,8 @@ class Bridge {
             // That of a compute shader goes there too.
             if (stage >= TZC_PEP_STAGE_FRAGMENT) states_.hints.fragmentShaderId = linked->id;
             TZC_TRY(tzcConvertNurShader2ZtShader(sourceOf(stage), linked, flags_));
+            if (result_ && stage == TZC_PEP_STAGE_FRAGMENT)
+                convert::numberColors(sourceOf(stage), linked, states_.hints);
         }
         const NUR_Shader* compute = converted_[TZC_PEP_STAGE_COMPUTE];
         if (result_ && compute && compute->debugInfo &&

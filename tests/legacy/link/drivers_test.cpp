@@ -1557,6 +1557,23 @@ TEST(LegacyLink, TheFirstTargetHasTheFirstColour) {
     }
 }
 
+TEST(LegacyLink, EachColourKnowsItsTarget) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({kVertexHead + "MOV t1, a",
+                               "fragment\n output float4 last location(5) = t1\n"
+                               "output float gl_Depth = t2\n output float4 first location(0) = t3\n"
+                               "output float4 pair[2] location(2) = t4\n MOV t1, 0.1\n"
+                               "MOV t2.x, 0.2\n MOV t3, 0.3\n MOV t4, 0.4\n MOV t5, 0.5"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        std::vector<uint32_t> targets;
+        for (const ztOUTPUT* output : tzc::outputsOf(program.shaders[ztHINTS_STAGE_FRAGMENT].get()))
+            targets.push_back(output->renderTarget);
+        EXPECT_THAT(targets, testing::ElementsAre(3, 0, 0, 1, 2)) << level;
+    }
+}
+
 TEST(LegacyLink, TwoOutputsOfOneNameAreToldWithoutMore) {
     useChip("full");
     for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {

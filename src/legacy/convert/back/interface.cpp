@@ -103,6 +103,20 @@ void mapInputTemps(ztSHADER* shader, NUR_Shader* nur) {
 }
 
 }  // namespace
+
+void numberColors(ztSHADER* fragment, NUR_Shader* nur, const ztHINTS& hints) {
+    for (ztOUTPUT* output : outputsOf(fragment)) {
+        IoNameRoom room;
+        const NUR_Symbol* color =
+            findVariable(nur, sl::builtinIdOf(output), nameInNur(fragment, output, room));
+        if (!color || color->ioIndex == -1) continue;
+        const uint32_t index = color->ioIndex + output->arrayIndex;
+        const uint32_t* target = std::ranges::find(hints.psRtOutputs, index);
+        if (target != std::end(hints.psRtOutputs))
+            output->renderTarget = target - hints.psRtOutputs;
+    }
+}
+
 }  // namespace tzc::convert
 
 using namespace tzc;
