@@ -161,12 +161,15 @@ class Matcher {
 
     // Of a built-in input that may have no output, though the chip does not supply it.
     void warnOfLackingOutput(const NUR_Symbol* input) const {
-        if (mode_ != LinkMode::kMarkLive || wasLegacy(io_.producer)) return;
-        const bool isLikeVarying =
-            isNamed(input, NUR_NAME_GL_TEX_COORD) || isNamed(input, NUR_NAME_GL_FOG_FRAG_COORD);
-        const bool isLacking = isLikeVarying ? !findNamed(io_.outputs, input->nameId)
-                                             : isPositionOfVertex(input) ||
-                                                   (isSizeOfVertex(input) && !mayHandOn(input));
+        if (mode_ != LinkMode::kMarkLive) return;
+        const bool isLikeVarying = isNamed(input, NUR_NAME_GL_TEX_COORD) ||
+                                   isNamed(input, NUR_NAME_GL_FOG_FRAG_COORD) ||
+                                   isNamed(input, NUR_NAME_GL_COLOR);
+        NUR_Symbol* output = findNamed(io_.outputs, input->nameId);
+        const bool isLacking = isLikeVarying ? !output || unnamed_.contains(output)
+                                             : !wasLegacy(io_.producer) &&
+                                                   (isPositionOfVertex(input) ||
+                                                    (isSizeOfVertex(input) && !mayHandOn(input)));
         if (!isLacking) return;
         TZC_WARN(TZC_ERR_NO_MATCHING_OUTPUT,
                  "the %s stage reads '%s', which the %s stage never writes",

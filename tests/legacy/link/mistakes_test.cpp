@@ -834,6 +834,25 @@ TEST(LegacyMistakes, EachSideOfATriangleHasAColour) {
         }
 }
 
+// Old programs may read what they never show, so the full linker only warns.
+TEST(LegacyMistakes, ABuiltInVaryingNeedsAnOutput) {
+    useChip("full");
+    for (const uint32_t level : kLevels)
+        for (const std::string name : {"gl_Color", "gl_FogFragCoord", "gl_TexCoord"}) {
+            const uint32_t flags = useLevel(level);
+            LegacyProgram program(
+                {"vertex\n attribute float4 a\n"
+                 "output float4 gl_Position = t1\n MOV t1, a",
+                 "fragment\n attribute float4 " + name + "\n output float4 color = t1\n MOV t1, " +
+                     name});
+            const ztSTATUS wanted =
+                level == ztNURCG_FULL_LINKER ? ztSTATUS_OK : ztSTATUS_NO_MATCHING_OUTPUT;
+            EXPECT_EQ(
+                faultOf(program, flags, wanted, "reads '" + name + "', which the vertex stage"), "")
+                << name << level;
+        }
+}
+
 TEST(LegacyMistakes, AKernelRunsInGroupsOfSomeSize) {
     useChip("full");
     for (const uint32_t level : kLevels) {
