@@ -377,6 +377,23 @@ TEST(LegacyBuilder, WarnsWhereTheNextTempWouldBeTheSame) {
     const std::string console = said(takeTwo);
     EXPECT_EQ(std::ranges::count(console, '\n'), 1) << console;
     EXPECT_THAT(console, testing::HasSubstr("takes 1 of the 4 temps that its array 'table' needs"));
+
+    const auto addOutputs = [&](const char* name, uint32_t temps) {
+        const uint32_t first = ztSHADER_NewTempRegs(s, temps, ztTYPE_FLOAT_X4);
+        require(ztSHADER_AddOutput(s, name, ztTYPE_FLOAT_X4, 3, first, kHigh));
+    };
+    addOutputs("all", 3);
+    EXPECT_EQ(said(takeTwo), "");
+    addOutputs("one", 1);
+    EXPECT_THAT(said(takeTwo),
+                testing::HasSubstr("takes 1 of the 3 temps that its array 'one' needs"));
+    addOutputs("moved", 1);
+    const auto moveAll = [&] {
+        for (uint32_t i = 1; i < 3; ++i)
+            require(ztSHADER_AddOutputIndexed(s, "moved", i,
+                                              ztSHADER_NewTempRegs(s, 1, ztTYPE_FLOAT_X4)));
+    };
+    EXPECT_EQ(said(moveAll), "");
 }
 
 // The sanitizers tell of those that read its memory.

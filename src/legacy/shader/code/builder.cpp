@@ -295,12 +295,23 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 
 // The new temp is to be the second element of an array that was declared before.
 static void warnOfShortArray(const ztSHADER* shader, uint32_t newTemp) {
+    const auto warn = [&](const auto* array, uint32_t count) {
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader takes 1 of the %u temps that its array '%s' needs",
+                 sl::stageName(shader), count, sl::shownName(array));
+    };
     const ztVARIABLE* last = variablesOf(shader).at(int64_t{shader->variableCount} - 1);
     if (last && last->arrayLength > 1 && newTemp == last->tempIndex + 1 &&
         sl::tempRangeOf(last).holds(newTemp))
-        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
-                 "the %s shader takes 1 of the %u temps that its array '%s' needs",
-                 sl::stageName(shader), sl::tempRangeOf(last).size(), sl::shownName(last));
+        warn(last, sl::tempRangeOf(last).size());
+    // ztSHADER_AddOutputIndexed may still give the new one to the second element of an output, so
+    // only the temp behind it tells.
+    const ztOUTPUT* element = outputsOf(shader).at(int64_t{shader->outputCount} - 1);
+    if (!element || element->arrayIndex < 2 || newTemp != element->tempIndex + 2) return;
+    const ztOUTPUT* second =
+        outputsOf(shader).at(int64_t{element->index} - element->arrayIndex + 1);
+    if (second && second->tempIndex == element->tempIndex && sl::typeInfoOf(element).rows == 1)
+        warn(element, sl::registerCountOf(element));
 }
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type) {
