@@ -648,6 +648,18 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t5, a\n MOV i2.x, 0\n again: CALL f\n ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n"
          "MOV t1, t5\n RET\n function f(in t5) {\n MUL t5, t5, 3.0\n RET\n }",
          "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
+        {"MOV t1, a\n CALL f\n JMP.L on, a.x, 0.5\n MUL t1, a, t5\n on: RET\n"
+         "function f(in t5) {\n MUL t5, a, 3.0\n RET\n }",
+         "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
+        {"MOV t1, a\n MOV i2.x, 0\n MOV t5, a\n again: ADD t1, t1, t5\n CALL f\n CALL g\n"
+         "ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n RET\n"
+         "function f(in t5) {\n MUL t5, t5, 3.0\n RET\n }\n"
+         "function g(out t6) {\n MOV t6, a\n RET\n }",
+         "argument of 'f' in temp 5 .* ztARGUMENT_IN, and read behind the call"},
+        {"MOV t1, a\n MOV i2.x, 0\n again: MOV t5, a\n ADD t1, t1, t5\n CALL f\n"
+         "JMP.L on, a.x, 0.5\n ADD t1, t1, a\n on: ADD i2.x, i2.x, 1\n"
+         "JMP.L again, i2.x, 4\n RET\n function f(in t5) {\n MUL t5, t5, 3.0\n RET\n }",
+         ""},
         {"function f(in t5) {\n MUL t5, t5, 2.0\n RET\n }\n MOV t1, a", ""},
         {"uniformblock B size(16) { float4 m offset(0) }\n LOAD t1, B[1], 0",
          "LOAD .* address from register 1 of 'B', which has 1"},

@@ -141,38 +141,54 @@ class Arguments {
                    : "is a ztARGUMENT_OUT, which it only reads";
     }
 
-    // The input that the caller reads right behind the call, as if it were a result; null when
-    // there is none.
-    const Argument* findLostResult(uint32_t call) const {
-        const uint32_t target = codeOf(shader_)[call].target.index;
-        for (const ztSL_INSTRUCTION& inst : codeOf(shader_).subspan(call + 1)) {
-            const bool endsLoop =
-                sl::isJump(inst) && inst.target.condition && inst.target.index <= call;
-            if ((sl::isJump(inst) && !endsLoop) || inst.opcode == ztSL_CALL ||
-                inst.opcode == ztSL_RET)
-                return nullptr;
-            for (const sl::TempUse& use : sl::tempsOf(inst)) {
-                const Argument* argument = argumentIn(use.temp + use.offset);
-                if (!argument || (argument->function->codeStart != target &&
-                                  argument->function->label != target))
-                    continue;
-                // Main may end behind the call, and the callee's own code follow.
-                const ztFUNCTION* callee = argument->function;
-                const uint32_t index = &inst - shader_->code;
-                const bool isInCallee = index - callee->codeStart < callee->codeLength;
-                if (!use.isRead() || isInCallee) return nullptr;
-                if (isChangedInput(*argument)) return argument;
+    // Whether some way leads from a CALL of its function to where the caller reads the input, as if
+    // it were a result, and nothing writes there on that way.
+    ztSTATUS findLateRead(const Argument& argument, bool& isThere) const {
+        const std::span<const Inst> code = codeOf(shader_);
+        const uint32_t temp = argument.record->temp;
+        sl::Scratch<bool> isEntered;  // by such a way
+        sl::Scratch<bool> isBorder;   // of a function
+        TZC_TRY(isEntered.grow(code.size() + 1));
+        TZC_TRY(isBorder.grow(code.size() + 1));
+        for (const ztFUNCTION* function : routinesOf(shader_))
+            isBorder[function->codeStart] = isBorder[sl::codeEndOf(function)] = true;
+        bool isOnWay = false;
+        for (uint32_t i = 0; i < code.size(); ++i) {
+            const Inst& inst = code[i];
+            isOnWay = (isOnWay && !isBorder[i]) || isEntered[i];
+            if (inst.opcode == ztSL_CALL) {
+                const ztFUNCTION* callee = calleeOf(shader_, inst);
+                isOnWay =
+                    callee == argument.function || (isOnWay && callee && !declaredIn(callee, temp));
             }
+            if (!isOnWay) continue;
+            for (const sl::TempUse& use : sl::tempsOf(inst)) {
+                const bool isSame =
+                    temp - (use.temp + use.offset) < use.count && use.components & argument.changed;
+                if (!use.isIndexed && !isSame) continue;
+                isThere |= isOnWay && !use.isIndexed && use.isRead();
+                isOnWay &= !use.isWritten();
+            }
+            if (isThere) break;
+            if (inst.opcode == ztSL_RET) isOnWay = false;
+            if (!isOnWay || !sl::isJump(inst)) continue;
+            const uint32_t target = inst.target.index;
+            if (!std::exchange(isEntered[target], true) && target < i)
+                i = target - 1;
+            else
+                isOnWay = !sl::isGoto(inst);
         }
-        return nullptr;
+        return ztSTATUS_OK;
     }
     ztSTATUS warnOfLostResult() const {
-        const std::span code = codeOf(shader_);
-        for (uint32_t index = 0; index < code.size(); ++index) {
-            const Argument* lost =
-                code[index].opcode == ztSL_CALL ? findLostResult(index) : nullptr;
-            if (lost)
-                return warn(*lost, "is a ztARGUMENT_IN, and read behind the call like a result");
+        constexpr uint32_t kMostLooks = 16;  // each goes over all code
+        uint32_t looks = 0;
+        for (const Argument& argument : all_) {
+            if (!isChangedInput(argument) || ++looks > kMostLooks) continue;
+            bool isLost = false;
+            TZC_TRY(findLateRead(argument, isLost));
+            if (isLost)
+                return warn(argument, "is a ztARGUMENT_IN, and read behind the call like a result");
         }
         return ztSTATUS_OK;
     }
