@@ -732,6 +732,10 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, t5",
          "reads temp 5, a result of 'f', which never writes it"},
         {"function f(out t5) {\n MUL t6, a, a\n RET\n }\n CALL f\n MOV t1, a", ""},
+        {"MOV t7, a\n MOV i2.x, 0\n again: CALL f\n MOV t8, t5\n ADD t7, t7, t8\n"
+         "ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 4\n MOV t1, t7\n RET\n"
+         "function f(out t5) {\n MUL t6, a, a\n RET\n }",
+         "reads temp 5, a result of 'f', which never writes it"},
         {"MUL t1, a, t5\n CALL f\n ADD t1, t1, t5\n function f(out t5) {\n MOV t5, a\n RET\n }",
          "reads temp 5 before it is written"},
         {"CALL f\n MUL t1, a, t5\n CALL f\n function f(out t5) {\n MOV t5, a\n RET\n }", ""},

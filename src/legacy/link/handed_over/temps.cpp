@@ -37,6 +37,10 @@ bool isPassedOn(const Inst& inst, const sl::TempUse& read) {
     return (read.place == sl::Place::Source0 || read.place == sl::Place::Source1) && passesOn(inst);
 }
 
+bool hasValue(const TempNotes& notes) {
+    return notes.written & ~notes.empty;
+}
+
 bool areRead(const sl::TempUses& uses, uint32_t temp) {
     return std::ranges::any_of(
         uses, [&](const sl::TempUse& use) { return use.isRead() && use.temp == temp; });
@@ -176,7 +180,7 @@ void Temps::noteWrite(const Inst& inst, const sl::TempUses& uses, const sl::Temp
 // So what is copied is needed if its copy is, and has no other value, or is read before anything
 // leads away. It may be copied on, mostly from a place before, or by a function behind. A sum of
 // vectors, of which some components have no value, is alike. But a temp that has none at all is
-// always missing to a sum.
+// always missing to a sum, and so is its copy.
 void Temps::needCopied() {
     const auto isOnlyPassedOn = [](const TempNotes& notes) {
         return notes.read & ~(notes.written | notes.needed);
@@ -195,6 +199,7 @@ void Temps::needCopied() {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function))
             if (!function->codeLength && argument.temp < notes_.size())
                 notes_[argument.temp].needed = ztSL_ENABLE_XYZW;
+    for (const Inst& inst : codeOf(shader_)) noteEmptyCopy(inst);
     // The last place up to the instruction where a function begins or ends.
     const auto borderBefore = [this](uint32_t index) {
         uint32_t last = 0;
@@ -264,6 +269,17 @@ bool Temps::isHandedOn(const Inst& inst) const {
     return left;
 }
 
+void Temps::noteEmptyCopy(const Inst& inst) {
+    const sl::Target target = sl::targetOf(inst);
+    const Source source = sl::sourceOf(inst, 0);
+    const uint32_t from = source.number() + source.offset();
+    const uint32_t to = target.number() + target.offset();
+    if (inst.opcode != ztSL_MOV || !source.isTemp() || source.isIndexed() || target.isIndexed() ||
+        std::max(from, to) >= notes_.size() || hasValue(notes_[from]))
+        return;
+    notes_[to].empty |= inst.target.enable & ~notes_[to].writtenAgain;
+}
+
 void Temps::needSources(const Inst& inst, uint32_t stretch) {
     const uint32_t needed = passesOn(inst) ? neededOf(inst, stretch) : 0;
     const sl::TempUses uses = sl::tempsOf(inst);
@@ -279,7 +295,8 @@ void Temps::needSources(const Inst& inst, uint32_t stretch) {
         if (!notes || !use.isRead()) continue;
         uint32_t components = componentsTaken(shader_, inst, use);
         if (isPassedOn(inst, use)) {
-            const bool isMissing = !notes->written && (inst.opcode != ztSL_MOV || isHandedOn(inst));
+            const bool isMissing =
+                inst.opcode == ztSL_MOV ? !notes->written && isHandedOn(inst) : !hasValue(*notes);
             const uint32_t swizzle = inst.source[use.place == sl::Place::Source1].swizzle;
             components = sl::componentsRead(swizzle, isMissing ? inst.target.enable : needed);
             notes->needed |= components;

@@ -13,6 +13,7 @@ class EarlyReads;  // see early_reads.h
 struct TempNotes {
     uint8_t written, read;
     uint8_t writtenAgain;  // by a second instruction, which does not depend on what the first wrote
+    uint8_t empty;         // got no more than copies of a temp without a value
     uint8_t needed;  // read by more than a copy or sum, which may be in vain: see needCopied()
     // What is surely read of what the instruction at hand writes: see needCopied(). It counts in
     // one stretch of code alone.
@@ -66,6 +67,7 @@ class Temps {
                    TempNotes& notes);
     uint32_t neededOf(const Inst& inst, uint32_t stretch) const;
     bool isHandedOn(const Inst& inst) const;
+    void noteEmptyCopy(const Inst& inst);
     void needSources(const Inst& inst, uint32_t stretch);
     uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
     void noteResults(const Inst& call);
