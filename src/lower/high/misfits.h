@@ -162,7 +162,9 @@ void warnOfHighestBit(const NUR_Inst* inst);
 // Which of two numbers is less may depend on the sign of one. And only a mask is less than 0, and
 // no other boolean.
 void warnOfSign(const NUR_Inst* inst);
-// A char or short is compared in full, so a loop while a uchar is below 256 never ends.
+// A char or short is compared in full, so a loop while a uchar is below 256 never ends. And a
+// choice by a boolean that has NUR_COND_NE for NUR_COND_NZ compares it with the number to be
+// chosen.
 void warnOfNarrowType(const NUR_Inst* inst);
 // NOT_BITWISE turns only a mask round. Of what is not true or 1 it makes -1 or -2.
 void warnOfTurnedBits(const NUR_Inst* inst);

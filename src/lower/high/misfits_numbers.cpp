@@ -141,6 +141,17 @@ bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operan
            (inst->opcode == NUR_OP_CONVERT || truthIn(inst, other) == Truth::kOne);
 }
 
+// Whether the operand of the comparison may be the number. A boolean may have bits of one, but
+// nobody compares those with what a choice takes.
+bool canBe(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t number) {
+    if (!(typeFlagsOf(operand->typeId) & NUR_BUILTIN_BOOL))
+        return cutToWidth(number, wordTypeOf(operand->typeId)) == number;
+    const Truth truth = truthIn(inst, operand);
+    const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_SELECT;
+    return number <= 1 || (truth == Truth::kUnknown && !isChoice) ||
+           (truth != Truth::kOne && number == ~0u);
+}
+
 // Whether the boolean has bits of a number, and the first one is not among them.
 bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* boolean) {
     const NUR_Inst* writer = writerOfBoolean(inst, boolean);
@@ -238,7 +249,7 @@ void misfits::warnOfNarrowType(const NUR_Inst* inst) {
     const bool isTurned = inst->src[0]->kind == NUR_OPND_IMMEDIATE;
     const NUR_Operand *narrow = inst->src[isTurned], *number = inst->src[!isTurned];
     if (narrow->kind != NUR_OPND_SYMBOL || number->kind != NUR_OPND_IMMEDIATE || !isInt32(number) ||
-        cutToWidth(number->immediate, wordTypeOf(narrow->typeId)) == number->immediate)
+        canBe(inst, narrow, number->immediate))
         return;
     const int64_t value =
         isSigned(number) ? static_cast<int32_t>(number->immediate) : int64_t{number->immediate};
