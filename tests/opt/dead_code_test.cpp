@@ -81,6 +81,10 @@ TEST(DeadCode, Jumps) {
         {
             {"LABEL x:; LOAD m.x, $, 16u; JMPC.eq x, m.x, 0u; MOV o, a"},
             {"LABEL x:; LOAD m.x, $, 16u; AND_BITWISE m.y, m.x, 1u; JMPC.eq x, m.y, 0u; MOV o, a"},
+            {"MOV m.x, 0u; LABEL x:; LOAD m.y, $, 16u; JMPC.eq y, m.y, 0u; MOV m.x, 1u; LABEL y:; "
+             "JMPC.eq x, m.x, 0u; MOV o, a",
+             "MOV m.x, 0u; LABEL x:; LOAD m.y, $, 16u; JMPC.eq y, m.y, 0u; MOV m.x, 1u; JMP "
+             "#main_label_0; LABEL y:; JMPC.eq x, m.x, 0u; LABEL #main_label_0:; MOV o, a"},
             {"LOAD m.x, $, 16u; LABEL x:; JMPC.ne y, m.x, 0u; LOAD m.x, $, 16u; JMP x; LABEL y:; "
              "MOV o, a"},
             {"LOAD m.x, $, 16u; MOV m.y, 0u; LABEL x:; ADD m.y, m.y, 1u; JMPC.lt x, m.y, m.x; MOV "

@@ -132,6 +132,8 @@ TEST(Subexpressions, ALoopThatMayBeWaitingLoadsAnew) {
         {.passes = {kPass}, .isRun = false},
         {{start + "LOAD q.x, $, 4u; JMPC.eq x, q.x, 0u; MOV on.x, m.x"},
          {start + "LOAD q.x, $, 4u; JMPC.eq x, q.x, n.x; MOV on.x, m.x"},
+         {start + "LOAD q.x, $, 4u; AND_BITWISE n.x, q.x, 1u; JMPC.eq x, n.x, 0u; MOV on.x, m.x"},
+         {start + "LOAD q.x, $, 4u; JMPC.ne y, q.x, 0u; JMP x; LABEL y:; MOV on.x, m.x"},
          {start + "ADD n.x, n.x, 1u; LOAD q.x, $, 4u; JMPC.lt x, n.x, q.x; MOV on.x, m.x",
           start + "ADD n.x, n.x, 1u; MOV q.x, m.x; JMPC.lt x, n.x, m.x; MOV on.x, m.x"}});
 }

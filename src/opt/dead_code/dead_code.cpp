@@ -219,8 +219,10 @@ TZC_ERR propagate(Context& context) {
 // A loop that has no effect may still be waiting, for another thread to write what its test depends
 // on:
 //
-//     again:  LOAD     t, flag, 0
-//             JMPC.eq  again, t, 0
+//     again:  LOAD     t, flag, 0             again:  LOAD     t, flag, 0
+//             JMPC.eq  again, t, 0                    JMPC.eq  on, t, 0
+//                                                     MOV      isDone, 1
+//                                             on:     JMPC.eq  again, isDone, 0
 TZC_ERR markWaitingLoops(Context& context) {
     const auto isDeadTest = [&](const NUR_Inst* inst) {
         return isJump(inst) && !context.liveMasks[inst->id] &&
@@ -229,11 +231,17 @@ TZC_ERR markWaitingLoops(Context& context) {
     if (!anyInst(context.shader, isDeadTest)) return TZC_OK;
 
     // Goes from the loads to all that depends on them.
-    Vector<bool> isReached(context.mm);
+    Vector<bool> isReached(context.mm), isDecided(context.mm);
     Vector<NUR_Inst*> reached(context.mm);
     TZC_TRY(isReached.resize(NUR_Shader_GetTotalInstCount(context.shader)));
+    TZC_TRY(isDecided.resize(context.deciders.blockCount()));
     const auto reach = [&](NUR_Inst* inst) {
         return std::exchange(isReached[inst->id], true) ? TZC_OK : reached.push(inst);
+    };
+    const auto reachBlock = [&](const TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK*) -> TZC_ERR {
+        if (std::exchange(isDecided[block->globalId], true)) return TZC_OK;
+        for (NUR_Inst* inst : instsOf(block)) TZC_TRY(reach(inst));
+        return TZC_OK;
     };
     for (NUR_Inst* inst : AllInsts(context.shader)) {
         if (readsChangingMemory(inst) && context.deciders.isRepeated(inst->block))
@@ -241,9 +249,14 @@ TZC_ERR markWaitingLoops(Context& context) {
     }
     context.workList.clear();
     for (uint32_t i = 0; i < reached.size(); ++i) {
-        if (isDeadTest(reached[i])) TZC_TRY(tzcDCE_MarkCritical(context, reached[i]));
-        if (!hasRegNumber(reached[i]->dest)) continue;
-        TZC_TRY(forEachUsageOfResult(context.chains.du, reached[i], [&](TZC_DU_USAGE* usage) {
+        NUR_Inst* inst = reached[i];
+        if (isJump(inst) && !context.liveMasks[inst->id]) {
+            if (context.deciders.isLoopTest(inst->block))
+                TZC_TRY(tzcDCE_MarkCritical(context, inst));
+            TZC_TRY(context.deciders.forEachDecided(inst->block, reachBlock));
+        }
+        if (!hasRegNumber(inst->dest)) continue;
+        TZC_TRY(forEachUsageOfResult(context.chains.du, inst, [&](TZC_DU_USAGE* usage) {
             return isRealInst(usage->inst) ? reach(usage->inst) : TZC_OK;
         }));
     }

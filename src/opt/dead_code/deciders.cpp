@@ -30,22 +30,19 @@ TZC_ERR Deciders::addDecider(const TZC_BASIC_BLOCK* block) {
     // A live jump makes its block live, and so what decides over that.
     const uint32_t own = blocks_[block->globalId].firstEntry;
     const NUR_Inst* decidesOverIt = own ? entries_[own - 1].jump : nullptr;
-    for (const TZC_BASIC_BLOCK* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
-        for (const auto* way = next; way != meetingAfter(block); way = meetingAfter(way)) {
-            // In a loop the way may come back to the block. Here the jump of 1 decides over 1:
-            //
-            //     0:      JMPC.eq  end, x, 0
-            //     1:      ...
-            //             JMPC.ne  1, y, 0
-            //     end:
-            //
-            // The list of 1 must keep the jump of 0 then. Other blocks may have that of 1 in its
-            // place, since from there one comes to this list.
-            TZC_TRY(note(way, block->last, way == block ? nullptr : decidesOverIt));
-            if (way == block) noteLoop(next, block);
-        }
-    }
-    return TZC_OK;
+    return forEachDecided(block, [&](const TZC_BASIC_BLOCK* way, const TZC_BASIC_BLOCK* first) {
+        // In a loop the way may come back to the block. Here the jump of 1 decides over 1:
+        //
+        //     0:      JMPC.eq  end, x, 0
+        //     1:      ...
+        //             JMPC.ne  1, y, 0
+        //     end:
+        //
+        // The list of 1 must keep the jump of 0 then. Other blocks may have that of 1 in its place,
+        // since from there one comes to this list.
+        if (way == block) noteLoop(first, block);
+        return note(way, block->last, way == block ? nullptr : decidesOverIt);
+    });
 }
 
 TZC_ERR Deciders::find(TZC_CFG* cfg) {

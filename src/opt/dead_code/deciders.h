@@ -29,6 +29,7 @@ class Deciders {
         TZC_TRY(blocks_.resize(blockCount));
         return postDominators_.resize(blockCount);
     }
+    uint32_t blockCount() const { return blocks_.size(); }
     // Finds who decides over the blocks of a function. Then its jumps may be dead. In a function
     // that this has not been called for, or where some block never reaches the end, all are live.
     TZC_ERR find(TZC_CFG* cfg);
@@ -43,6 +44,16 @@ class Deciders {
     // Whether the block is part of every round of a loop.
     bool isRepeated(const TZC_BASIC_BLOCK* block) const {
         return blocks_[block->globalId].isRepeated;
+    }
+
+    // Calls visit(decided, first) for the blocks that the jump at the end of this one decides over,
+    // with the first on the way there.
+    template <class Visit>
+    TZC_ERR forEachDecided(const TZC_BASIC_BLOCK* block, Visit visit) const {
+        for (const TZC_BASIC_BLOCK* first : successorsOf<TZC_BASIC_BLOCK>(block))
+            for (const auto* way = first; way != meetingAfter(block); way = meetingAfter(way))
+                TZC_TRY(visit(way, first));
+        return TZC_OK;
     }
 
     // Marks a block that has something live. The first time, it calls visit(jump) for those that

@@ -37,7 +37,8 @@ struct Context {
           repeated(worker->mm),
           uses(worker->mm),
           dominance(worker->mm),
-          loops(worker->mm) {}
+          loops(worker->mm),
+          entered(worker->mm) {}
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
@@ -50,7 +51,8 @@ struct Context {
     Vector<Use> uses;
     Dominance dominance;  // of the function at hand, once somebody has asked
     bool knowsDominance = false;
-    Vector<Loop> loops;  // those to come, the next one last
+    Vector<Loop> loops;    // those to come, the next one last
+    Vector<Loop> entered;  // those that the walk is in, the innermost last
     bool isChanged = false;
 };
 
@@ -96,23 +98,33 @@ TZC_ERR tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, 
 
 // ---- replacing
 
+// Whether a test in the loop depends on the instruction, with at most so many others in between,
+// and on nothing else that the loop changes. One with a counter ends by itself.
+bool isAwaited(const Chains& chains, const Loop& loop, NUR_Inst* inst, uint32_t steps) {
+    const uint32_t firstId = loop.head->first->id;
+    const auto isOlder = [&](uint32_t index) {
+        const NUR_Inst* def = defAt(chains.du, index)->inst;
+        return def == inst || !isRealInst(def) || def->id < firstId;
+    };
+    return chains.anyUse(inst, [&](Use use) {
+        if (use.isOutput() || use.inst->id < firstId || use.inst->id > loop.lastId) return false;
+        const bool isAlone =
+            std::ranges::all_of(sourcesOf(use.inst), [&](const NUR_Operand* source) {
+                return !hasRegNumber(source) ||
+                       std::ranges::all_of(chains.defsOf(use.inst, source), isOlder);
+            });
+        return isAlone &&
+               (isJump(use.inst) || (steps && isAwaited(chains, loop, use.inst, steps - 1)));
+    });
+}
+
 // Whether a loop that begins behind `common` may be waiting for another thread to write what `inst`
-// reads. One with a counter ends by itself.
+// reads.
 bool mayWaitFor(const Context& context, const NUR_Inst* common, NUR_Inst* inst) {
-    const Chains& chains = context.chains;
     return readsChangingMemory(inst) && !isInSameBlock(common, inst) &&
-           chains.anyUse(inst, [&](Use use) {
-               const NUR_Label* target = use.isOutput() ? nullptr : jumpTarget(use.inst);
-               const NUR_Inst* head = target ? target->definition : nullptr;
-               if (!head || head->id <= common->id || head->id > inst->id) return false;
-               return std::ranges::all_of(sourcesOf(use.inst), [&](const NUR_Operand* source) {
-                   const auto isOlder = [&](uint32_t index) {
-                       const NUR_Inst* def = defAt(chains.du, index)->inst;
-                       return def == inst || !isRealInst(def) || def->id < head->id;
-                   };
-                   return !hasRegNumber(source) ||
-                          std::ranges::all_of(chains.defsOf(use.inst, source), isOlder);
-               });
+           std::ranges::any_of(context.entered, [&](const Loop& loop) {
+               return common->id < loop.head->first->id &&
+                      isAwaited(context.chains, loop, inst, /*steps=*/3);
            });
 }
 
@@ -223,6 +235,7 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
 // that jump and goes on behind it.
 TZC_ERR findLoops(Context& context, const NUR_Function* function) {
     context.loops.clear();
+    context.entered.clear();
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!block->first) continue;
         uint32_t lastId = 0;
@@ -243,8 +256,11 @@ TZC_ERR findLoops(Context& context, const NUR_Function* function) {
 
 // What was known in front of a loop holds in it unless the loop changes it.
 TZC_ERR enter(Context& context, const TZC_BASIC_BLOCK* block, uint32_t& steps) {
+    while (!context.entered.empty() && context.entered.back().lastId < block->first->id)
+        context.entered.pop();
     if (context.loops.empty() || context.loops.back().head != block) return TZC_OK;
-    const uint32_t lastId = context.loops.pop().lastId;
+    const uint32_t lastId = context.loops.back().lastId;
+    TZC_TRY(context.entered.push(context.loops.pop()));
     for (NUR_Inst* inst = block->first; inst && inst->id <= lastId && !context.known.isEmpty();
          inst = inst->next) {
         if (!steps) {
