@@ -186,8 +186,7 @@ bool hasNoWriter(const TZC_DU_INFO* du, const NUR_Symbol* reg) {
 //     v.xy = a;  w = v * 2;  use(w.xy);
 class Need {
   public:
-    Need(const TZC_DU_INFO* du, const NUR_Symbol* reg)
-        : du_(du), hasNoWriter_(hasNoWriter(du, reg)) {}
+    Need(const TZC_DU_INFO* du, const NUR_Symbol* reg) : du_(du), reg_(reg) {}
 
     bool isThere(const TZC_DU_USAGE& usage, uint32_t channels) {
         if (goesFurther(usage, channels, /*isNothing=*/true)) return true;
@@ -207,8 +206,8 @@ class Need {
     // leave it where they know that the value is only needed on that: if (c) v = x; else v = none;
     // An argument of one of several calls is no such copy, if no instruction writes the variable.
     bool isOneOfSeveral(const TZC_DU_DEF& copy, const TZC_DU_USAGE& usage) const {
-        if (hasNoWriter_ && isRealInst(usage.inst) &&
-            functionOf(copy.inst) != functionOf(usage.inst))
+        if (isRealInst(usage.inst) && functionOf(copy.inst) != functionOf(usage.inst) &&
+            hasNoWriter(du_, reg_))
             return false;
         return std::ranges::any_of(defIndexesOf(&usage), [&](uint32_t index) {
             const TZC_DU_DEF& def = *defAt(du_, index);
@@ -244,7 +243,7 @@ class Need {
     }
 
     const TZC_DU_INFO* du_;
-    bool hasNoWriter_;
+    const NUR_Symbol* reg_;
     uint32_t defs_[16];
     bool isCopy_[16];
     uint32_t count_ = 0;

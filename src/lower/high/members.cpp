@@ -208,14 +208,17 @@ Steps stepsIn(const NUR_Inst* reader, const NUR_Operand* source, uint32_t mostPa
     return steps;
 }
 
+bool hasMatrixLayoutForVector(const NUR_Inst* inst) {
+    return takesAddress(inst->opcode) && misfits::blockIn(inst->src[0]) &&
+           inst->src[0]->matrixStride > 0 && typeInMemory(inst->dest).kind == NUR_TYPEKIND_VECTOR;
+}
+
 // Whether the access takes a vector where a matrix begins, though it has the layout of a matrix.
 bool takesFirstVector(const NUR_Inst* access, const Place& place) {
-    const int32_t stride = access->src[0]->matrixStride;
-    if (place.offset || stride <= 0 || typeInMemory(access->dest).kind != NUR_TYPEKIND_VECTOR)
-        return false;
+    if (place.offset || !hasMatrixLayoutForVector(access)) return false;
     const uint32_t distance = stepsIn(access, access->src[1]).distance;
     const bool isKnown = access->src[1]->kind == NUR_OPND_IMMEDIATE || distance != 1;
-    return isKnown && distance != static_cast<uint32_t>(stride);
+    return isKnown && distance != static_cast<uint32_t>(access->src[0]->matrixStride);
 }
 
 void warnOfFirstVector(const NUR_Inst* access, const Place& place) {
@@ -334,7 +337,7 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
 }
 
 TZC_ERR tzc::warnOfFirstVectors(const NUR_Shader* shader, TZC_MM* mm) {
-    if (isOpenClKernel(shader)) return TZC_OK;
+    if (isOpenClKernel(shader) || !anyInst(shader, hasMatrixLayoutForVector)) return TZC_OK;
     struct Access {
         const NUR_Inst* inst;  // null where several take something of the matrix
         Place place;
