@@ -106,6 +106,7 @@ TZC_ERR tzc::checkEarlierCompile(NUR_Shader* shader, const TZC_COMPILE_PARAM* re
     TZC_TRY(checkLateValues(shader));
     if (!compiledFor(shader).isKnown) return TZC_OK;
     warnOfOtherChip(shader, request->systemContext->hwConfig->caps);
+    if (compiledFor(shader).leavesSizeUnread) return TZC_OK;
     if (shader->kind == NUR_SHADER_COMPUTE) warnOfOtherGroupSize(shader);
     if (shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_TE)
         warnOfOtherPatchSize(shader);

@@ -1982,7 +1982,8 @@ TEST(Misfits, ChangesThatComeAfterTheFirstCompileAreNoticed) {
     const auto sized = groups("uvec3 in gl_WorkGroupSize;", "MOV n, gl_WorkGroupSize.x"),
                indexed =
                    groups("uint in gl_LocalInvocationIndex;", "MOV n, gl_LocalInvocationIndex"),
-               placed = groups("uvec3 in gl_LocalInvocationID;", "MOV n, gl_LocalInvocationID.x");
+               placed = groups("uvec3 in gl_LocalInvocationID;", "MOV n, gl_LocalInvocationID.x"),
+               declared = groups("uvec3 in gl_WorkGroupSize;", "MOV n, 0u");
     const auto nothing = [](LinkRequest&) {};
     const auto patchesOf = [](uint32_t stage, uint32_t vertices) {
         return
@@ -2012,6 +2013,7 @@ TEST(Misfits, ChangesThatComeAfterTheFirstCompileAreNoticed) {
         {indexed, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(4, 4), "made them 4 x 4 x 1"},
         {indexed, kCompute, TZC_COMPILE_TO_HIGH, groupsOf(64, 1), groupsOf(32, 1), ""},
         {placed, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(4, 4), ""},
+        {declared, kCompute, TZC_COMPILE_TO_HIGH, nothing, groupsOf(4, 4), ""},
         {{vertexText(), fragmentText()},
          TZC_PEP_STAGE_FRAGMENT,
          TZC_COMPILE_TO_HIGH,

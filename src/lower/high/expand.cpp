@@ -7,9 +7,11 @@
 #include "lower/high/misfits.h"
 #include "lower/operands.h"
 #include "lower/passes.h"
+#include "nur/code/named_symbols.h"
 #include "nur/emitter.h"
 #include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
+#include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
@@ -190,6 +192,22 @@ TZC_ERR readIntegerAs(NUR_Shader* shader, uint32_t nameId, uint32_t number) {
     return TZC_OK;
 }
 
+// Whether code reads a number of the stage's layout, which the compile will put into it. A front
+// end may declare the input for nothing.
+bool readsSize(const NUR_Shader* shader) {
+    const auto isSize = [](const NUR_Operand* source) {
+        const NUR_Symbol* input = symbolIn(source);
+        return input && (isNamed(input, NUR_NAME_GL_WORK_GROUP_SIZE) ||
+                         isNamed(input, NUR_NAME_GL_LOCAL_INVOCATION_INDEX) ||
+                         isNamed(input, NUR_NAME_GL_PATCH_VERTICES_IN));
+    };
+    return anyInst(shader, [isSize](NUR_Inst* inst) {
+        for (const NUR_Operand* source : AllSources(inst))
+            if (isSize(source)) return true;
+        return false;
+    });
+}
+
 // Marks the addresses of the blocks for which the layout has a binding. That is what FUNC_STATIC
 // means of a uniform: see kIsInLayout in codegen/uniforms/layout.h.
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
@@ -245,6 +263,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(warnOfFirstVectors(shader, worker->mm));
         TZC_TRY(warnOfArraysAtAddresses(shader, worker->mm));
     }
+    compiledFor(shader).leavesSizeUnread = !readsSize(shader);
     // The checks there go by the offsets that the front end has counted from its blocks.
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform

@@ -13,6 +13,7 @@ struct CompiledFor {
     bool isKnown;
     uint32_t chipModel, chipRevision;
     NUR_StageLayout layout;
+    bool leavesSizeUnread;  // that of its work groups or patches, whatever it declares
 };
 
 // A shader's state as it is allocated.
@@ -27,7 +28,8 @@ inline CompiledFor& compiledFor(NUR_Shader* shader) {
     return static_cast<ShaderState*>(shader->state)->compiledFor;
 }
 inline void noteCompile(NUR_Shader* shader, const ztHW_CAPS& caps) {
-    compiledFor(shader) = {true, caps.chipModel, caps.chipRevision, shader->layout};
+    compiledFor(shader) = {true, caps.chipModel, caps.chipRevision, shader->layout,
+                           compiledFor(shader).leavesSizeUnread};
 }
 inline const CompiledFor& compiledFor(const NUR_Shader* shader) {
     return static_cast<const ShaderState*>(shader->state)->compiledFor;
