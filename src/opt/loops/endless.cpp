@@ -22,6 +22,12 @@ namespace {
 
 // ---- the way out
 
+bool leadsOut(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
+    for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block))
+        if (!tzcLOOP_IsBBInLoop(loop, next)) return true;
+    return false;
+}
+
 // The block whose test is the only way out. Null when there is none, or when there are others.
 TZC_BASIC_BLOCK* onlyExitOf(const TZC_LOOP_INFO* loop) {
     const bool endLeadsOut = leadsOut(loop, loop->end);

@@ -45,7 +45,7 @@ class Hoister {
     bool isBehindLoop(const NUR_Inst* reader) const {
         return !isInLoop(loop_, reader) && functionOf(reader) == opts_->function;
     }
-    bool decidesOverEnd(NUR_Inst* inst, uint32_t steps) const;
+    bool decidesOverJump(NUR_Inst* inst, uint32_t steps) const;
     bool readerAllows(NUR_Inst* inst, NUR_Inst* reader) const;
     bool isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const;
     bool canDoWithout(const NUR_Inst* product, NUR_Inst* sum) const;
@@ -168,12 +168,12 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, NUR_Inst* reader) const {
     return isCopy && (source->kind == NUR_OPND_CONST || namesInput(source) || namesUniform(source));
 }
 
-// Whether a way out of the loop depends on the instruction, with at most so many others in between.
-bool Hoister::decidesOverEnd(NUR_Inst* inst, uint32_t steps) const {
-    if (isJump(inst)) return isInLoop(loop_, inst) && leadsOut(loop_, inst->block);
+// Whether a jump in the loop depends on the instruction, with at most so many others in between.
+bool Hoister::decidesOverJump(NUR_Inst* inst, uint32_t steps) const {
+    if (isJump(inst)) return isInLoop(loop_, inst);
     if (!steps || !hasRegNumber(inst->dest) || !opts_->readers.isKnown(inst)) return false;
     return !opts_->readers.all(
-        inst, [&](const Readers::Read& read) { return !decidesOverEnd(read.inst, steps - 1); });
+        inst, [&](const Readers::Read& read) { return !decidesOverJump(read.inst, steps - 1); });
 }
 
 // That another definition may reach the reader as well is for decide() to find out.
@@ -183,7 +183,7 @@ bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader) const {
     // The loop may be waiting for another thread to change the memory.
     const bool isTest =
         isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
-    const bool mayWait = readsChangingMemory(inst) && (isTest || decidesOverEnd(reader, 3));
+    const bool mayWait = readsChangingMemory(inst) && (isTest || decidesOverJump(reader, 3));
     return !mayWait && !isAbsorbedBy(inst, reader);
 }
 

@@ -9,12 +9,6 @@ namespace tzc {
 inline bool isInLoop(const TZC_LOOP_INFO* loop, const NUR_Inst* inst) {
     return inst->inBlock && tzcLOOP_IsBBInLoop(loop, inst->block);
 }
-// Whether the loop may end behind the block.
-inline bool leadsOut(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block) {
-    for (auto* next : successorsOf<TZC_BASIC_BLOCK>(block))
-        if (!tzcLOOP_IsBBInLoop(loop, next)) return true;
-    return false;
-}
 // Whether the instruction runs before the reader in every round. If not, the reader may get what an
 // earlier visit to the loop has left, though nothing else writes it.
 bool precedesInEveryRound(const TZC_LOOP_INFO* loop, const NUR_Inst* inst, const NUR_Inst* reader);

@@ -67,6 +67,9 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
         {"LOAD m, $, 16u; AND_BITWISE q, m, 1u; JMPC.eq done, q.x, 9u", "LOAD", false},
+        {"LOAD m, $, 16u; AND_BITWISE q, m, 1u; JMPC.eq skip, q.x, 0u; MOV t.x, 1.0; LABEL skip:; "
+         "JMPC.gt done, t.x, 0.5",
+         "LOAD", false},
         // No thread changes a uniform block.
         {"LOAD m, given_BaseAddr, 16u; JMPC.eq done, m.x, 9u", "LOAD", true},
         {"BARRIER; LOAD m, given_BaseAddr, 16u; MOV on, m", "LOAD", true},
