@@ -91,6 +91,15 @@ TEST(DeadCode, Jumps) {
              "o, a",
              "MOV o, a"},
         });
+    // It waits for 9 rounds at most.
+    const std::string wait =
+        "MOV k.x, 0; LABEL x:; LOAD m.x, other_BaseAddr, 4u; JMPC.ne y, m.x, 0u; ADD k.x, k.x, 1; "
+        "JMPC.lt x, k.x, 9; LABEL y:; MOV o, a";
+    const std::string other = " buffer layout(std430 set=0 binding=1) other;\nuint ",
+                      address = " storage block_addr other_BaseAddr;";
+    expectRewrites({.passes = {kPass, TZC_PASS(TZC_CFO)}, .isRun = false},
+                   {{wait, "MOV o, a", "struct Words" + other + address},
+                    {wait, Rewrite::kUnchanged, "struct Words" + other + "volatile" + address}});
     // nothing reaches the end
     expectRewrites({kPass},
                    {{"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; KILL; JMP x",

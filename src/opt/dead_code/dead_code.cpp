@@ -157,11 +157,13 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.deciders.mayJumpsBeDead(inst->block)) return TZC_OK;
     // A function of the library that is yet to be linked may do anything. A vision instruction
-    // writes a range of packed components, of which no account is kept here.
-    const bool isPure =
-        hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
-        opcode != NUR_OP_INTRINSIC && (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
-        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && (!inst->isKept || isJoint(inst));
+    // writes a range of packed components, of which no account is kept here. A volatile read may be
+    // all that a loop waits with.
+    const bool isPure = hasRegNumber(inst->dest) && !writesMemory(opcode) && !readsVolatile(inst) &&
+                        !isVision(inst) && opcode != NUR_OP_INTRINSIC &&
+                        (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
+                        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART &&
+                        (!inst->isKept || isJoint(inst));
     if (!isPure || context.chains.hidden.has(regsWritten(inst)))
         return tzcDCE_MarkCritical(context, inst);
     return namesOutput(inst->dest) ? markChannels(context, inst, channelsThatLeave(context, inst))
