@@ -1040,6 +1040,20 @@ TEST(Programs, AVolatileBlockIsReadEachTime) {
         };
         EXPECT_EQ(lengthWith("volatile"), lengthWith("") + 1) << client;
     }
+    const auto lengthOfSharing = [](const std::string& qualifier) {
+        LinkRequest request(
+            useChip("full"),
+            {stageText("VK:compute\ngroup_size 4 1 1",
+                       "uint buffer " + qualifier +
+                           " shared x size 16; struct D { uint n; } struct D buffer layout(std430 "
+                           "binding=0) y; uvec3 in gl_LocalInvocationID; uint global a; uint "
+                           "global b; uint global none;",
+                       "MUL a, gl_LocalInvocationID.x, 4u\nSTORE none, x, a, a\nBARRIER\nLOAD a, "
+                       "x, 0u\nLOAD b, x, 0u\nMAD a, b, 3u, a\nSTORE none, y, 0u, a")});
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        return request.pep.stages[TZC_PEP_STAGE_COMPUTE].instCount;
+    };
+    EXPECT_GT(lengthOfSharing("volatile"), lengthOfSharing(""));
 }
 
 // On a chip without immediates they need registers after the link has placed the uniforms, which

@@ -307,7 +307,7 @@ struct NUR_Inst {
             uint32_t condition : 5; /* NUR_ConditionOp */
             uint32_t isPacked : 1;
             uint32_t isFullDef : 1; /* SWIZZLE: the destination is fully written */
-            uint32_t isKept : 1;    /* a move that must not be removed */
+            uint32_t isKept : 1;    /* a move or a load that must not be removed */
             uint32_t srcCount : 3;
             uint32_t threadMode : 3; /* NUR_ThreadMode */
             uint32_t inBlock : 1;

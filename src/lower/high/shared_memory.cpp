@@ -174,7 +174,8 @@ TZC_ERR addGlobal(NUR_Shader* shader, const char* name, NUR_Symbol** outVariable
     return findOrAddVariable(shader, nameId, NUR_STORAGE_GLOBAL, outVariable);
 }
 
-// Lets all sources that name the block read the address. Returns whether there were any.
+// Lets all sources that name the block read the address. Returns whether there were any. The
+// address does not say that the block is volatile, so the loads do.
 bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Value& address) {
     bool isNamed = false;
     for (NUR_Function* function : functionsOf(shader)) {
@@ -184,6 +185,8 @@ bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Val
                     const NUR_Operand named = *source;
                     address.storeIn(source);
                     nurOperandSetMatrixLayout(source, named.matrixStride, named.matrixLayout);
+                    inst->isKept |=
+                        isPlainLoad(inst->opcode) && block->qualifier & NUR_QUALIFIER_VOLATILE;
                     isNamed = true;
                 }
         }

@@ -73,8 +73,10 @@ inline bool namesUniform(const NUR_Operand* operand) {
 }
 // Whether others may write the buffer or image at any time, be it through another binding.
 inline bool readsVolatile(const NUR_Inst* inst) {
-    return (isPlainLoad(inst->opcode) || isImageAccess(inst->opcode)) &&
-           namesUniform(inst->src[0]) && inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
+    const bool isLoad = isPlainLoad(inst->opcode);
+    return (isLoad && inst->isKept) ||
+           ((isLoad || isImageAccess(inst->opcode)) && namesUniform(inst->src[0]) &&
+            inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE);
 }
 // Whether the instruction loads from a uniform block, which no shader can change.
 inline bool readsUniformBlock(const NUR_Inst* inst) {
