@@ -1,7 +1,7 @@
 // The header says what is too early, and why functions come last.
 #include "legacy/link/handed_over/early_reads.h"
 
-#include <ranges>
+#include <algorithm>
 
 #include "legacy/link/handed_over/temps.h"
 
@@ -137,7 +137,8 @@ uint32_t EarlyReads::readByCallee(const Inst& call, uint32_t temp) const {
             return argument.temp == temp && argument.qualifier != ztARGUMENT_OUT;
         }))
         return 0;
-    for (const Inst& inst : codeOf(shader_, callee) | std::views::take(kFarthest)) {
+    const std::span<const Inst> code = codeOf(shader_, callee);
+    for (const Inst& inst : code.first(std::min<size_t>(kFarthest, code.size()))) {
         if (leadsAway(inst)) break;
         for (const sl::TempUse& use : sl::tempsOf(inst))
             if (use.isIndexed || temp - (use.temp + use.offset) < use.count)
