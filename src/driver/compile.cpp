@@ -123,10 +123,24 @@ void tzc::warnOfUnknown(uint32_t clientApi, uint32_t compileFlags) {
                  "the request's compileFlags have 0x%x, which is no TZC_COMPILE_* flag", unknown);
 }
 
+// Where a variable has the number of its first register, other symbols have the pointer to what is
+// known of them.
+static bool hasLostItsRecord(const NUR_Shader* shader, const NUR_Symbol& symbol) {
+    return symbol.kind != NUR_SYM_VARIABLE && symbol.kind != NUR_SYM_VIRREG &&
+           symbol.firstVirReg < symbol.endVirReg && symbol.endVirReg <= shader->nextVirReg;
+}
+
 // A front end writes into its symbols, but what they are and whose must stay known: the type is one
 // that the shader has, and the flag LOCAL says of what kind the owner is.
 static ztSTATUS checkSymbols(const NUR_Shader* shader, TZC_BLOCK_TABLE table, uint32_t localFlag) {
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
+        if (hasLostItsRecord(shader, symbol))
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "'%s' of the %s stage has a firstVirReg, which only a "
+                              "NUR_SYM_VARIABLE may get: it lies over the pointer to its uniform "
+                              "or block",
+                              hasName(&symbol) ? textAt(shader, symbol.nameId) : "",
+                              stageName(shader));
         const bool isOwned = (symbol.flags & NUR_SYMFLAG_LOCAL) == localFlag;
         if (isOwned && (isBuiltinType(symbol.typeId) || typeAt(shader, symbol.typeId))) continue;
         return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' of the %s stage has %s",

@@ -66,6 +66,17 @@ struct Request {
                                .resourceLayout = &layout};
 };
 
+// As a front end does for the variables of a shader that comes expanded.
+static void giveRegister(NUR_Shader* shader, NUR_Symbol* symbol) {
+    symbol->firstVirReg = NUR_Shader_AllocVirRegs(shader, 1);
+    symbol->endVirReg = symbol->firstVirReg + 1;
+    uint32_t id;
+    EXPECT_EQ(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, symbol->firstVirReg,
+                                   tzc::typeAt(shader, NUR_TYPE_FLOAT_X4), NUR_STORAGE_NONE, &id),
+              TZC_OK);
+    tzc::symbolAt(shader, id)->variableId = symbol->id;
+}
+
 TEST(Mistakes, AreNamed) {
     const struct {
         void (*make)(Request&);
@@ -128,6 +139,10 @@ TEST(Mistakes, AreNamed) {
          "NUR_LEVEL_HIGH, which only those of NUR_CLIENT_VK have"},
         {[](Request& r) { r.symbol("a")->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION; },
          ztSTATUS_INVALID_DATA, "'a' .* NUR_SYMFLAG_NEEDS_EXPANSION"},
+        {[](Request& r) { giveRegister(r.shader.get(), r.symbol("surface")); },
+         ztSTATUS_INVALID_ARGUMENT, "'surface' .* firstVirReg, which only a NUR_SYM_VARIABLE"},
+        {[](Request& r) { giveRegister(r.shader.get(), r.symbol("tint")); }, ztSTATUS_INVALID_DATA,
+         "'tint' .* has symbols for its registers"},
         {[](Request& r) { r.symbol("surface")->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION; },
          ztSTATUS_INVALID_DATA, "'surface' .* NUR_SYMFLAG_NEEDS_EXPANSION"},
         {[](Request& r) {
@@ -1469,6 +1484,8 @@ TEST(Mistakes, OfExpandedShadersAreNamed) {
                        TZC_OK);
          },
          ztSTATUS_OK, "'gain' .* a constId, which counts only with NUR_UNIFLAG_INITIALIZED"},
+        {[](Request& r) { giveRegister(r.shader.get(), r.symbol("gain")); },
+         ztSTATUS_INVALID_ARGUMENT, "'gain' .* firstVirReg, which only a NUR_SYM_VARIABLE"},
         {[](Request& r) { r.symbol("gain")->typeId = NUR_TYPE_VOID; }, ztSTATUS_INVALID_DATA,
          "'gain' .* has no type of numbers"},
         {[](Request& r) { r.symbol("gain")->typeId = NUR_TYPE_DOUBLE; }, ztSTATUS_OK,

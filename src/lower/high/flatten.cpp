@@ -252,8 +252,15 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     warnOfOwnCopies(variable);
     for (uint32_t i = 0; i < count; ++i) {
         uint32_t id;
-        TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,
-                                     isLocal ? variable->storageClass : 0, &id));
+        const TZC_ERR err =
+            NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,
+                                 isLocal ? variable->storageClass : 0, &id);
+        if (err == TZC_ERR_ALREADY_PRESENT)
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "'%s' of the %s stage has symbols for its registers, which a "
+                              "variable with NUR_SYMFLAG_NEEDS_EXPANSION gets here",
+                              nameOf(variable), stageName(shader));
+        TZC_TRY(err);
         NUR_Symbol* reg = symbolAt(shader, id);
         reg->variableId = variable->id;
         reg->regOffset = i;
