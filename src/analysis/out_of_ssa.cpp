@@ -161,6 +161,8 @@ class PhiReplacer {
                        const Region* here) const {
         if (!entry.value || entry.value->kind <= NUR_OPND_UNDEF)
             return refuse("has no value for one of its labels");
+        if (entry.value->kind == NUR_OPND_PHI)
+            return refuse("has a list of values for one of its labels");
         if (!region) return refuse("has a value for a label that is null, or that no LABEL places");
         const bool isLeftEarly = region->earlyJumpTo(here);
         if (region->endsTheFunction() && !isLeftEarly)

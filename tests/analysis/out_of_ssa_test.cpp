@@ -297,6 +297,8 @@ TEST(OutOfSsa, RefusesPhisThatCannotBeMeant) {
          "has no destination"},
         {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].value = nullptr; },
          "has no value for one"},
+        {[](NUR_Inst* phi, NUR_PhiOperand* entries) { entries[1].value = phi->src[0]; },
+         "has a list of values for one"},
         {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].label = nullptr; },
          "a label that is null"},
         {[](NUR_Inst*, NUR_PhiOperand* entries) { entries[1].label = entries[0].label; },

@@ -204,6 +204,19 @@ TEST(Mistakes, AreNamed) {
          "ADD .* has a srcCount of 7, of at most 5"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1] = nullptr; }, ztSTATUS_INVALID_DATA,
          "ADD .* no source 1"},
+        {[](Request& r) {
+             NUR_Operand* source = r.inst(NUR_OP_MAD)->src[2];
+             NUR_Operand_SetTexldLod(source, source);
+         },
+         ztSTATUS_INVALID_DATA, "MAD .* has an operand that stands elsewhere too"},
+        {[](Request& r) {
+             r.inst(NUR_OP_MAD)->opcode = NUR_OP_TEXLD;
+             NUR_Operand *modifiers = r.inst(NUR_OP_TEXLD)->src[2], *level;
+             EXPECT_EQ(NUR_Function_NewOperand(r.shader->mainFunction, &level), TZC_OK);
+             NUR_Operand_SetTexldLod(level, modifiers);
+             NUR_Operand_SetTexldLod(modifiers, level);
+         },
+         ztSTATUS_INVALID_DATA, "TEXLD .* no value for its level"},
         {[](Request& r) { NUR_Inst_SetSrcNum(r.inst(NUR_OP_MAD), 1); }, ztSTATUS_INVALID_DATA,
          "MAD .* no source 1"},
         {[](Request& r) { NUR_Inst_FreeSource(r.inst(NUR_OP_JMPC), 0); }, ztSTATUS_INVALID_DATA,

@@ -112,7 +112,8 @@ TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
         NUR_TEXLDFLAG_BIAS,  NUR_TEXLDFLAG_LOD | NUR_TEXLDFLAG_FETCH_MS, 0, 0, 0, 0,
         NUR_TEXLDFLAG_OFFSET};
     const auto isMissing = [modifiers](uint32_t slot) {
-        if (modifiers->texld[slot]) return isEmpty(modifiers->texld[slot]);
+        if (const NUR_Operand* value = modifiers->texld[slot])
+            return isEmpty(value) || value->kind == NUR_OPND_TEXLD;
         if (modifiers->texldFlags & kFlags[slot]) return true;
         const bool isGradient = slot == NUR_TEXLD_DX || slot == NUR_TEXLD_DY;
         return isGradient && (modifiers->texld[NUR_TEXLD_DX] || modifiers->texld[NUR_TEXLD_DY]);
@@ -330,10 +331,12 @@ const char* takenFromAnother(const NUR_Shader* shader, const NUR_Operand* operan
     if (operand->kind == NUR_OPND_FUNCTION && operand->function &&
         operand->function->shader != shader)
         return nameOfFunction(operand->function);
-    // AllSources opens the modifiers of a texture read, but not those in a list of arguments.
+    // AllSources opens the modifiers of a texture read, but not those in a list of arguments. One
+    // that has modifiers itself is refused later.
     if (operand->kind == NUR_OPND_TEXLD)
         for (const NUR_Operand* modifier : operand->texld)
-            if (const char* name = takenFromAnother(shader, modifier)) return name;
+            if (modifier && modifier->kind != NUR_OPND_TEXLD)
+                if (const char* name = takenFromAnother(shader, modifier)) return name;
     return nullptr;
 }
 
