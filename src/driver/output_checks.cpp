@@ -17,6 +17,39 @@ bool tzc::isCaptured(const NUR_Shader* shader, uint32_t outputId) {
     return captured && std::ranges::count(idsOf(*captured), outputId);
 }
 
+// Those whose lack a link does not notice.
+static bool isBuiltinOutput(uint32_t nameId, uint32_t stage) {
+    switch (nameId) {
+        case NUR_NAME_GL_FRAG_DEPTH:
+        case NUR_NAME_GL_SAMPLE_MASK:
+            return stage == NUR_SHADER_FRAGMENT;
+        case NUR_NAME_GL_TESS_LEVEL_OUTER:
+        case NUR_NAME_GL_TESS_LEVEL_INNER:
+            return stage == NUR_SHADER_TC;
+        case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_CLIP_DISTANCE:
+        case NUR_NAME_GL_CULL_DISTANCE:
+            return stage != NUR_SHADER_FRAGMENT;
+        default:
+            return false;
+    }
+}
+
+// Code that also reads the variable may write the output from it.
+void tzc::warnOfLostBuiltins(const NUR_Shader* shader) {
+    if (wasLegacy(shader)) return;
+    for (const uint32_t id : idsOf(shader->globals)) {
+        const NUR_Symbol* global = symbolAt(shader, id);
+        if (!isBuiltinOutput(global->nameId, shader->kind) || !isWritten(shader, global) ||
+            channelsReadAnywhere(shader, global))
+            continue;
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "the %s stage writes '%s', which is no output, as its storage class says",
+                 stageName(shader), nameOf(global));
+    }
+}
+
 // Which of so many components of the output no instruction writes. Most are written last.
 static uint32_t unwrittenOf(const NUR_Shader* shader, const NUR_Symbol* output, uint32_t count) {
     uint32_t missing = leadingChannels(count);

@@ -7,6 +7,8 @@ namespace tzc {
 
 // Whether transform feedback captures the output.
 bool isCaptured(const NUR_Shader* shader, uint32_t outputId);
+// Of a built-in output that is declared as the shader's own variable.
+void warnOfLostBuiltins(const NUR_Shader* shader);
 // What the chip takes from the stage though no instruction writes it.
 void warnOfUnwritten(const NUR_Shader* shader);
 // Marks the outputs of a stage that is compiled apart which no instruction writes. Later, code that

@@ -236,6 +236,7 @@ void Pipeline::tidyUp() {
     }
     warnOfFragmentSettings(shader_);
     warnOfLateDepth(shader_);
+    warnOfLostBuiltins(shader_);
     markGroupPlace(shader_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
     run(TZC_PASS(TZC_MOVFOLD));
