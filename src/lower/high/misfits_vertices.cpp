@@ -38,6 +38,15 @@ bool isInRegister(const NUR_Symbol* input) {
                      input->nameId == NUR_NAME_GL_INVOCATION_ID);
 }
 
+bool isInput(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_VARIABLE &&
+           (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_PATCH_IN);
+}
+bool isOutput(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_VARIABLE && (symbol->storageClass == NUR_STORAGE_OUT ||
+                                                symbol->storageClass == NUR_STORAGE_PATCH_OUT);
+}
+
 // A front end may declare only the x of a position, and then gets no more. Any other float may well
 // go to several components.
 void warnOfPositionInFloat(const NUR_Inst* load) {
@@ -62,9 +71,13 @@ TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
 
 TZC_ERR misfits::checkAttributeLoad(const NUR_Inst* inst) {
     TZC_TRY(checkAttributeAccess(inst));
+    const NUR_Shader* shader = functionOf(inst)->shader;
     const NUR_Operand* input = inst->src[0];
     if (const NUR_Symbol* variable = underlyingSymbol(input); isInRegister(variable))
         return refuseSymbol(inst, "loads what a MOV and its like read,", variable);
+    else if (variable && holdsValue(variable) && !isInput(variable) &&
+             !(isOutput(variable) && shader->kind == NUR_SHADER_TC))
+        return refuseSymbol(inst, "loads from what is no input,", variable);
     TZC_TRY(checkVertexValue(inst, inst->src[1], input, inst->dest));
     TZC_TRY(checkElementChoice(inst, inst->src[0], inst->src[2]));
     const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[0]);
@@ -82,14 +95,16 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
     if (output->kind != NUR_OPND_SYMBOL) return TZC_OK;
     if (shader->kind != NUR_SHADER_TC)
         return refuseSymbol(inst, "stores what a MOV and its like write,", output->symbol);
+    const NUR_Symbol* variable = underlyingSymbol(output);
+    if (variable && holdsValue(variable) && !isOutput(variable))
+        return refuseSymbol(inst, "stores to what is no output,", variable);
     const NUR_Operand* vertex = inst->src[0];
     TZC_TRY(checkVertexValue(inst, vertex, output, inst->src[2]));
     TZC_TRY(checkElementChoice(inst, output, inst->src[1]));
     if (const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[2]))
         warnOfShortVector(inst, inst->src[2], *type);
     const uint32_t count = shader->layout.tess.outputVertexCount;
-    if (isPerPatch(underlyingSymbol(output)) || vertex->kind != NUR_OPND_IMMEDIATE || !count)
-        return TZC_OK;
+    if (isPerPatch(variable) || vertex->kind != NUR_OPND_IMMEDIATE || !count) return TZC_OK;
     if (vertex->immediate >= count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage names vertex %u of '%s', which has %u", nameOf(inst),
