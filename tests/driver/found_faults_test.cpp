@@ -95,10 +95,11 @@ TEST(FoundFaults, AtomicsDoWithoutADestination) {
 TEST(FoundFaults, OneNumberNamesATexelOfALine) {
     for (const std::string type : {"samplerBuffer", "sampler1D"}) {
         for (const std::string code :
-             {"TEXLD_U color, tex, n", "TEXLD_U color, tex, n, [lod, 1]"}) {
+             {"TEXLD_U color, tex, n.x", "TEXLD_U color, tex, n.x, [lod, 1]",
+              "TEXLD_U color, tex, n", "TEXLD_U color, tex, n, [lod, 1]"}) {
             const std::string text = "VK:fragment\n" + type +
                                      R"( uniform layout(set=0 binding=0) tex;
-                int in flat layout(location=0) n;
+                ivec4 in flat layout(location=0) n;
                 vec4 out layout(location=0) color;
                 function @main(void)() {
                 )" + code + "\nRET\n}";

@@ -16,10 +16,9 @@ bool isLineSampler(const NUR_Operand* sampler) {
            NUR_BUILTIN_SAMPLER_1D;
 }
 
-// A texel of a line or of a buffer, named by one number. A front end may have added the y.
+// Whether the texel is one of a line or of a buffer.
 bool countsTexelsOfLine(PatternContext*, NUR_Inst* inst) {
-    constexpr uint32_t kLine = NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_BUFFER;
-    return typeInfo(inst->src[0]).flags & kLine && typeInfo(inst->src[1]).componentCount == 1;
+    return isLineSampler(inst->src[0]) || typeInfo(inst->src[0]).flags & NUR_BUILTIN_SAMPLER_BUFFER;
 }
 
 bool hasScalarGradients(PatternContext*, NUR_Inst* inst) {
