@@ -2328,6 +2328,10 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
     const auto until = [](const std::string& code) {  // tests at its bottom
         return "LABEL on:\n" + code + "JMPC.lt on, i, n";
     };
+    const auto count = [](const std::string& step, const std::string& bound) {
+        return "LABEL on:\n ADD sum, sum, given\n ADD " + step.substr(0, step.find(',')) + ", " +
+               step + "\n JMPC.ne on, " + bound;
+    };
     const char *unset = "reads from 'sum' what nothing has written", *endless = "nothing leaves";
     const std::tuple<std::string, const char*> cases[] = {
         {"MOV sum, 1.0\n" + from(load + "MUL sum, sum, v\n" + next), ""},
@@ -2347,6 +2351,11 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
         {"MOV sum, 0.0\n MOV total, 0\n" + from("ADD total, total, i\n" + next) +
              "\n CONVERT sum.x, total",
          ""},
+        {"MOV sum, 0.0\n" + count("i, 3", "i, 16"), "nothing leaves .* steps over the number"},
+        {"MOV sum, 0.0\n" + count("i, 4", "i, 16"), ""},
+        {"MOV sum, 0.0\n" + count("i, -4", "i, -14"), "steps over the number"},
+        {"MOV sum, 0.0\n MOV v.x, 0.0\n" + count("v.x, 0.1", "v.x, 1.0"), "steps over the number"},
+        {"MOV sum, 0.0\n MOV v.x, 0.0\n" + count("v.x, 0.125", "v.x, 1.0"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n CONVERT i, v.x\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n KILL.lt sum.x, 0.0\n"), ""},
         {"MOV sum, 0.0\n" + from(load + "ADD sum, sum, v\n JMPC.gt out, sum.x, 9.0\n"), ""},

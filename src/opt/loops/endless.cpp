@@ -1,7 +1,8 @@
-// Warns of loops that go on for ever, for one of two mistakes:
+// Warns of loops that go on for ever, for one of three mistakes:
 //
 //     while (i < n) sum += v;              nothing counts i
 //     while (i >= 0) sum += v[i--];        i is unsigned, so it is never below 0
+//     for (i = 0; i != 16; i += 3)         the steps leave out 16
 //
 // The test must be the only way out. These may be meant:
 //
@@ -15,6 +16,7 @@
 #include "nur/refusal.h"
 #include "nur/shader/state.h"
 #include "opt/loops/hoisting.h"
+#include "opt/loops/rounds.h"
 
 using namespace tzc;
 
@@ -112,6 +114,13 @@ bool mayEndInside(const TZC_LOOP_INFO* loop) {
     });
 }
 
+void warn(NUR_Shader* shader, const char* what, const char* number) {
+    hasEndlessLoop(shader) = true;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the %s stage has a loop that nothing leaves behind its first round: it %s%s",
+             stageName(shader), what, number);
+}
+
 }  // namespace
 
 void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
@@ -123,11 +132,15 @@ void tzc::warnOfEndless(const TZC_LOOP_INFO* loop) {
     if (!exit) return;
     const char* number = impossibleNumber(loop, exit->last);
     if ((!number && !lacksCounter(loop, exit)) || mayEndInside(loop)) return;
-    hasEndlessLoop(shader) = true;
-    TZC_WARN(
-        TZC_ERR_INVALID_DATA,
-        "the %s stage has a loop that nothing leaves behind its first round: it %s%s",
-        stageName(shader),
-        number ? "waits for an unsigned number " : "does not change what its conditions compare",
-        number ? number : "");
+    warn(shader,
+         number ? "waits for an unsigned number " : "does not change what its conditions compare",
+         number ? number : "");
+}
+
+void tzc::warnOfMissedBound(const TZC_LOOP_INFO* loop) {
+    NUR_Shader* shader = loop->opts->function->shader;
+    if (!stepsOverBound(loop) || wasLegacy(shader) || hasEndlessLoop(shader) || !onlyExitOf(loop) ||
+        mayEndInside(loop))
+        return;
+    warn(shader, "steps over the number that it waits for", "");
 }

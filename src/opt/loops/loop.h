@@ -314,6 +314,8 @@ TZC_ERR moveIntoAddresses(TZC_LOOP_INFO* loop);
 // Warns of a loop that goes on for ever once it has begun its second round. What it writes must be
 // known.
 void warnOfEndless(const TZC_LOOP_INFO* loop);
+// The same of one whose counter passes by its bound. Both bounds must be known.
+void warnOfMissedBound(const TZC_LOOP_INFO* loop);
 
 // Either block may be a pre-head that hoisting has added.
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);

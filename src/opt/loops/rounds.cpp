@@ -40,6 +40,28 @@ uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
     return 0;
 }
 
+bool stepsOverBound(const TZC_LOOP_INFO* loop) {
+    const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
+    if (!loop->lowerBound.iv || test.condition != NUR_COND_NE || !isLiteral(test.bound) ||
+        !isLiteral(loop->lowerBound.start) || updateOpcode(test.iv) != NUR_OP_ADD)
+        return false;
+    const uint32_t start = loop->lowerBound.start->immediate, bound = test.bound->immediate;
+    if (test.iv->typeId != NUR_TYPE_FLOAT) {
+        const auto step = int64_t{static_cast<int32_t>(test.iv->step)};
+        return step && (step > 0 ? bound - start : start - bound) % std::abs(step);
+    }
+    const auto distanceFrom = [&](uint32_t value) {
+        const float distance = std::bit_cast<float>(bound) - std::bit_cast<float>(value);
+        return std::bit_cast<float>(test.iv->step) < 0 ? -distance : distance;
+    };
+    uint32_t value = start;
+    for (uint32_t rounds = 0; distanceFrom(value) > 0; ++rounds) {
+        if (rounds == kMostAddedInsts) return false;
+        value = nextValue(test.iv, value);
+    }
+    return value != start && distanceFrom(value) < 0;
+}
+
 bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
     const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
     if (test.iv->typeId == NUR_TYPE_FLOAT || updateOpcode(test.iv) != NUR_OP_ADD) return false;

@@ -10,6 +10,8 @@ inline constexpr uint32_t kMostAddedInsts = 1024;  // by a loop that is unrolled
 // The number of rounds, found by running the counter. 0 when there are more than `most`, or it
 // cannot be known.
 uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most);
+// Whether the loop goes on until the counter has a number that its steps leave out.
+bool stepsOverBound(const TZC_LOOP_INFO* loop);
 // Whether the loop reads memory often enough for the reads of several rounds to overlap.
 bool gainsByOverlap(const TZC_LOOP_INFO* loop);
 // Whether `rounds` at a time may run without a test between them, as long as so many are left: the

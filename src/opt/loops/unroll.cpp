@@ -147,6 +147,7 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
         TZC_TRY(tzcLOOP_BuildDefTable(loop));
         TZC_TRY(tzcLOOP_DetectIVs(loop));
         TZC_TRY(tzcLOOP_ComputeBounds(loop));
+        warnOfMissedBound(loop);
     }
     // The jump back must come last in the code, since each copy runs on into the next.
     if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
