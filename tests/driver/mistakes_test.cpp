@@ -2057,6 +2057,27 @@ TEST(Mistakes, WarnOfMembersThatNoBlockHasSo) {
     }
 }
 
+// Vectors of chars and shorts take less memory than registers.
+TEST(Mistakes, SmallNumbersMayLieTogether) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        struct Item { ucvec4 a; usvec2 b; }
+        struct S { ucvec4 first; ucvec4 second; usvec4 third; ucvec4[4] list; struct Item[2] items; }
+        struct S buffer layout(std430 set=0 binding=3) b;
+        vec4 out layout(location=0) color;
+        ucvec4 global v; usvec4 global w;
+        function @main(void)() {
+            LOAD v, b, 4u
+            STORE v, b, 28u, v
+            LOAD w, b, 8u
+            STORE w, b, 8u, w
+            MOV color, 1.0
+            RET })");
+    Request request;
+    request.param.shader = shader.get();
+    request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
+    EXPECT_EQ(request.compile(), "");
+}
+
 // The application goes by the same rules.
 TEST(Mistakes, WarnOfMembersThatLieOtherwiseThanTheirBlockSays) {
     const struct {
@@ -2491,6 +2512,9 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
         {"MUL i, gl_LocalInvocationID.x, 4u\n ADD i, i, 0u\n STORE uvec2 pair, s, i, 7u",
          "to byte 36 of .* has 32"},
         {"MUL i, gl_LocalInvocationID.x, 4u\n ADD i, i, -4\n STORE n, s, i, 7u", ""},
+        {"MUL i, gl_LocalInvocationID.x, 4u\n LOAD bytes, b, 0u\n STORE bytes, s, i, bytes", ""},
+        {"MUL i, gl_LocalInvocationID.x, 8u\n LOAD bytes, b, 0u\n STORE bytes, s, i, bytes",
+         "to byte 60 of .* has 32"},
         {"MUL i, gl_LocalInvocationID.y, 16u\n STORE n, s, i, 7u", ""},
         {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.y, 7u", ""},
         {"LSHIFT pair, uvec2 gl_LocalInvocationID.xy, 4u\n STORE n, s, uint pair.x, 7u",
@@ -2502,7 +2526,8 @@ TEST(Mistakes, WarnOfSharedMemoryThatIsTooSmallForTheGroup) {
         SCOPED_TRACE(code);
         const ShaderPtr shader = readShader(
             "VK:compute\ngroup_size 8 2 1\nuvec3 in gl_LocalInvocationID; uint global i;"
-            "uint global n; uvec2 global pair; uint buffer shared s size 32; struct Data { "
+            "uint global n; uvec2 global pair; ucvec4 global bytes; uint buffer shared s size 32; "
+            "struct Data { "
             "uint[99] a; }"
             "struct Data buffer layout(std430 set=0 binding=3) b;\n"
             "function @main(void)() {\n" +

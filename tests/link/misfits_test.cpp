@@ -350,6 +350,17 @@ TEST(Misfits, PushConstantsThatEndBeforeWhatIsReadAreNoticed) {
                     testing::HasSubstr("no push constants at byte 31, which the fragment stage "
                                        "reads from 'pushed'"))
             << level;
+        LinkRequest small(
+            useChip("full"),
+            {vertexText(), fragmentText("struct Data { vec4 a; uint b; ucvec4 c; }"
+                                        "struct Data push_constant layout(std430 offset=0) pushed;"
+                                        "ucvec4 global bytes;",
+                                        "LOAD bytes, pushed, 20u\n CONVERT color, bytes")});
+        if (level) compileFirst(small, level);
+        small.param.resourceLayout = &layout;
+        hepTestCaptureConsole();
+        EXPECT_EQ(small.link(), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole(), "") << level;
     }
 }
 

@@ -122,6 +122,8 @@ TEST(Type, ValuesOccupyRegisters) {
     } cases[] = {
         {NUR_TYPE_FLOAT_X8, 2, 32, 1},
         {NUR_TYPE_INT64_X3, 2, 24, 1},
+        {NUR_TYPE_UCHAR_X4, 1, 4, 1},
+        {shader.arrayOf(NUR_TYPE_HALF_X8, 3), 6, 48, 3},
         {NUR_TYPE_MAT3X2, 3, 24, 1},
         {shader.arrayOf(NUR_TYPE_MAT3, 4), 12, 144, 4},
         {unsizedArray, 1, 16, 1},
@@ -255,6 +257,32 @@ TEST(TypeLayout, OrderOfMembers) {
     EXPECT_EQ(sizeOf("B", NUR_LAYOUT_ROW_MAJOR, NUR_LAYOUT_COLUMN_MAJOR), kTwoColumns);
     EXPECT_EQ(sizeOf("C", NUR_LAYOUT_COLUMN_MAJOR, NUR_LAYOUT_ROW_MAJOR), kFourRows);
     EXPECT_EQ(sizeOf("D", NUR_LAYOUT_COLUMN_MAJOR, 0), kTwoColumns);
+}
+
+TEST(TypeLayout, CharsAndShortsLieTogether) {
+    const auto layOutSmall = [](uint32_t layoutFlags) {
+        TestShader shader;
+        const uint32_t members = shader.structOf("M", {{"a", NUR_TYPE_UCHAR_X4},
+                                                       {"b", NUR_TYPE_CHAR_X3},
+                                                       {"c", NUR_TYPE_USHORT_X2},
+                                                       {"d", shader.arrayOf(NUR_TYPE_UCHAR_X4, 3)},
+                                                       {"e", shader.arrayOf(NUR_TYPE_CHAR_X3, 2)},
+                                                       {"f", shader.arrayOf(NUR_TYPE_SHORT_X4, 2)},
+                                                       {"g", shader.arrayOf(NUR_TYPE_HALF_X4, 2)}});
+        NUR_Symbol* block = shader.add(NUR_SYM_BUFFER, "B", members);
+        block->layoutFlags = layoutFlags;
+        EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+        BlockLayout layout = {{}, {}, block->storageBlock->dataSize};
+        for (uint32_t i = 0; i < 7; ++i) {
+            layout.offsets.push_back(fieldInfo(shader, members, i)->offset);
+            if (i >= 3) layout.strides.push_back(fieldInfo(shader, members, i)->arrayStride);
+        }
+        return layout;
+    };
+    EXPECT_EQ(layOutSmall(NUR_LAYOUT_STD430),
+              (BlockLayout{{0, 4, 8, 12, 24, 32, 48}, {4, 4, 8, 8}, 64}));
+    EXPECT_EQ(layOutSmall(NUR_LAYOUT_STD140),
+              (BlockLayout{{0, 4, 8, 16, 64, 96, 128}, {16, 16, 16, 16}, 160}));
 }
 
 TEST(TypeLayout, MembersOfAUnionShareTheirPlace) {

@@ -22,6 +22,7 @@
 #include "nur/shader/state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
+#include "nur/type/size.h"
 
 namespace tzc {
 namespace {
@@ -216,7 +217,7 @@ bool warnOfSmallMemory(const TZC_DU_INFO* du, const NUR_Inst* inst) {
     const NUR_Symbol* memory = count ? underlyingSymbol(inst->src[0]) : nullptr;
     if (!memory || std::strcmp(nameOf(memory), "#sh_localMemoryAddress")) return false;
     const int64_t step = isShift ? 1u << number % 32 : number,
-                  end = start + (count - 1) * step + accessedType(inst).byteSize;
+                  end = start + (count - 1) * step + bytesInMemory(accessedType(inst));
     const NUR_Shader* shader = shaderOf(memory);
     if (end <= shader->localMemorySize) return false;
     TZC_WARN(TZC_ERR_INVALID_DATA,

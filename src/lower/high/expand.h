@@ -111,8 +111,6 @@ TZC_ERR checkImageBinding(const NUR_Inst* inst, const TZC_SHADER_RESOURCE_LAYOUT
 TZC_ERR checkBindings(const NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout);
 // What a LOAD or STORE with this destination takes in memory: only the channels that it writes.
 const NUR_BuiltinTypeInfo& typeInMemory(const NUR_Operand* dest);
-// The table has the bytes in a register, where each char of a vector has four.
-uint32_t bytesInMemory(const NUR_BuiltinTypeInfo& type);
 // Warns of an access at a constant offset of the block where no member of that type lies.
 void warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinTypeInfo& type,
                        const NUR_Symbol* block);

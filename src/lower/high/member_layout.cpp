@@ -11,6 +11,7 @@
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
+#include "nur/type/size.h"
 #include "nur/type/table.h"
 
 using namespace tzc;
@@ -49,7 +50,7 @@ int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
     const NUR_FieldInfo& info = *member->fieldInfo;
     const NUR_BuiltinTypeInfo& type = typeInfo(member->typeId);
     if (info.offset < 0 || info.isBitField) return 0;
-    if (isPrimitive(type)) return int64_t{info.offset} + type.byteSize;
+    if (isPrimitive(type)) return int64_t{info.offset} + bytesInMemory(type);
     if (type.kind != NUR_TYPEKIND_MATRIX || info.matrixStride <= 0) return 0;
     const MatrixParts parts = partsOf(type, member, block);
     const int64_t lastPart = info.offset + (parts.count - 1) * parts.stride;
@@ -60,7 +61,7 @@ int64_t endOf(const NUR_Symbol* member, const NUR_Symbol* block) {
 int64_t sizeOfElement(const NUR_Type* element, const NUR_Symbol* block) {
     if (element->kind != NUR_TYPEKIND_STRUCT) {
         const NUR_BuiltinTypeInfo& type = typeInfo(element->typeId);
-        return isPrimitive(type) ? type.byteSize : 0;
+        return isPrimitive(type) ? bytesInMemory(type) : 0;
     }
     int64_t end = 0;
     for (const uint32_t id : fieldsOf(element))
@@ -170,7 +171,8 @@ bool warnOfOtherLayout(const NUR_Symbol* member, const NUR_Symbol* block) {
                      "elements that are no multiple of 16 bytes apart, as in NUR_LAYOUT_STD140");
         return true;
     }
-    const int32_t size = isPrimitive(typeInfo(type->typeId)) ? typeInfo(type->typeId).byteSize : 0;
+    const NUR_BuiltinTypeInfo& value = typeInfo(type->typeId);
+    const int32_t size = isPrimitive(value) ? static_cast<int32_t>(bytesInMemory(value)) : 0;
     if (info.offset < 0 || info.isBitField || size > kUnit || info.offset % kUnit + size <= kUnit)
         return false;
     warnOfMember(member, block,

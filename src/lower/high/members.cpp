@@ -7,6 +7,7 @@
 #include "lower/high/expand.h"
 #include "lower/high/misfits.h"
 #include "nur/refusal.h"
+#include "nur/type/size.h"
 #include "nur/type/table.h"
 #include "support/map.h"
 #include "tzc/nur/swizzle.h"
@@ -82,8 +83,13 @@ Place placeIn(const NUR_Symbol* block, uint32_t offset) {
 // Where it holds numbers, they may stand for bytes of any kind.
 bool mayBeTaken(const NUR_Shader* shader, const NUR_Type* array, uint32_t stride, uint32_t start,
                 const NUR_Type* taken) {
-    const bool isAlike = taken->kind == NUR_TYPEKIND_ARRAY &&
-                         misfits::haveSameRegisters(shader, array->baseTypeId, taken->baseTypeId);
+    const auto sizeOf = [shader](uint32_t typeId) {
+        return NUR_Type_GetTypeByteSize(shader, typeAt(shader, typeId));
+    };
+    const bool isAlike =
+        taken->kind == NUR_TYPEKIND_ARRAY &&
+        misfits::haveSameRegisters(shader, array->baseTypeId, taken->baseTypeId) &&
+        sizeOf(array->baseTypeId) == sizeOf(taken->baseTypeId);  // a char is no int in memory
     const uint64_t size =
         isAlike ? uint64_t{arrayLengthOf(taken)} * stride : NUR_Type_GetTypeByteSize(shader, taken);
     const bool isInside = array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ||
@@ -259,11 +265,11 @@ void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
     const Place place = placeIn(block, start);
     // Without gaps between them, the elements may stand for bytes of any kind.
     if (!place.isInArray || place.type->kind == NUR_TYPEKIND_MATRIX ||
-        place.type->byteSize >= place.stride || distance % place.stride == 0)
+        bytesInMemory(*place.type) >= place.stride || distance % place.stride == 0)
         return;
     // The number may choose a component: v[1][i].
     if (type.kind == NUR_TYPEKIND_SCALAR && place.type->kind == NUR_TYPEKIND_VECTOR &&
-        distance != place.type->byteSize)
+        distance != bytesInMemory(*place.type))
         return;
     if (number && growsInSteps(functionOf(inst), number)) return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
@@ -281,13 +287,6 @@ const NUR_BuiltinTypeInfo& tzc::typeInMemory(const NUR_Operand* dest) {
     if (!isPlain || !enable) return type;
     const uint32_t count = std::bit_width(enable) - std::countr_zero(enable);
     return builtinType(vectorType(type.componentTypeId, std::min(count, type.componentCount)));
-}
-
-uint32_t tzc::bytesInMemory(const NUR_BuiltinTypeInfo& type) {
-    const bool isPlain = (type.kind == NUR_TYPEKIND_SCALAR || type.kind == NUR_TYPEKIND_VECTOR) &&
-                         !(type.flags & NUR_BUILTIN_PACKED);
-    return isPlain ? type.componentCount * builtinType(type.componentTypeId).byteSize
-                   : type.byteSize;
 }
 
 void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_BuiltinTypeInfo& type,
@@ -311,13 +310,14 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
         place = inVectorOf(place);
     }
     if (!place.member) return;
-    const bool isBehind = place.offset >= place.type->byteSize,
-               isAcross = place.offset && place.offset + bytesInMemory(type) > place.type->byteSize;
+    const bool isBehind = place.offset >= bytesInMemory(*place.type),
+               isAcross =
+                   place.offset && place.offset + bytesInMemory(type) > bytesInMemory(*place.type);
     const auto bytesOf = [](const NUR_BuiltinTypeInfo& each) {
         return std::min<uint32_t>(builtinType(each.componentTypeId).byteSize, 4);
     };
     // The numbers of an array without gaps may stand for chars and shorts, which begin anywhere.
-    if (isAcross && place.isInArray && place.type->byteSize == place.stride &&
+    if (isAcross && place.isInArray && bytesInMemory(*place.type) == place.stride &&
         bytesOf(type) < bytesOf(*place.type))
         return;
     if (isBehind || isAcross)

@@ -1,6 +1,7 @@
 // Accesses to memory that cannot be meant so: a texture or a float for an address, or a place that
 // no member has.
 #include "lower/high/misfits.h"
+#include "nur/type/size.h"
 #include "tzc/nur/swizzle.h"
 
 using namespace tzc;

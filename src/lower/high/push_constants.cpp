@@ -4,6 +4,7 @@
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "nur/type/size.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
@@ -44,7 +45,7 @@ void warnOfLostRead(const NUR_Symbol* block, const NUR_Symbol* name,
                 inst->src[1]->kind != NUR_OPND_IMMEDIATE)
                 continue;
             const uint32_t first = name->offset + inst->src[1]->immediate,
-                           size = std::max(typeInMemory(inst->dest).byteSize, 1u),
+                           size = std::max(bytesInMemory(typeInMemory(inst->dest)), 1u),
                            byte = rangeAt(layout, first) ? first + size - 1 : first;
             if (rangeAt(layout, byte)) continue;
             return TZC_WARN(

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "nur/refusal.h"
+#include "nur/type/size.h"
 #include "nur/type/table.h"
 #include "support/destroyed.h"
 #include "support/try.h"
@@ -142,7 +143,7 @@ TZC_ERR NUR_Type_CalcByteOffset(const NUR_Shader*, const NUR_Type* type, uint32_
                                 uint32_t* outAlignment) {
     if (!type || !isBuiltinType(type->typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
-    uint32_t size = info.byteSize;
+    uint32_t size = bytesInMemory(info);
     uint32_t alignment = info.alignment;
     uint32_t stride = kNone;
     if (info.kind == NUR_TYPEKIND_MATRIX) {
@@ -152,7 +153,7 @@ TZC_ERR NUR_Type_CalcByteOffset(const NUR_Shader*, const NUR_Type* type, uint32_
         size = stride * (isRowMajor ? info.componentCount : info.regCount);
     } else if (info.channels == 0) {
         size = alignment = kNone;
-    } else if (info.channels < 4 && isArrayElement && layoutFlags & NUR_LAYOUT_STD140) {
+    } else if (size < 16 && isArrayElement && layoutFlags & NUR_LAYOUT_STD140) {
         size = alignment = 16;
     }
     if (outOffset) {

@@ -1,6 +1,7 @@
 // What values of a type occupy: virtual registers, bytes, leaves.
 #include <algorithm>
 
+#include "nur/type/size.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/type.h"
@@ -125,7 +126,7 @@ NUR_Type* NUR_Type_GetVirRegType(const NUR_Shader* shader, const NUR_Type* type,
 
 uint32_t NUR_Type_GetTypeByteSize(const NUR_Shader* shader, const NUR_Type* type) {
     return sumOfLeaves(shader, type, [shader](const NUR_Type* leaf) {
-        if (isBuiltinType(leaf->typeId)) return builtinType(leaf->typeId).byteSize;
+        if (isBuiltinType(leaf->typeId)) return bytesInMemory(builtinType(leaf->typeId));
         if (leaf->kind != NUR_TYPEKIND_TYPEDEF) return 0u;
         return NUR_Type_GetTypeByteSize(shader, baseOf(shader, leaf));
     });

@@ -1406,6 +1406,27 @@ TEST(Expand, APushedBlockIsReadWhereItLiesInItsRange) {
     EXPECT_THAT(added, testing::ElementsAre("32", "16", "offset"));
 }
 
+TEST(Expand, AWholeArrayOfSmallNumbersLiesTogether) {
+    for (const auto& [type, size] : {std::pair{"ucvec4", 4}, {"usvec2", 4}, {"svec4", 8}}) {
+        const ShaderPtr shader = readShader(
+            "VK:compute\ngroup_size 1 1 1\nstruct S { uvec4[4] a; }"
+            "struct S buffer layout(std430 set=0 binding=0) b;" +
+            std::string(type) +
+            "[3] global list; function @main(void)() {"
+            "LOAD list, b, 0u\n STORE list, b, 32u, list\n RET }");
+        hepTestCaptureConsole();
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+        EXPECT_EQ(hepTestTakeConsole(), "");
+        std::vector<uint32_t> offsets;
+        for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
+            if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE)
+                offsets.push_back(inst->src[1]->immediate);
+        }
+        EXPECT_THAT(offsets, testing::ElementsAre(0, size, 2 * size, 32, 32 + size, 32 + 2 * size))
+            << type;
+    }
+}
+
 // Where the front end has made a function of its own for that.
 TEST(Expand, TheMainFunctionBeginsWithTheGlobalVariables) {
     const auto make = [](const std::string& call) {
