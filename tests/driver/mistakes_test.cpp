@@ -2287,6 +2287,11 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
          "CMOV .* compares 'truth' with 1, which none of its bits is"},
         {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
+        {"AND_BITWISE i, i, 4\n CMOV.eq v, i, 1, 1.0", "CMOV .* compares 'i' with 1, which none"},
+        {"AND_BITWISE i, 4, i\n SET.ne truth, i, 1", "SET .* compares 'i' with 1, which none"},
+        {"AND_BITWISE i, i, 5\n CMOV.eq v, i, 1, 1.0", ""},
+        {"AND_BITWISE i, i, 4\n CMOV.eq v, i, 4, 1.0", ""},
+        {"AND_BITWISE i, i, 4\n ADD i, i, 1\n CMOV.eq v, i, 1, 1.0", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn", ""},  // its first column
         {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn[0]", ""},

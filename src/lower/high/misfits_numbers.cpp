@@ -87,10 +87,14 @@ void warnOfRounding(const NUR_Inst* convert) {
              nameOf(convert), stageName(functionOf(convert)->shader));
 }
 
+const NUR_Inst* writerOfSource(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (source->kind != NUR_OPND_SYMBOL) return nullptr;
+    return misfits::writerOf(inst, source->symbol, nurSwizzleChannel(source->swizzle, 0));
+}
+
 const NUR_Inst* writerOfBoolean(const NUR_Inst* inst, const NUR_Operand* boolean) {
-    if (boolean->kind != NUR_OPND_SYMBOL || !(typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL))
-        return nullptr;
-    return misfits::writerOf(inst, boolean->symbol, nurSwizzleChannel(boolean->swizzle, 0));
+    const bool isBoolean = typeFlagsOf(boolean->typeId) & NUR_BUILTIN_BOOL;
+    return isBoolean ? writerOfSource(inst, boolean) : nullptr;
 }
 
 // Whether the operand is gl_FrontFacing or its like, which has 1 for what is true.
@@ -152,14 +156,14 @@ bool canBe(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t number) {
            (truth != Truth::kOne && number == ~0u);
 }
 
-// Whether the boolean has bits of a number, and the first one is not among them.
-bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* boolean) {
-    const NUR_Inst* writer = writerOfBoolean(inst, boolean);
-    const NUR_Operand* copied = writer && writer->opcode == NUR_OP_MOV ? writer->src[0] : nullptr;
-    if (copied && copied->kind == NUR_OPND_SYMBOL)
-        writer = misfits::writerOf(writer, copied->symbol, nurSwizzleChannel(copied->swizzle, 0));
+// Whether the operand has bits of a number, and the first one is not among them.
+bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* bits) {
+    const NUR_Inst* writer = writerOfSource(inst, bits);
+    if (writer && writer->opcode == NUR_OP_MOV) writer = writerOfSource(writer, writer->src[0]);
     return writer && writer->opcode == NUR_OP_AND_BITWISE &&
-           writer->src[1]->kind == NUR_OPND_IMMEDIATE && !(writer->src[1]->immediate & 1);
+           std::ranges::any_of(sourcesOf(writer), [](const NUR_Operand* mask) {
+               return mask->kind == NUR_OPND_IMMEDIATE && mask->immediate && !(mask->immediate & 1);
+           });
 }
 
 void warnOfBitsForOne(const NUR_Inst* inst, const NUR_Operand* bits, const NUR_Operand* one) {
