@@ -698,6 +698,10 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  uint buffer shared s size 16; half global kind; float global v; "
          "function @main(void)() { STORE kind, s, 4u, v\n RET }",
          ztSTATUS_INVALID_DATA, "STORE .* types half and float"},
+        {"group_size 1 1 1  uint buffer shared s size 16; half global h; uint global n; "
+         "function @main(void)() { LOAD h, s, 0u\n JMPC.le on, h, 0.0\n STORE n, s, 4u, 1u\n "
+         "LABEL on:\n RET }",
+         ztSTATUS_INVALID_DATA, "JMPC .* types half and float"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { DOT c, m, v\n RET }",

@@ -72,6 +72,12 @@ void warnOfComparedChoice(const NUR_Inst* inst) {
         nameOf(inst), stageName(functionOf(inst)->shader), nameOf(inst->src[1]->symbol));
 }
 
+// The bits of a half are no float, but could be compared as one with a 0.0.
+bool takesHalfForFloat(const NUR_Operand* operand, const NUR_Operand* zero) {
+    return typeInfo(operand->typeId).componentTypeId == NUR_TYPE_HALF && !isZero(operand) &&
+           typeInfo(zero->typeId).componentTypeId == NUR_TYPE_FLOAT;
+}
+
 TZC_ERR checkComparison(const NUR_Inst* inst) {
     if (!opcodeInfo(inst->opcode).definesValue) {  // else checkValues() sees to that
         for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkIsOneValue(inst, source));
@@ -91,7 +97,9 @@ TZC_ERR checkComparison(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
     const bool makesMatrix = inst->dest && isMatrix(&typeInfo(inst->dest->typeId));
     if ((isMatrix(a) || isMatrix(b)) && !makesMatrix) return refuseMatrices(inst, sourcesOf(inst));
-    const bool looksAtZero = isZero(inst->src[0]) || isZero(inst->src[1]);
+    const bool looksAtZero = (isZero(inst->src[0]) || isZero(inst->src[1])) &&
+                             !takesHalfForFloat(inst->src[0], inst->src[1]) &&
+                             !takesHalfForFloat(inst->src[1], inst->src[0]);
     return a && b && !looksAtZero && !areAlike(*a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
 }
 
