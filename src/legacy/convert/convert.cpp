@@ -7,6 +7,7 @@
 #include "config/gates.h"
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/dump/dump.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
@@ -194,20 +195,27 @@ TZC_ERR copyWrittenInputs(Conversion& c) {
 //     MOV  t1, ...
 //     MOV  t9, t1
 //
-// The rasteriser fills the point coordinate, whatever the code has written.
+// So has an array whose elements are not in a row. The rasteriser fills the point coordinate,
+// whatever the code has written.
 TZC_ERR copySharedOutputs(Conversion& c) {
     for (const ztOUTPUT* output : outputsOf(c.shader)) {
         const NUR_Symbol* symbol = symbolIn(c.outputs, output->index);
         if (!symbol || output->arrayIndex || output->tempIndex == ztNO_TEMP) continue;
         const bool isOnItsTemps = output->tempIndex == symbol->firstVirReg;
-        const bool isUsed = c.temps[output->tempIndex].user;
         const bool isFilledByRasteriser = sl::isBuiltin(output, ztBUILTIN_POINT_COORD);
-        if (isOnItsTemps || !isUsed || isFilledByRasteriser) continue;
+        if (isOnItsTemps || isFilledByRasteriser) continue;
+        const uint32_t count = symbol->endVirReg - symbol->firstVirReg;
+        const uint32_t rows = count / std::max(output->arrayLength, 1u);
+        const auto tempOf = [&](uint32_t reg) {
+            const ztOUTPUT* element = outputsOf(c.shader).at(int64_t{output->index} + reg / rows);
+            const uint32_t temp = element ? sl::firstTempOf(c.shader, element) : ztNO_TEMP;
+            return temp < c.temps.size() && c.temps[temp].user ? temp + reg % rows : ztNO_TEMP;
+        };
         const auto copyBefore = [&](NUR_Function* function, NUR_Inst* place) {
             Emitter code = Emitter::beforeOrAtEnd(function, place);
-            for (uint32_t i = 0; i < symbol->endVirReg - symbol->firstVirReg; ++i) {
+            for (uint32_t i = 0; i < count; ++i) {
                 const NUR_Symbol* to = c.registers[symbol->firstVirReg + i];
-                if (const NUR_Symbol* from = symbolIn(c.registers, output->tempIndex + i))
+                if (const NUR_Symbol* from = symbolIn(c.registers, tempOf(i)))
                     code.into(to).mov(Value(from, to->typeId));
             }
             return code.finish();

@@ -339,6 +339,23 @@ TEST(ConvertToNur, LaterElementsAreLikeTheFirst) {
     EXPECT_EQ(convertsRight(shader.get(), true), "");
 }
 
+TEST(ConvertToNur, ElementsOfAnOutputMayLieApart) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        attribute float4 a
+        output float4 gl_Position = t1
+        output float4 m[3] = t2
+        MOV t1, a
+        ADD t2, a, 1.0
+        MUL t3, a, 2.0
+        MUL t4, a, t3
+        ADD t5, t3, 4.0
+        ADD t8, t4, 8.0)");
+    for (const auto& [element, temp] : {std::pair{1, 5}, {2, 8}})
+        ASSERT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "m", element, temp), ztSTATUS_OK);
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+}
+
 // All kernels of a program have the addresses of their memories in the same first temps, under
 // names of their own.
 TEST(ConvertToNur, SharedTempsMayHaveSeveralNames) {
