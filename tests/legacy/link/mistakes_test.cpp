@@ -984,14 +984,16 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         return isSwapped ? ztSHADER_Copy(other.get(), one.get())
                          : ztSHADER_Copy(one.get(), other.get());
     };
-    const auto merge = [&](const std::string& other) {
+    const auto merge = [&](const std::string& other, const std::string& declared = "") {
         const LegacyShaderPtr main = parseLegacy(
             "vertex flags(0x800000)\n attribute float4 a\n"
-            "output float4 o location(4) = t1\n CALL f\n function f() {\n RET\n }");
+            "output float4 o location(4) = t1\n CALL f\n function f() {\n RET\n }" +
+            declared);
         const LegacyShaderPtr second = parseLegacy(other);
         ztSHADER *all[] = {main.get(), second.get()}, *merged;
         return ztSHADER_MergeShader(2, all, &merged);
     };
+    const char* const kHalves = "vertex\n function h(inout t5) {\n MUL t5, t5, 0.5\n RET\n }";
     const std::tuple<std::function<ztSTATUS()>, ztSTATUS, const char*> rows[] = {
         {[&] {
              return capture({"gl_Position", "v"});
@@ -1018,6 +1020,9 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
         {[&] { return merge("vertex\n function g() {\n RET\n }"); }, ztSTATUS_OK, ""},
         {[&] { return merge("vertex\n function f() {\n RET\n }"); }, ztSTATUS_OK,
          "define the function 'f'"},
+        {[&] { return merge(kHalves, "\n function h(inout t5)"); }, ztSTATUS_OK, ""},
+        {[&] { return merge(kHalves, "\n function h(in t5)"); }, ztSTATUS_OK,
+         "argument 0 of the function 'h' has another ztARGUMENT_QUALIFIER"},
         {[&] { return merge("vertex\n attribute float4 a flat"); }, ztSTATUS_OK,
          "give the input 'a' another interpolation"},
         {[&] { return merge("vertex\n output float4 o location(6) = t1"); }, ztSTATUS_OK,
