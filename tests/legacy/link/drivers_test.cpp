@@ -1442,6 +1442,19 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
     mistyped->uniforms[0]->type = ztTYPE_FLOAT;
     EXPECT_THAT(say(mistyped.get()),
                 testing::HasSubstr("'data', which is declared float, for integers"));
+    // A front end may copy all arguments as integers. What counts is how the body reads them.
+    for (const std::string sum : {"ADD t9.x, t9.x, 1.0", "ADD i9.x, i9.x, 1"}) {
+        const LegacyShaderPtr copying =
+            parseLegacy("kernels\n kernel k(global data = u8.x, float f = t9.x) size(1, 1, 1) {\n" +
+                        sum + "\n STORE t9.x, u8.x, 0u\n RET\n }");
+        ASSERT_EQ(ztSHADER_LoadKernel(copying.get(), "k"), ztSTATUS_OK);
+        for (ztSL_INSTRUCTION& inst : tzc::codeOf(copying.get()))
+            if (inst.opcode == ztSL_MOV) inst.target.format = inst.source[0].format = ztSL_UINT;
+        EXPECT_EQ(say(copying.get()).find("'f', which is declared float, for integers") !=
+                      std::string::npos,
+                  sum[4] == 'i')
+            << sum;
+    }
     for (const std::string entry : {"", " entry { ADD u8.x, u8.x, 16u }"}) {
         const LegacyShaderPtr sharing = parseLegacy(text + entry);
         ASSERT_EQ(ztSHADER_LoadKernel(sharing.get(), "k"), ztSTATUS_OK);

@@ -166,11 +166,27 @@ void warnOfTestedMask(HandedOver& handed, const Inst& test, const Inst& maker) {
                   negates ? "negates the result of CMP by 1" : "compares the result of CMP with 1");
 }
 
-// The entry part of a kernel hands the arguments to the body as they are. A chip that runs kernels
-// has integers.
+// Whether the body of the kernel computes with what the entry part has moved to its temp as if it
+// were of the other kind.
+static bool isMistakenInBody(const ztSHADER* shader, const Inst& move, Numbers declared) {
+    const auto mistakes = [&](const Inst& inst, uint32_t which) {
+        const Source source = sl::sourceOf(inst, which);
+        return source.isTemp() && source.number() == move.target.index && !source.offset() &&
+               sl::componentsRead(source.swizzle, sl::positionsRead(inst)) & move.target.enable &&
+               areOpposite(declared, numbersWanted(inst, which));
+    };
+    return std::ranges::any_of(
+        codeOf(shader, &shader->currentKernelFunction->function),
+        [&](const Inst& inst) { return mistakes(inst, 0) || mistakes(inst, 1); });
+}
+
+// The entry part of a kernel hands the arguments to the body as they are, and may copy all of them
+// in one format. A chip that runs kernels has integers.
 void warnOfArgumentNumbers(HandedOver& handed, const Inst& move, const ztUNIFORM* argument) {
     const Numbers declared = numbersOf(argument);
-    if (!areOpposite(declared, numbersOfFormat(move.target.format))) return;
+    if (!areOpposite(declared, numbersOfFormat(move.target.format)) ||
+        !isMistakenInBody(handed.shader, move, declared))
+        return;
     TZC_WARN_ONCE(handed, Doubt::kNumbers,
                   "the kernel takes its argument '%s', which is declared %s, for %s",
                   argument->name, sl::typeInfoOf(argument).name,
