@@ -815,6 +815,19 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          ""},
         {"MOV t1, a\n again:\n MOV t2.x, 0.0\n JMP.Z end, t2.x\n ADD t1, t1, a\n JMP again\n end:",
          ""},
+        {"MOV t1, a\n again:\n MOV i2.x, 0\n JMP.L on, a.x, 0.5\n ADD t1, t1, a\n on:\n"
+         "ADD i2.x, i2.x, 1\n JMP.L again, i2.x, 5",
+         "closes a loop whose test always finds the same"},
+        {"MOV t1, a\n MOV i2.x, 0\n again:\n ADD t1, t1, a\n ADD i3.x, i2.x, 1\n"
+         "JMP.L again, i3.x, 5",
+         "closes a loop whose test always finds the same"},
+        {"MOV t1, a\n again:\n ADD t1, t1, a\n MOV i2.x, 0\n JMP.NZ again, i2.x", ""},
+        {"MOV t1, a\n MOV i2.x, 0\n again:\n ADD t1, t1, a\n ADD i3.x, i2.x, 1\n MOV i2.x, i3.x\n"
+         "JMP.L again, i3.x, 5",
+         ""},
+        {"MOV t1, a\n MOV i3.x, 0\n again:\n MOV i2.x, i3.x\n inner:\n ADD t1, t1, a\n"
+         "ADD i2.x, i2.x, 1\n ADD i3.x, i3.x, 1\n JMP.L inner, i2.x, 5\n JMP.L again, i3.x, 9",
+         ""},
         {"MOV t1, a\n F2I u2.x, a.x\n again:\n JMP.L end, u2.x, 0u\n ADD t1, t1, a\n"
          "SUB u2.x, u2.x, 1u\n JMP again\n end:",
          "closes a loop whose test always finds the same"},

@@ -302,23 +302,47 @@ const Inst* onlyTest(const ztSHADER* shader, std::span<const Inst> loop) {
     return test;
 }
 
-// Whether a counter is set within its loop: each round begins with a constant for what the test
-// reads, and what is counted behind the test is lost. Nothing leads in between the two.
+// Whether a temp has the same value at an instruction each time round: nothing in the loop writes
+// it, or each round makes it of what is the same. Notes whether it is counted on the way.
+bool isSameAt(const ztSHADER* shader, std::span<const Inst> loop, const Inst& reader,
+              const sl::TempUse& read, bool& isCounted, uint32_t steps = 4) {
+    const uint32_t start = indexOf(shader, loop.front()), end = indexOf(shader, reader);
+    for (const Inst& inst : loop) {
+        const uint32_t index = indexOf(shader, inst), target = inst.target.index;
+        if (inst.opcode == ztSL_CALL && Callees(shader, inst).write(read)) return false;
+        if (!sl::isJump(inst) || target <= start || target > end) continue;
+        const uint32_t first = std::min(index, target), last = std::max(index, target);
+        if (isWrittenIn(codeOf(shader).subspan(first, last - first), read)) return false;
+    }
+    for (uint32_t i = end - start; i--;) {
+        const Inst& maker = loop[i];
+        if (!isWrittenIn({&maker, 1}, read)) continue;
+        const bool isStep = maker.opcode == ztSL_ADD || maker.opcode == ztSL_SUB;
+        if (!steps || (!isStep && maker.opcode != ztSL_MOV) || sl::targetOf(maker).isIndexed() ||
+            read.components & ~maker.target.enable)
+            return false;
+        isCounted |= isStep && sl::sourceOf(maker, 1).isConstant();
+        return std::ranges::all_of(sl::tempsOf(maker), [&](const sl::TempUse& use) {
+            return !use.isRead() ||
+                   (!use.isIndexed && isSameAt(shader, loop, maker, use, isCounted, steps - 1));
+        });
+    }
+    return !isWrittenIn(loop, read);
+}
+
+// Whether a counter is set within its loop, so that what is counted is lost:
+//
+//     again:  MOV i2.x, 0
+//             ADD t1, t1, t3
+//             ADD i2.x, i2.x, 1
+//             JMP.L again, i2.x, 4      always finds 1
+//
+// A loop that is to run once may set what it tests, and does not count it.
 bool isSetAnew(const ztSHADER* shader, std::span<const Inst> loop, const Inst& test,
                const sl::TempUse& read) {
     const uint32_t start = indexOf(shader, loop.front()), end = indexOf(shader, test);
-    const std::span<const Inst> before = loop.first(end - start);
-    if (!isWrittenIn(loop.subspan(before.size()), read)) return false;
-    for (const Inst& inst : loop)
-        if (sl::isJump(inst) && inst.target.index > start && inst.target.index <= end) return false;
-    bool isSet = false;
-    for (const Inst& inst : before) {
-        if (inst.opcode == ztSL_CALL) return false;
-        if (!isWrittenIn({&inst, 1}, read)) continue;
-        isSet = inst.opcode == ztSL_MOV && sl::sourceOf(inst, 0).isConstant() &&
-                !sl::targetOf(inst).isIndexed() && !(read.components & ~inst.target.enable);
-    }
-    return isSet;
+    bool isCounted = isWrittenIn(loop.subspan(end - start), read);
+    return isSameAt(shader, loop, test, read, isCounted) && isCounted;
 }
 
 // No unsigned number is less than 0. The last jump of a loop leads back, and any other one out.
