@@ -1484,13 +1484,14 @@ TEST(LegacyLink, AKernelIsChosenAndItsEntryPartCallsIt) {
                 testing::HasSubstr("reads a component of temp 8, to which nothing writes"));
     // It may copy what has no value, but do nothing else with it.
     for (const std::string use : {"STORE u9.x, u8.x, 0u", "STORE u8.x, u8.x, u9.x",
-                                  "JMP.Z on, u9.x\n STORE u8.x, u8.x, 0u\n on:", "MOV u10, u9"}) {
+                                  "JMP.Z on, u9.x\n STORE u8.x, u8.x, 0u\n on:",
+                                  "MOV u10, u9\n STORE u10.x, u8.x, 0u", "MOV u10, u9"}) {
         const LegacyShaderPtr empty = parseLegacy(
             "kernels\n kernel k(global data = u8.x) size(1, 1, 1) {\n" + use + "\n RET\n }");
         ASSERT_EQ(ztSHADER_LoadKernel(empty.get(), "k"), ztSTATUS_OK);
         EXPECT_EQ(
             say(empty.get()).find("reads temp 9, to which nothing writes") != std::string::npos,
-            use[0] != 'M')
+            use != "MOV u10, u9")
             << use;
     }
     const LegacyShaderPtr whole = parseLegacy(text);

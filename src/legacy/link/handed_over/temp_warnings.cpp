@@ -210,8 +210,9 @@ void Temps::warnOfUnwrittenResult() const {
     for (const ztFUNCTION* routine : functionsOf(shader_))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
             const TempNotes* result = findReadResult(notes(), argument);
-            if (!result || !result->isResult || !(result->read & result->needed) ||
-                result->written || sl::isVisionFunction(shader_, routine))
+            const bool isNeeded = result && (result->read & result->needed || result->isTaken);
+            if (!isNeeded || !result->isResult || result->written ||
+                sl::isVisionFunction(shader_, routine))
                 continue;
             const uint32_t temp = argument.temp;
             if (functionsOf(shader_).find(

@@ -190,9 +190,8 @@ void Temps::needCopied() {
             return readBeyond(function, argument) != 0;
         });
     });
-    if (shader_->type == ztSHADER_TYPE_CL ||
-        (!hasNarrowArgument && std::ranges::none_of(notes_, isOnlyPassedOn)))
-        return;
+    if (shader_->type == ztSHADER_TYPE_CL) return takeCopied();
+    if (!hasNarrowArgument && std::ranges::none_of(notes_, isOnlyPassedOn)) return;
     for (const ztOUTPUT* output : outputsOf(shader_))
         if (output->tempIndex < notes_.size()) notes_[output->tempIndex].needed = ztSL_ENABLE_XYZW;
     for (const ztFUNCTION* function : functionsOf(shader_))
@@ -221,6 +220,24 @@ void Temps::needCopied() {
             }
             needSources(inst, stretch);
         }
+    }
+}
+
+// In the body of a kernel only a copy that is taken counts, and which has no other value.
+void Temps::takeCopied() {
+    if (!shader_->currentKernelFunction) return;
+    const std::span<const Inst> body = codeOf(shader_, &shader_->currentKernelFunction->function);
+    for (size_t i = body.size(); i-- > 0;) {
+        const Source source = sl::sourceOf(body[i], 0);
+        const sl::Target target = sl::targetOf(body[i]);
+        const uint32_t from = source.number() + source.offset();
+        const uint32_t to = target.number() + target.offset();
+        if (body[i].opcode != ztSL_MOV || !source.isTemp() || source.isIndexed() ||
+            target.isIndexed() || std::max(from, to) >= notes_.size())
+            continue;
+        const TempNotes& copy = notes_[to];
+        notes_[from].isTaken |=
+            copy.isTaken && !copy.writtenAgain && copy.written == body[i].target.enable;
     }
 }
 

@@ -67,6 +67,7 @@ class Temps {
                    TempNotes& notes);
     uint32_t neededOf(const Inst& inst, uint32_t stretch) const;
     bool isHandedOn(const Inst& inst) const;
+    void takeCopied();
     void noteEmptyCopy(const Inst& inst);
     void needSources(const Inst& inst, uint32_t stretch);
     uint32_t readOnFrom(uint32_t temp, const Inst& reader) const;
