@@ -438,6 +438,12 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"uniformblock B size(32) { float4 m offset(0) }\n LOAD t1, B, 0\n LOAD t2.w, B, 28", ""},
         {"uniformblock B size(32) { float4 m offset(0)  float4 n offset(16) }\n LOAD t1, B, 4",
          "LOAD .* begins at byte 4, within '.*m', and goes on behind it"},
+        {"uniformblock B size(32) { float n offset(0)  float3 m offset(16) }\n MOV t1, a\n"
+         "LOAD t1.xyz, B, 4",
+         "LOAD .* begins at byte 4 of 'B', where no member lies"},
+        {"uniformblock B size(32) { float3 m offset(0)  float n offset(12)  float4 l offset(16) }\n"
+         "MOV t1, a\n LOAD t1.x, B, 12\n LOAD t1.y, B, 28",
+         ""},
         {"uniformblock B size(32) { float3 m offset(0)  float n offset(12)  float o offset(16) }\n"
          "LOAD t1, B, 0\n LOAD t2.xy, B, 12",
          ""},

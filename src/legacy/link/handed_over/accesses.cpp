@@ -144,6 +144,18 @@ void warnOfAccessAcross(HandedOver& handed, const Inst& inst, const ztUNIFORM_BL
     }
 }
 
+// One to where no member lies, as whoever forgets that an element of a std140 array has 16 bytes.
+// Code may well read a whole row of 16 bytes, whatever it holds.
+void warnOfAccessBetween(HandedOver& handed, const Inst& inst, const ztUNIFORM_BLOCK* block,
+                         int64_t start) {
+    if (start % 16 != 0 && inst.target.format <= ztSL_UINT &&
+        liesBetweenMembers(handed.shader, block, start))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the %s shader begins at byte %u of '%s', where no member lies",
+                      nameOf(inst), sl::stageName(handed.shader), static_cast<uint32_t>(start),
+                      block->name);
+}
+
 // Whether nothing lies behind its byteSize.
 bool hasEnd(const ztUNIFORM_BLOCK* block) {
     return block->byteSize;
@@ -176,8 +188,10 @@ void warnOfPlace(HandedOver& handed, const Inst& inst, const Block* block) {
                       "%s in the %s shader goes to '%s' at byte %d, where no component begins",
                       nameOf(inst), sl::stageName(handed.shader), block->name,
                       static_cast<int32_t>(start));
-    else if constexpr (std::is_same_v<Block, ztUNIFORM_BLOCK>)
+    else if constexpr (std::is_same_v<Block, ztUNIFORM_BLOCK>) {
         warnOfAccessAcross(handed, inst, block, bytes);
+        warnOfAccessBetween(handed, inst, block, start);
+    }
 }
 
 // ---------------------------------------------------------------- each kind of memory

@@ -144,6 +144,8 @@ const char* faultOfPlaces(const ztSHADER* shader, const ztUNIFORM_BLOCK* block);
 const char* faultOfPlaces(const ztSHADER* shader, const ztSTORAGE_BLOCK* block);
 // Where the first register of a member ends that has plain words; -1 for any other.
 int64_t endOfVector(const ztUNIFORM* member);
+// Whether it belongs to no component, and others lie behind it.
+bool liesBetweenMembers(const ztSHADER* shader, const ztUNIFORM_BLOCK* block, int64_t byte);
 
 // ---- flow.cpp
 

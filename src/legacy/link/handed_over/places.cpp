@@ -163,11 +163,40 @@ const char* faultOfMembers(const Block* block, Members<Member> members) {
     return all.end > block->byteSize ? "has members behind its byteSize" : nullptr;
 }
 
+// Whether the byte may belong to a component. A matrix may lie there in rows or in columns, and a
+// structure may hold any byte.
+bool mayHold(const ztUNIFORM* member, int64_t byte) {
+    if (!isOfWords(member) || member->offset < 0) return true;
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
+    int64_t place = byte - member->offset;
+    if (place < 0) return false;
+    if (hasElements(member) && member->elementStride > 0) {
+        if (!hasOpenLength(member) && place / member->elementStride >= member->arrayLength)
+            return false;
+        place %= member->elementStride;
+    }
+    const int64_t words = std::max(type.rows, type.components);
+    if (type.rows > 1 && member->vectorStride > 0) {
+        if (place / member->vectorStride >= words) return false;
+        place %= member->vectorStride;
+    }
+    return place < 4 * words;
+}
+
 }  // namespace
 
 int64_t endOfVector(const ztUNIFORM* member) {
     if (!isOfWords(member) || member->offset < 0) return -1;
     return member->offset + int64_t{4} * sl::typeInfoOf(member).components;
+}
+
+bool liesBetweenMembers(const ztSHADER* shader, const ztUNIFORM_BLOCK* block, int64_t byte) {
+    bool isBeforeEnd = false;
+    for (const ztUNIFORM* member : Siblings(uniformsOf(shader), block->description.firstMember)) {
+        if (mayHold(member, byte)) return false;
+        isBeforeEnd |= byte < endOf(member);
+    }
+    return isBeforeEnd;
 }
 
 const char* faultOfPlaces(const ztSHADER* shader, const ztUNIFORM_BLOCK* block) {
