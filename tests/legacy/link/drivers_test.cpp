@@ -828,6 +828,9 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "JMP.L again, i3.x, 5",
          "closes a loop whose test always finds the same"},
         {"MOV t1, a\n again:\n ADD t1, t1, a\n MOV i2.x, 0\n JMP.NZ again, i2.x", ""},
+        {"MOV t1, a\n again:\n MOV i2.x, 0\n ADD t1, t1, a\n ADD i3.x, i2.x, 9\n"
+         "MOV i2.x, i3.x\n JMP.L again, i2.x, 5",
+         ""},
         {"MOV t1, a\n MOV i2.x, 0\n again:\n ADD t1, t1, a\n ADD i3.x, i2.x, 1\n MOV i2.x, i3.x\n"
          "JMP.L again, i3.x, 5",
          ""},

@@ -330,6 +330,34 @@ bool isSameAt(const ztSHADER* shader, std::span<const Inst> loop, const Inst& re
     return !isWrittenIn(loop, read);
 }
 
+// What each round makes of constants in a temp that isSameAt() an instruction.
+std::optional<uint32_t> valueAt(std::span<const Inst> loop, const Inst& reader,
+                                const sl::TempUse& read) {
+    for (size_t i = &reader - loop.data(); i-- > 0;) {
+        const Inst& maker = loop[i];
+        if (!isWrittenIn({&maker, 1}, read)) continue;
+        Inst known = maker;
+        for (const sl::TempUse& use : sl::tempsOf(maker)) {
+            if (!use.isRead()) continue;
+            const uint32_t which = use.place == sl::Place::Source1;
+            const std::optional<uint32_t> value = valueAt(loop, maker, use);
+            if (!value || sl::sourceOf(known, which).hasModifier()) return std::nullopt;
+            sl::setSource(known, which, sl::constant(*value, known.source[which].format));
+        }
+        return sl::opt::ztOpt_EvaluateConstantCode(known);
+    }
+    return std::nullopt;
+}
+
+// Whether the last jump of a loop finds, by constants alone, that there is no second round.
+bool endsAtOnce(std::span<const Inst> loop, const Inst& test, const sl::TempUse& counter) {
+    const Source end = sl::sourceOf(test, 1);
+    if (&test != &loop.back() || !end.isConstant()) return false;
+    const std::optional<uint32_t> value = valueAt(loop, test, counter);
+    return value && sl::opt::conditionHolds(test.target.condition, *value, end.bits(),
+                                            test.source[0].format) == false;
+}
+
 // Whether a counter is set within its loop, so that what is counted is lost:
 //
 //     again:  MOV i2.x, 0
@@ -342,7 +370,8 @@ bool isSetAnew(const ztSHADER* shader, std::span<const Inst> loop, const Inst& t
                const sl::TempUse& read) {
     const uint32_t start = indexOf(shader, loop.front()), end = indexOf(shader, test);
     bool isCounted = isWrittenIn(loop.subspan(end - start), read);
-    return isSameAt(shader, loop, test, read, isCounted) && isCounted;
+    return isSameAt(shader, loop, test, read, isCounted) && isCounted &&
+           !endsAtOnce(loop, test, read);
 }
 
 // No unsigned number is less than 0. The last jump of a loop leads back, and any other one out.
