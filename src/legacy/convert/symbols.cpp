@@ -122,23 +122,13 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
                          rowTypeOf(c, attribute->type), input->precision, NUR_STORAGE_NONE);
 }
 
-// Whether ztSHADER_AddOutputIndexed has moved elements of an array to temps that are not in a row.
-bool liesApart(const ztSHADER* shader, const ztOUTPUT* first) {
-    const uint32_t rows = sl::registerCountOf(first) / std::max(first->arrayLength, 1u);
-    for (uint32_t i = 1; i < first->arrayLength; ++i) {
-        const ztOUTPUT* element = outputsOf(shader).at(int64_t{first->index} + i);
-        const uint32_t temp = element ? sl::firstTempOf(shader, element) : ztNO_TEMP;
-        if (temp != ztNO_TEMP && temp != first->tempIndex + i * rows) return true;
-    }
-    return false;
-}
-
 // An output without temps gets registers of its own, and so does one on the temps of another, or
 // whose temps are not in a row. So far only outputs have entered temps in the list of registers.
 // copySharedOutputs() fills those of the last two kinds.
 TZC_ERR firstRegisterOf(Conversion& c, const ztOUTPUT* output, uint32_t* outFirst) {
     *outFirst = output->tempIndex;
-    if (*outFirst != ztNO_TEMP && !symbolIn(c.registers, *outFirst) && !liesApart(c.shader, output))
+    if (*outFirst != ztNO_TEMP && !symbolIn(c.registers, *outFirst) &&
+        !sl::liesApart(c.shader, output))
         return TZC_OK;
     *outFirst = NUR_Shader_AllocVirRegs(c.nur, sl::registerCountOf(output));
     return c.registers.resize(NUR_Shader_GetVirRegCount(c.nur));

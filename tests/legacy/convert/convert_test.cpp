@@ -18,6 +18,7 @@
 #include "legacy/convert/converted.h"
 #include "legacy/convert/idioms.h"
 #include "legacy/convert/types.h"
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/samples.h"
 #include "legacy/shader/views.h"
@@ -354,6 +355,7 @@ TEST(ConvertToNur, ElementsOfAnOutputMayLieApart) {
     for (const auto& [element, temp] : {std::pair{1, 5}, {2, 8}})
         ASSERT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "m", element, temp), ztSTATUS_OK);
     EXPECT_EQ(convertsRight(shader.get(), true), "");
+    EXPECT_EQ(tzc::sl::indexingRangeAt(shader.get(), 2).size(), 0u);  // a link warns of an index
 }
 
 // All kernels of a program have the addresses of their memories in the same first temps, under

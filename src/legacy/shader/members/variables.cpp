@@ -63,6 +63,16 @@ uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output) {
     return output->tempIndex + output->arrayIndex * std::max(typeInfoOf(output).rows, 1u);
 }
 
+bool liesApart(const ztSHADER* shader, const ztOUTPUT* first) {
+    const uint32_t rows = registerCountOf(first) / std::max(first->arrayLength, 1u);
+    for (uint32_t i = 1; i < first->arrayLength; ++i) {
+        const ztOUTPUT* element = outputsOf(shader).at(int64_t{first->index} + i);
+        const uint32_t temp = element ? firstTempOf(shader, element) : ztNO_TEMP;
+        if (temp != ztNO_TEMP && temp != first->tempIndex + i * rows) return true;
+    }
+    return false;
+}
+
 TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from) {
     TempRange range;
     walkFrom(shader, root, from, [&](const ztVARIABLE* leaf) { range.include(tempRangeOf(leaf)); });
@@ -83,7 +93,9 @@ TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp) {
         if (output->arrayIndex) continue;  // the first element stands for the whole array
         const uint32_t count = registerCountOf(output);
         const TempRange range = {output->tempIndex, output->tempIndex + count};
-        if (count > 1 && output->tempIndex != ztNO_TEMP && range.holds(temp)) return range;
+        if (count > 1 && output->tempIndex != ztNO_TEMP && range.holds(temp) &&
+            !liesApart(shader, output))
+            return range;
     }
     return {};
 }

@@ -27,6 +27,9 @@ inline TempRange tempRangeOf(const ztVARIABLE* variable) {
 // Where an output begins. The elements of an array all name its first temp, unless the front end
 // gave each its own.
 uint32_t firstTempOf(const ztSHADER* shader, const ztOUTPUT* output);
+// Whether ztSHADER_AddOutputIndexed has moved elements of an array to temps that are not in a row.
+// It gets the first one.
+bool liesApart(const ztSHADER* shader, const ztOUTPUT* first);
 
 // The temps of `from`, and of all that follows it in the tree of `root`: an index that counts from
 // there can reach them. With `root` for both, all temps of that variable and its members.
@@ -35,7 +38,7 @@ TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const zt
 // The temps of the outermost array that the variable is a part of: an index may reach them all.
 TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
 // The same range for the variable or the array of outputs that the temp lies in. Empty when it lies
-// in none, or in a variable whose length is 0.
+// in none, in a variable whose length is 0, or in an output that liesApart().
 TempRange indexingRangeAt(const ztSHADER* shader, uint32_t temp);
 
 // As ztSHADER_ExpandArraysOfArrays(), but leaves the members of blocks alone: code finds these by
