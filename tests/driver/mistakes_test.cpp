@@ -1878,9 +1878,7 @@ TEST(Mistakes, AMatrixInAStructNeedsItsStride) {
     nurFieldSetStrides(tzc::symbolAt(shader.get(), tzc::fieldsOf(type)[1]), -1, -1);
     Request request;
     request.param.shader = shader.get();
-    hepTestCaptureConsole();
-    EXPECT_EQ(tzcCompileShader(&request.param, nullptr), ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA,
+    EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA,
                             "LOAD .* the matrix 'm' .* nurFieldSetStrides"),
               "");
 }

@@ -9,6 +9,7 @@
 #include <bit>
 
 #include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/flow.h"
 
 namespace tzc::tree {
 
@@ -239,12 +240,7 @@ ztSTATUS findFirstStore(const ztSHADER* shader, bool& isThere) {
             isThere |= mayStoreAt(inst, which);
             isOnWay &= !std::has_single_bit(inst.target.enable);
         }
-        if (!sl::isJump(inst)) continue;
-        const uint32_t target = inst.target.index;
-        if (!std::exchange(isEntered[target], true) && target < i)
-            i = target - 1;
-        else
-            isOnWay = !sl::isGoto(inst);
+        if (sl::isJump(inst)) isOnWay = followJump(inst, isEntered, i);
     }
     return ztSTATUS_OK;
 }

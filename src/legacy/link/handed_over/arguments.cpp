@@ -4,6 +4,7 @@
 // The caller's side, an argument that nobody writes, is told of by temps.cpp, and what a kernel
 // gets by kernels.cpp.
 #include "legacy/link/handed_over/checks.h"
+#include "legacy/link/handed_over/flow.h"
 
 namespace tzc::tree {
 
@@ -171,12 +172,7 @@ class Arguments {
             }
             if (isThere) break;
             if (inst.opcode == ztSL_RET) isOnWay = false;
-            if (!isOnWay || !sl::isJump(inst)) continue;
-            const uint32_t target = inst.target.index;
-            if (!std::exchange(isEntered[target], true) && target < i)
-                i = target - 1;
-            else
-                isOnWay = !sl::isGoto(inst);
+            if (isOnWay && sl::isJump(inst)) isOnWay = followJump(inst, isEntered, i);
         }
         return ztSTATUS_OK;
     }

@@ -607,4 +607,11 @@ void Reach::warnOfNoStep(const Inst& jump, std::span<const Inst> stretch) {
             nameOf(jump), sl::stageName(shader_));
 }
 
+bool followJump(const Inst& jump, sl::Scratch<bool>& isEntered, uint32_t& index) {
+    const uint32_t target = jump.target.index;
+    if (std::exchange(isEntered[target], true) || target >= index) return !sl::isGoto(jump);
+    index = target - 1;  // the walk is about to take the next one
+    return true;
+}
+
 }  // namespace tzc::tree

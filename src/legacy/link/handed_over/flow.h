@@ -16,6 +16,10 @@
 
 namespace tzc::tree {
 
+// For a walk over all code that follows the ways through it: whether the way goes on behind the
+// jump. Its target is entered, and the walk goes back there if no way has come to it before.
+bool followJump(const Inst& jump, sl::Scratch<bool>& isEntered, uint32_t& index);
+
 // Follows the walk through the code. On its way it also checks where jumps lead.
 class Reach {
   public:
