@@ -152,6 +152,18 @@ static ztSTATUS checkSymbols(const NUR_Shader* shader, TZC_BLOCK_TABLE table, ui
     return ztSTATUS_OK;
 }
 
+// An array is made after what it is made of: one of arrays has an end only so.
+static ztSTATUS checkTypes(const NUR_Shader* shader) {
+    TZC_BLOCK_TABLE types = shader->typeTable;
+    for (const NUR_Type& type : BlockTableView<NUR_Type>(&types))
+        if (type.kind == NUR_TYPEKIND_ARRAY && type.baseTypeId >= type.typeId)
+            return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                              "the type %u of the %s stage is an array of itself or of a type that "
+                              "was made after it",
+                              type.typeId, stageName(shader));
+    return ztSTATUS_OK;
+}
+
 // The number of an API is two capital letters, and that of a client none.
 static void warnOfApi(const NUR_Shader* shader) {
     const auto isLetter = [](uint32_t byte) { return byte >= 'A' && byte <= 'Z'; };
@@ -178,6 +190,7 @@ ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
                           shader->kind);
     if (wasCompiledBefore(shader)) return ztSTATUS_OK;
     warnOfApi(shader);
+    TZC_TRY(checkTypes(shader));
     for (const NUR_Function* function : functionsOf(shader))
         TZC_TRY(checkSymbols(shader, function->localSymbolTable, NUR_SYMFLAG_LOCAL));
     return checkSymbols(shader, shader->symbalTable, /*localFlag=*/0);

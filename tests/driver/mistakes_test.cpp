@@ -1434,6 +1434,22 @@ TEST(Mistakes, AnExpandedShaderNamesTypesAndBlocksThatThereAre) {
     }
 }
 
+TEST(Mistakes, AnArrayDoesNotConsistOfItself) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        vec4[4] global tints;
+        vec4 out layout(location=0) color;
+        function @main(void)() { MOV tints[0], 1.0
+            MOV color, tints[0]
+            RET })");
+    const uint32_t id = findSymbol(shader.get(), "tints")->typeId;
+    tzc::typeAt(shader.get(), id)->baseTypeId = id;
+    Request request;
+    request.param.shader = shader.get();
+    EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_ARGUMENT), ztSTATUS_INVALID_ARGUMENT,
+                            "an array of itself"),
+              "");
+}
+
 // Lets the MUL read four components of a constant that has two.
 static void takePair(Request& request, uint32_t swizzle) {
     const float words[NUR_CHANNEL_COUNT] = {0.5f, 2.0f};
