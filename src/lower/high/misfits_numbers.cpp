@@ -156,14 +156,23 @@ bool canBe(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t number) {
            (truth != Truth::kOne && number == ~0u);
 }
 
-// Whether the operand has bits of a number, and the first one is not among them.
+bool isNumberOfCode(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Inst* writer = writerOfSource(inst, operand);
+    if (writer && writer->opcode == NUR_OP_MOV) operand = writer->src[0];
+    return operand->kind == NUR_OPND_IMMEDIATE;
+}
+
+// Whether the operand has bits of a number, and the first one is not among them. Settings that are
+// numbers of the code, as macros are, may well lack it.
 bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* bits) {
     const NUR_Inst* writer = writerOfSource(inst, bits);
     if (writer && writer->opcode == NUR_OP_MOV) writer = writerOfSource(writer, writer->src[0]);
-    return writer && writer->opcode == NUR_OP_AND_BITWISE &&
-           std::ranges::any_of(sourcesOf(writer), [](const NUR_Operand* mask) {
-               return mask->kind == NUR_OPND_IMMEDIATE && mask->immediate && !(mask->immediate & 1);
-           });
+    if (!writer || writer->opcode != NUR_OP_AND_BITWISE) return false;
+    const auto isMask = [](const NUR_Operand* mask) {
+        return mask->kind == NUR_OPND_IMMEDIATE && mask->immediate && !(mask->immediate & 1);
+    };
+    return (isMask(writer->src[0]) && !isNumberOfCode(writer, writer->src[1])) ||
+           (isMask(writer->src[1]) && !isNumberOfCode(writer, writer->src[0]));
 }
 
 void warnOfBitsForOne(const NUR_Inst* inst, const NUR_Operand* bits, const NUR_Operand* one) {
