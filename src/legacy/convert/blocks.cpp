@@ -48,7 +48,10 @@ TZC_ERR _tzcConv_ConvertUniformBlock(Conversion& c, const ztUNIFORM_BLOCK* block
         c.nur->defaultUboIndex = symbol->uniformBlock->blockIndex;
     } else if (sl::nameOf(block) == ztCONSTANT_UBO_NAME) {
         symbol->flags |= NUR_UBOFLAG_CONSTANT_BLOCK;
+        // An earlier link has made it: NUR_Shader_GetConstantUBO().
+        symbol->uniformBlock->flags |= NUR_BLOCK_CONSTANTS;
         c.nur->constUboIndex = symbol->uniformBlock->blockIndex;
+        c.nur->isConstSpilled = 1;
     }
     return describeBlock(c, block, symbol, symbol->uniformBlock);
 }

@@ -122,6 +122,12 @@ class StageValues {
     const ztHINTS& hints_;
 };
 
+// Only the legacy generator leaves its constants to the driver.
+bool isAddressOfConstants(const ztUNIFORM* uniform) {
+    return uniform->category == ztUNIFORM_BLOCK_ADDRESS &&
+           sl::nameOf(uniform).starts_with(ztCONSTANT_UBO_NAME);
+}
+
 bool isSetByDriver(const ztUNIFORM* uniform) {
     return uniform->physical >= 0 && sl::hasTypeId(uniform) &&
            !(uniform->flags & (ztUNIFORM_FLAG_INACTIVE | ztUNIFORM_FLAG_INITIALIZED)) &&
@@ -167,6 +173,7 @@ void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
             continue;
         }
         hardware.isRobust |= hasBounds(uniform);
+        if (isAddressOfConstants(uniform) && !isLegacyCode(program_)) continue;
         const LegacyState::Registers value = values.of(uniform);
         const uint32_t first = uniform->swizzle & 3;
         const uint32_t components = hasBounds(uniform) ? 4 : type.components;
