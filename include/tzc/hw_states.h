@@ -19,7 +19,9 @@ typedef enum TZC_HW_PATCH {
 } TZC_HW_PATCH;
 
 /* Where the addresses of video memory stand, so that a driver may move that and patch them: a word
- * index for each TZC_HW_PATCH, 0 for an address that there is not. */
+ * index for each TZC_HW_PATCH, 0 for an address that there is not. With TZC_COMPILE_ROBUST_ACCESS
+ * the states behind an address of data have its bounds, which a driver patches as well: the first
+ * valid byte, and the last, which may stand there twice. */
 typedef struct TZC_HW_PATCH_OFFSETS {
     uint32_t stateBufferOffsets[TZC_HW_PATCH_COUNT];
     uint32_t stateDeltaOffsets[TZC_HW_PATCH_COUNT];

@@ -377,6 +377,48 @@ TEST(LegacyRoads, AGroupSharesMemory) {
     }
 }
 
+// A table of constants and an array that have no room in registers. The states have their addresses
+// and, for robust access, their bounds.
+TEST(LegacyRoads, TheLinkersOwnMemoryIsFoundAfterEachLinkAndLoad) {
+    std::string numbers, writes;
+    for (int i = 0; i < 500; ++i) numbers += (i ? "," : "") + std::to_string(i * 3 % 101) + ".0";
+    for (int i = 0; i < 150; ++i)
+        writes += "a[" + std::to_string(i) + "] = v * " + std::to_string(i) + ".5;";
+    const std::string functions = "const float table[500] = float[](" + numbers + R"();
+        float entry(float at) { return table[int(abs(at)) % 500]; }
+        vec4 element(vec4 v) { vec4 a[150]; )" +
+                                  writes + "return a[int(abs(v.x)) % 150]; }\n";
+    const std::string vertex = "in vec4 place; out vec4 v; void main() { v = place;";
+    const std::string fragment = "in vec4 v; layout(location = 0) out vec4 color; void main() {";
+    const std::string group = R"(layout(local_size_x = 1) in;
+        buffer Data { vec4 v; vec4 sum; }; void main() {)";
+    const Sources programs[] = {
+        {{Stage::Vertex, functions + vertex + "gl_Position = place * entry(place.x); }"},
+         {Stage::Fragment, functions + fragment + "color = v * entry(v.y); }"}},
+        {{Stage::Vertex, vertex + "gl_Position = place; }"},
+         {Stage::Fragment, functions + fragment + "color = element(v); }"}},
+        {{Stage::Compute, functions + group + "sum = element(v) * entry(v.z); }"}},
+    };
+    const LegacySetup ways[] = {{},
+                                {.isLinkedTwice = true},
+                                {.isReloaded = true},
+                                {.isLinkedTwice = true, .isReloaded = true},
+                                {.isPipeline = true}};
+    for (const Sources& program : programs)
+        for (const std::string& chip : {std::string("full"), std::string("full") + kChecksBounds})
+            for (const uint32_t flags : {0u, ztLINK_ROBUST_ACCESS})
+                for (LegacySetup setup : ways) {
+                    if (setup.isPipeline && program.size() == 1) continue;
+                    setup.chip = chip;
+                    setup.withFlags = flags;
+                    EXPECT_EQ(verdictOn(program, setup).substr(0, 3000), "")
+                        << "case " << &program - programs << " on " << chip
+                        << (flags ? ", robust" : "") << (setup.isLinkedTwice ? ", again" : "")
+                        << (setup.isReloaded ? ", reloaded" : "")
+                        << (setup.isPipeline ? ", a pipeline" : "");
+                }
+}
+
 TEST(LegacyRoads, ComputeShaders) {
     const std::string head = "#version 450\nlayout(local_size_x = 2) in;\n";
     const std::string texts[] = {

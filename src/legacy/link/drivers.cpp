@@ -211,8 +211,12 @@ ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* sta
     if (!state) return ztSTATUS_OK;
     TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
-    if (flags & ztLINK_SEPARATE_STAGES)
-        for (ztSHADER* shader : present(stages)) shader->flags |= ztSHADER_FLAG_LINKED_ALONE;
+    if (!(flags & ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
+    const bool isRobust = flags & ztLINK_ROBUST_ACCESS;
+    for (ztSHADER* shader : present(stages)) {
+        shader->flags &= ~uint32_t{ztSHADER_FLAG_ALONE_ROBUST};
+        shader->flags |= ztSHADER_FLAG_LINKED_ALONE | (isRobust ? ztSHADER_FLAG_ALONE_ROBUST : 0);
+    }
     return ztSTATUS_OK;
 }
 
@@ -270,7 +274,8 @@ void keepPlacedUniforms(ztSHADER* shader) {
             uniform->flags |= ztUNIFORM_FLAG_FORCED_ACTIVE;
 }
 
-// A pipeline is given no flags, and the driver goes on writing the bounds that its stages read.
+// A pipeline is given no flags, and the driver goes on writing the bounds that its stages read. A
+// stage that reads none may still have arrays in memory, whose bounds come with the states.
 ztSTATUS findRobustFlag(const Stages& stages, uint32_t* flag) {
     const auto hasBounds = [](const ztUNIFORM* uniform) {
         return uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS;
@@ -286,7 +291,10 @@ ztSTATUS findRobustFlag(const Stages& stages, uint32_t* flag) {
         else if (uniformsOf(stage).find(isAddress))
             plain = stage;
     }
-    *flag = robust ? ztLINK_ROBUST_ACCESS : 0u;
+    const bool isWanted = !plain && present(stages).find([](const ztSHADER* stage) {
+        return stage->flags & ztSHADER_FLAG_ALONE_ROBUST;
+    });
+    *flag = robust || isWanted ? ztLINK_ROBUST_ACCESS : 0u;
     if (!robust || !plain) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE,
                       "the %s stage was linked with ztLINK_ROBUST_ACCESS, the %s stage without",

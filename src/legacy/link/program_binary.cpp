@@ -2,6 +2,8 @@
 // its video memory, and the constants that its code loads from memory. Every part is a byte count
 // and the bytes. Binaries come from applications, so the loader checks all sizes and offsets before
 // it allocates video memory.
+#include <utility>
+
 #include "config/chip.h"
 #include "legacy/link/program_state.h"
 #include "legacy/shader/binary/version.h"
@@ -449,6 +451,20 @@ ztSTATUS loadConstants(Bytes rest, std::span<ztSHADER* const> shaders) {
     return rest.empty() ? ztSTATUS_OK : refuseDamaged("constants");
 }
 
+// Robust access has the first and the last valid byte of the memory in the next two or three
+// states, and these move with it. `stride` leads from the value of one command to the next.
+void setAddress(std::span<uint32_t> words, uint32_t at, uint32_t stride, uint32_t address,
+                uint32_t size) {
+    const uint32_t old = std::exchange(words[at], address);
+    if (at < stride / 2) return;  // no place that a link gives
+    const uint32_t command = at - stride / 2;  // whose low bits are the number of the state
+    for (uint32_t i = 1; i < NUR_CHANNEL_COUNT && at + i * stride < words.size(); ++i) {
+        uint32_t& bound = words[at + i * stride];
+        if (words[command + i * stride] != words[command] + i || bound - old >= size) break;
+        bound += address - old;
+    }
+}
+
 ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
     const auto memories = videoMemoriesOf(state.hints);
     const TZC_HW_PATCH_OFFSETS& offsets = state.patchOffsets;
@@ -475,9 +491,11 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
         TZC_TRY(ztoSHADER_AllocateVidMem(nullptr, memory.type, memory.loadTag, content.size(),
                                          kMemoryAlignment, memory.node, nullptr, &address,
                                          content.data(), /*zeroFill=*/false));
-        state.stateBuffer[offsets.stateBufferOffsets[memory.patch]] = address;
+        setAddress({state.stateBuffer, state.stateBufferSize / kWord},
+                   offsets.stateBufferOffsets[memory.patch], 2, address, content.size());
         if (const uint32_t at = offsets.stateDeltaOffsets[memory.patch]; at && state.stateDelta)
-            state.stateDelta[at] = address;
+            setAddress({state.stateDelta, state.stateDeltaSize / kWord}, at, 4, address,
+                       content.size());
     }
     return ztSTATUS_OK;
 }

@@ -153,6 +153,7 @@ LegacyDriver::LegacyDriver(const LegacyProgram& program, const EvalInput& input)
 
 // The addresses of the linker's own memory are in the states already.
 void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
+    hardware.isRobust |= shader->flags & ztSHADER_FLAG_ALONE_ROBUST && !isLegacyCode(program_);
     const uint32_t groups = program_.state.hints->concurrentGroupCount;
     for (const ztSTORAGE_BLOCK* block : storageBlocksOf(shader))
         if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES)
