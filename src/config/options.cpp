@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "config/gates.h"
+#include "config/link_options.h"
 #include "config/option_parser.h"
 #include "hep.h"
 
@@ -72,43 +73,34 @@ uint32_t* ztGetOptimizerOptionVariable(void) {
     return options.words;
 }
 
-/* Links with the same flags run side by side, and then write nothing. */
+/* Threads that read a word meanwhile find it as it was. */
 static void setWord(uint32_t word, uint32_t value) {
     if (options.words[word] != value) options.words[word] = value;
 }
 
-/* The way that code takes from this link on. ztGetNURCGLevel() is asked all over the compiler,
- * mostly where nobody has the link's flags. So the record keeps the level until the next link.
- *
- * A forced level holds on every chip; one that is not forced gives way to the full linker, where
- * the chip has it. `-NURCG:` in the environment forces a level too.
+/* The way that code takes. A forced level holds on every chip; one that is not forced gives way to
+ * the full linker, where the chip has it. `-NURCG:` in the environment forces a level too.
  *
  *     flag of the link         level                 forced
- *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY        from now on
- *     ztLINK_NUR_CODEGEN       ztNURCG_NUR           as before
- *     neither                  the environment's     as before, but no more where that level is
+ *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY        yes
+ *     ztLINK_NUR_CODEGEN       ztNURCG_NUR           as in the record
+ *     neither                  the environment's     as in the record, but not where that level is
  *                                                    ztNURCG_NUR, the default
- *
- * So a link can depend on those before it. On a chip with the full linker, one after the other:
- *
- *     ztLINK_NUR_CODEGEN       the full linker
- *     ztLINK_LEGACY_CODEGEN    ztNURCG_LEGACY
- *     ztLINK_NUR_CODEGEN       ztNURCG_NUR, as the link before has forced its level
- *     neither                  the full linker
  */
-static void setCodegenLevel(const uint32_t* words, uint32_t linkFlags) {
+static void chooseLevel(const uint32_t* words, uint32_t linkFlags, tzc::LinkWords& chosen) {
+    chosen.isForced = words[ztOPTION_NURCG_FORCED];
     if (linkFlags & ztLINK_LEGACY_CODEGEN) {
-        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_LEGACY);
-        setWord(ztOPTION_NURCG_FORCED, 1);
+        chosen.level = ztNURCG_LEGACY;
+        chosen.isForced = 1;
     } else if (linkFlags & ztLINK_NUR_CODEGEN) {
-        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_NUR);
+        chosen.level = ztNURCG_NUR;
     } else {
-        setWord(ztOPTION_NURCG_LEVEL, words[ztOPTION_NURCG_LEVEL_FROM_ENV]);
-        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) setWord(ztOPTION_NURCG_FORCED, 0);
+        chosen.level = words[ztOPTION_NURCG_LEVEL_FROM_ENV];
+        if (chosen.level == ztNURCG_NUR) chosen.isForced = 0;
     }
 }
 
-void ztSetOptimizerOption(uint32_t linkFlags) {
+tzc::LinkWords tzc::linkWords(uint32_t linkFlags) {
     /* Before the parse, so that the environment has the last word when this call is the first. */
     if (linkFlags & ztLINK_RESET_INLINE_LEVEL) setWord(ztOPTION_INLINE_LEVEL, 2);
     const uint32_t* words = ztGetOptimizerOption();
@@ -119,8 +111,32 @@ void ztSetOptimizerOption(uint32_t linkFlags) {
     if (linkFlags & ztLINK_CL_LIBRARY) flags |= ztOPTIMIZE_CL_LIBRARY;
     if (linkFlags & ztLINK_KEEP_OUTPUTS) flags |= ztOPTIMIZE_KEEP_OUTPUTS;
     if (linkFlags & ztLINK_REDUCED_OPTIMIZE) flags |= ztOPTIMIZE_REDUCED;
-    setWord(ztOPTION_OPTIMIZER_FLAGS, flags);
-    setCodegenLevel(words, linkFlags);
+    tzc::LinkWords chosen{.optimizerFlags = flags};
+    chooseLevel(words, linkFlags, chosen);
+    return chosen;
+}
+
+void ztSetOptimizerOption(uint32_t linkFlags) {
+    const tzc::LinkWords chosen = tzc::linkWords(linkFlags);
+    setWord(ztOPTION_OPTIMIZER_FLAGS, chosen.optimizerFlags);
+    setWord(ztOPTION_NURCG_LEVEL, chosen.level);
+    setWord(ztOPTION_NURCG_FORCED, chosen.isForced);
+}
+
+static constinit thread_local const tzc::LinkWords* wordsOfThisLink;
+
+tzc::LinkOptions::LinkOptions(const LinkWords& words) : words_(words), outer_(wordsOfThisLink) {
+    wordsOfThisLink = &words_;
+}
+tzc::LinkOptions::~LinkOptions() {
+    wordsOfThisLink = outer_;
+}
+
+tzc::LinkWords tzc::linkWords() {
+    if (wordsOfThisLink) return *wordsOfThisLink;
+    const uint32_t* words = ztGetOptimizerOption();
+    return {words[ztOPTION_OPTIMIZER_FLAGS], words[ztOPTION_NURCG_LEVEL],
+            words[ztOPTION_NURCG_FORCED]};
 }
 
 void ztOPT_SetFeature(uint32_t bits) {
@@ -132,9 +148,8 @@ void ztOPT_ResetFeature(uint32_t bits) {
 }
 
 uint32_t ztGetNURCGLevel(uint32_t hasFullLinker) {
-    const uint32_t* words = ztGetOptimizerOption();
-    if (hasFullLinker && !words[ztOPTION_NURCG_FORCED]) return ztNURCG_FULL_LINKER;
-    return words[ztOPTION_NURCG_LEVEL];
+    const tzc::LinkWords words = tzc::linkWords();
+    return hasFullLinker && !words.isForced ? uint32_t{ztNURCG_FULL_LINKER} : words.level;
 }
 
 uint32_t ztUseFullNewLinker(uint32_t hasFullLinker) {

@@ -40,4 +40,18 @@ TEST(Threads, CompileLinkAndPatchAtOnce) {
     }
 }
 
+// The flags of one link mean nothing to another, nor to a Vulkan program, which needs level 2.
+TEST(Threads, LinkWithOtherFlagsAtOnce) {
+    const auto modules = pairWith(kOrdinaryShader);
+    std::vector<Link> links;
+    for (uint32_t i = 0; i < 3; ++i)
+        for (const uint32_t road :
+             {uint32_t{ztNURCG_LEGACY}, uint32_t{ztNURCG_FULL_LINKER}, kVulkanRoad})
+            links.push_back(Road(road).prepare(modules));
+    runAtOnce(links);
+    for (const Link& link :
+         {Road(ztNURCG_LEGACY).prepare(modules), Road(kVulkanRoad).prepare(modules)})
+        EXPECT_EQ(link(), ztSTATUS_OK);
+}
+
 }  // namespace

@@ -75,8 +75,8 @@ TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHAD
 
 /* These change the shaders in place. Without a state they check the link and generate nothing. A
  * graphics link that fails empties the state, unless the stages were refused at once, as for their
- * language versions; any other leaves it as it was. They set options of the process, so links with
- * different flags must not run side by side. `dual16HighPrecision` may be null. */
+ * language versions; any other leaves it as it was. `dual16HighPrecision` becomes an option of the
+ * process, ztOPTION_DUAL16_HIGHP, unless it is null. */
 TZC_API ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                                const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,

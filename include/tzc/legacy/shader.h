@@ -67,6 +67,7 @@ enum {
     ztSHADER_FLAG_MERGED = 0x8000000,       /* an object whose functions another one has taken */
     ztSHADER_FLAG_FLOAT_ATTRIBUTES = 0x10000000, /* integers too arrive as floats */
     ztSHADER_FLAG_ALONE_ROBUST = 0x20000000,     /* and with ztLINK_ROBUST_ACCESS */
+    ztSHADER_FLAG_ALONE_AT_LEVEL_0 = 0x40000000, /* and at that level */
 };
 
 /* ztSHADER.clientApiVersion */

@@ -8,6 +8,7 @@
 #include "builtins/library/template.h"
 #include "config/chip.h"
 #include "config/gates.h"
+#include "config/link_options.h"
 #include "legacy/shader/memory.h"
 
 namespace tzc {
@@ -91,8 +92,7 @@ bool usesImageInsts(const ztSHADER* shader) {
 }
 
 bool takesNurClLibrary(const ztSHADER* kernel) {
-    return chipHas(TZC_HW_IMAGE_INSTS) &&
-           !(ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] & ztOPTIMIZE_CL_LIBRARY) &&
+    return chipHas(TZC_HW_IMAGE_INSTS) && !(linkWords().optimizerFlags & ztOPTIMIZE_CL_LIBRARY) &&
            ztSHADER_GoNURPass(kernel);
 }
 

@@ -23,6 +23,7 @@
 //     finishTrees            x              x          ConvertConv alone
 //     the road               x              x                  x                   x
 #include "config/gates.h"
+#include "config/link_options.h"
 #include "legacy/link/image_samplers.h"
 #include "legacy/link/interfaces.h"
 #include "legacy/link/phases.h"
@@ -30,6 +31,7 @@
 #include "legacy/link/work_groups.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/refusal.h"
+#include "legacy/shader/shader.h"
 #include "support/destroyed.h"
 #include "tzc/legacy/binary.h"
 
@@ -173,6 +175,16 @@ void markLinked(const Stages& stages) {
     for (ztSHADER* shader : present(stages)) shader->flags |= ztSHADER_FLAG_LINKED;
 }
 
+// A pipeline asks for these.
+void markLinkedAlone(const Stages& stages, uint32_t flags) {
+    const uint32_t how = ztSHADER_FLAG_LINKED_ALONE |
+                         (flags & ztLINK_ROBUST_ACCESS ? ztSHADER_FLAG_ALONE_ROBUST : 0) |
+                         (linkLevel() == ztNURCG_LEGACY ? ztSHADER_FLAG_ALONE_AT_LEVEL_0 : 0);
+    constexpr uint32_t kAll =
+        ztSHADER_FLAG_LINKED_ALONE | ztSHADER_FLAG_ALONE_ROBUST | ztSHADER_FLAG_ALONE_AT_LEVEL_0;
+    for (ztSHADER* shader : present(stages)) shader->flags = (shader->flags & ~kAll) | how;
+}
+
 // Other lists of flags have other bits, and stages that are linked together know each other.
 void warnOfFlags(const Stages& stages, uint32_t flags) {
     constexpr uint32_t kGenerators = ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN;
@@ -211,17 +223,12 @@ ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* sta
     if (!state) return ztSTATUS_OK;
     TZC_TRY(fillState(link, stages, state));
     markLinked(stages);
-    if (!(flags & ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
-    const bool isRobust = flags & ztLINK_ROBUST_ACCESS;
-    for (ztSHADER* shader : present(stages)) {
-        shader->flags &= ~uint32_t{ztSHADER_FLAG_ALONE_ROBUST};
-        shader->flags |= ztSHADER_FLAG_LINKED_ALONE | (isRobust ? ztSHADER_FLAG_ALONE_ROBUST : 0);
-    }
+    if (flags & ztLINK_SEPARATE_STAGES) markLinkedAlone(stages, flags);
     return ztSTATUS_OK;
 }
 
 ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
-    ztSetOptimizerOption(flags);
+    const LinkOptions options(flags);
     dumpIncoming(stages[kVertex], "Incoming vertex Shader");
     dumpIncoming(stages[kTessControl], "Incoming tess control Shader");
     dumpIncoming(stages[kTessEvaluation], "Incoming tess evaluate Shader");
@@ -234,7 +241,7 @@ ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRA
 
 ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
     ztSHADER* shader = stages[kCompute];
-    ztSetOptimizerOption(flags);
+    const LinkOptions options(flags);
     dumpIncoming(shader, "Incoming Compute Shader");
     TZC_TRY(_ztLinkCheckWorkGroup(shader));
     warnOfFlags(stages, flags);
@@ -307,6 +314,16 @@ uint32_t dual16Flag(const ztSHADER* fragment) {
     const bool runsOnePixel =
         fragment && fragment->flags & ztSHADER_FLAG_LINKED && !fragment->dual16Mode;
     return runsOnePixel ? ztLINK_NO_DUAL16 : 0u;
+}
+
+// Nor is it told a level, and goes the way that its stages went. For those of level 2, which has
+// left registers in place of temps, there is no other.
+LinkWords wordsOfPipeline(const Stages& stages) {
+    const auto wasAtLevel0 = [](const ztSHADER* shader) {
+        return shader->flags & ztSHADER_FLAG_ALONE_AT_LEVEL_0;
+    };
+    if (present(stages).find(ztSHADER_IsRegisterAllocated)) return linkWords(/*linkFlags=*/0);
+    return present(stages).find(wasAtLevel0) ? linkWords(ztLINK_LEGACY_CODEGEN) : linkWords();
 }
 
 // A pipeline is linked on copies of its stages.
@@ -385,8 +402,11 @@ ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
     Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
     uint32_t* options = ztGetOptimizerOption();
-    if (dual16HighPrecision && !options[ztOPTION_DUAL16_HIGHP_GIVEN])
-        options[ztOPTION_DUAL16_HIGHP] = *dual16HighPrecision;
+    uint32_t& highPrecision = options[ztOPTION_DUAL16_HIGHP];
+    // Links side by side, with the same, write nothing.
+    if (dual16HighPrecision && !options[ztOPTION_DUAL16_HIGHP_GIVEN] &&
+        highPrecision != *dual16HighPrecision)
+        highPrecision = *dual16HighPrecision;
     if (stages[kCompute]) return linkCompute(stages, flags, state);
     if (!hasMiddleStages(stages))
         return ztLinkShaders(stages[kVertex], stages[kFragment], flags, state);
@@ -401,7 +421,7 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
     Stages stages{};
     stages[kVertex] = vertex;
     stages[kFragment] = fragment;
-    ztSetOptimizerOption(flags);
+    const LinkOptions options(flags);
     dumpIncoming(vertex, "Incoming Vertex Shader");
     dumpIncoming(fragment, "Incoming Fragment Shader");
     TZC_TRY(checkVersions(stages));
@@ -418,7 +438,7 @@ ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) 
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
                  "ztLinkKernel takes a compute shader for a kernel, and gives its work "
                  "groups no shared memory of their own, as ztLinkProgram does");
-    ztSetOptimizerOption(flags);
+    const LinkOptions options(flags);
     dumpIncoming(kernel, "Incoming Shader");
     Stages stages{};
     stages[kCompute] = kernel;
@@ -452,6 +472,7 @@ ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STAT
                  sl::stageName(shader));
     }
     if (stages[kCompute]) return ztSTATUS_OK;  // it is alone, and was linked whole
+    const LinkOptions options(wordsOfPipeline(stages));
     return emptiedOnFailure(state, hasMiddleStages(stages) ? _ztLinkPipelineStages(stages, state)
                                                            : _ztLinkPipelinePair(stages, state));
 }

@@ -5,6 +5,7 @@
 
 #include "builtins/link/prelink.h"
 #include "config/gates.h"
+#include "config/link_options.h"
 #include "legacy/codegen/codegen.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/link/bridge.h"
@@ -167,8 +168,7 @@ ztSTATUS Link::rewriteGraphics() {
 }
 
 ztSTATUS Link::optimize() {
-    uint32_t option =
-        ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
+    uint32_t option = linkWords().optimizerFlags | ztLINKTREE_MoveFlagBits(flags_);
     if (stages_[kCompute] && !chipHas(TZC_HW_KEEP_LOAD_USERS)) option |= ztOPTIMIZE_LOAD_USERS;
     // What the fragment stage reads is known when its own dead code is gone.
     const ztSHADER* fragment = nullptr;

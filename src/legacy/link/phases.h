@@ -15,7 +15,7 @@ inline Members<ztSHADER> present(const Stages& stages) {
 inline bool hasMiddleStages(const Stages& stages) {
     return stages[kTessControl] || stages[kTessEvaluation] || stages[kGeometry];
 }
-// ztNURCG_*, as the last link has set it.
+// ztNURCG_*, by the link's own flags.
 inline uint32_t linkLevel() {
     return ztGetNURCGLevel(chipHas(TZC_HW_FULL_LINKER));
 }

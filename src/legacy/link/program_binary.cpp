@@ -456,7 +456,7 @@ ztSTATUS loadConstants(Bytes rest, std::span<ztSHADER* const> shaders) {
 void setAddress(std::span<uint32_t> words, uint32_t at, uint32_t stride, uint32_t address,
                 uint32_t size) {
     const uint32_t old = std::exchange(words[at], address);
-    if (at < stride / 2) return;  // no place that a link gives
+    if (at < stride / 2) return;               // no place that a link gives
     const uint32_t command = at - stride / 2;  // whose low bits are the number of the state
     for (uint32_t i = 1; i < NUR_CHANNEL_COUNT && at + i * stride < words.size(); ++i) {
         uint32_t& bound = words[at + i * stride];

@@ -296,6 +296,33 @@ TEST(Roads, APipelineTakesStagesThatWereStored) {
     }
 }
 
+// Whatever was linked since.
+TEST(Roads, APipelineGoesTheWayOfItsStages) {
+    const Texts texts = {
+        "vertex\nattribute float4 a\noutput float4 gl_Position = t1\n"
+        "output float4 v location(0) = t2\nMOV t1, a\nMUL t2, a, 3.0",
+        "fragment\nattribute float4 v location(0)\nuniform float4 tint\n"
+        "output float4 color location(0) = t3\nADD t1, tint, v\n"
+        "MUL t2, t1, tint.wzyx\nMUL t2, t2, v\nADD t3, t2, t1"};
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        for (const uint32_t later : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+            const LegacyProgram sources(texts);
+            LegacyProgram program(texts), other(texts);
+            const uint32_t flags = useLevel(level);
+            ASSERT_EQ(program.linkAsPipeline(flags), ztSTATUS_OK);
+            ASSERT_EQ(other.link(useLevel(later)), ztSTATUS_OK);
+            ASSERT_EQ(ztFreeProgramState(&program.state), ztSTATUS_OK);
+            program.state = {};
+            ASSERT_EQ(ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, program.pointers().data(),
+                                            &program.state),
+                      ztSTATUS_OK);
+            useLevel(level);  // for whoever reads the states
+            EXPECT_EQ(difference(sources, program), "") << level << later;
+        }
+    }
+}
+
 // Such a binary may be damaged.
 TEST(Roads, APipelineRefusesAUniformBehindTheLastRegister) {
     useChip("full");

@@ -31,13 +31,14 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const void* values) {
 }
 
 // With the hints of the linked program the address can also be had where the full linker has placed
-// the uniforms: it is counted from the first constant of the stage.
+// the uniforms: it is counted from the first constant of the stage. On its chips that is also right
+// for a program that was linked without it.
 ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
                 const void* values) {
     const ztHW_CAPS* caps = ztGetHWCaps();
     uint32_t address = uniform->address;
     const uint32_t rows = rowsOf(uniform, count);
-    if (usesFullLinker(caps)) {
+    if (ztHW_HasFeature(caps, TZC_HW_FULL_LINKER) || usesFullLinker(caps)) {
         // A compute stage may lie on the vertex pipe.
         const uint32_t lastBase =
             hints->psConstAddress[0] ? hints->psConstAddress[0] : hints->vsConstAddress;
