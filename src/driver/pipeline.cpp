@@ -167,6 +167,11 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
 }
 
 TZC_ERR refuseLevel(const NUR_Shader* shader) {
+    if (compiledFor(shader).isKnown)
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the %s stage was compiled up to a level, and has got inputs, outputs or "
+                          "code since that are not as far",
+                          stageName(shader));
     return TZC_REFUSE(
         TZC_ERR_INVALID_ARGUMENT,
         "the %s stage has the level %u, and was not compiled that far: that of a front end has %s",

@@ -96,6 +96,18 @@ TEST(Mistakes, AreNamed) {
              r.binding.binding = 2;
          },
          ztSTATUS_INVALID_ARGUMENT, "set 0, binding 3, .* fragment stage has 'surface'"},
+        {[](Request& r) {
+             r.param.compileFlags = TZC_COMPILE_TO_HIGH;
+             ASSERT_EQ(tzcCompileShader(&r.param, nullptr), ztSTATUS_OK);
+             r.param.compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+             uint32_t late;
+             ASSERT_EQ(NUR_Shader_AddSymbolWithName(r.shader.get(), NUR_SYM_VARIABLE, "late",
+                                                    tzc::typeAt(r.shader.get(), NUR_TYPE_FLOAT_X4),
+                                                    NUR_STORAGE_OUT, &late),
+                       TZC_OK);
+             NUR_Symbol_SetFlag(r.symbol("late"), NUR_SYMFLAG_NEEDS_EXPANSION);
+         },
+         ztSTATUS_INVALID_ARGUMENT, "compiled up to a level, and has got inputs, outputs or code"},
         {[](Request& r) { r.binding.binding = 2; }, ztSTATUS_INVALID_ARGUMENT,
          "set 0, binding 3, .* fragment stage has 'surface'"},
         {[](Request& r) { r.range.offset = 16; }, ztSTATUS_INVALID_ARGUMENT,
