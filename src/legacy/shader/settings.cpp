@@ -27,7 +27,8 @@ void sl::warnIfTooLate(const ztSHADER* shader, const char* what) {
     if (!(shader->flags & ztSHADER_FLAG_LINKED) || shader->flags & ztSHADER_FLAG_LINKED_ALONE ||
         shader->type == ztSHADER_TYPE_CL)
         return;
-    TZC_WARN(ztSTATUS_INVALID_REQUEST, "the %s shader gets %s after its link, and so in vain",
+    TZC_WARN(ztSTATUS_INVALID_REQUEST,
+             "the %s shader gets %s after its link, and only the next link takes that",
              sl::stageName(shader), what);
 }
 

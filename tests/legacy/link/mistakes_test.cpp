@@ -1029,7 +1029,7 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
          "give the output 'o' another location"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, captureLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, captureLate); }, ztSTATUS_OK,
-         "gets the names for transform feedback after its link, and so in vain"},
+         "names for transform feedback after its link, and only the next link takes that"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, patchLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, patchLate); }, ztSTATUS_OK, "gets directives after its link"},
         {linkConverted, ztSTATUS_OK, ""},
