@@ -394,6 +394,8 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"MOV t1, a\n function main() {\n MOV t1, a\n RET\n }",
          "never calls its function 'main': the code that runs lies in none"},
         {"uniform float k\n uniform float k\n MOV t1, a", "has two uniforms 'k'"},
+        {"uniform uint #k flags(9)\n uniform uint #k flags(9)\n MOV t1, a", ""},
+        {"uniform uint #k flags(1)\n uniform uint #k flags(1)\n MOV t1, a", "two uniforms '#k'"},
         {"MOV t2.y, a\n MUL t1, a, t2.x", "reads a component of temp 2, to which nothing writes"},
         {"F2I t2, a\n MUL t1, a, t2", "the integers in temp 2 for floats: only I2F converts"},
         {"F2I i2, a\n I2F i3, i2\n MOV t1, a\n ADD i4, i3, 1",

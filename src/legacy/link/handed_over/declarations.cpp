@@ -241,15 +241,22 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     if (block || storage)
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has a block and a uniform '%s'",
                  sl::stageName(shader), block ? block->name : storage->name);
+    // A merged program has its own #constant_address, beside that of a kernel. The driver gives
+    // both the same value, as it does for all uniforms of such a kind.
+    const auto areTwins = [](const ztUNIFORM* one, const ztUNIFORM* next) {
+        const bool haveOneValue =
+            sl::kindOf(one) >= ztUNIFORM_KIND_LOCAL_ADDRESS && sl::kindOf(one) == sl::kindOf(next);
+        return sl::haveOneName(one, next) && !haveOneValue;
+    };
     const auto clash =
-        std::ranges::adjacent_find(uniforms, [](const ztUNIFORM* one, const ztUNIFORM* next) {
-            return sl::haveOneName(one, next) && one->type != next->type;
+        std::ranges::adjacent_find(uniforms, [&](const ztUNIFORM* one, const ztUNIFORM* next) {
+            return areTwins(one, next) && one->type != next->type;
         });
     if (clash != uniforms.end())
         return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                           "the %s shader has two uniforms '%s' of different types",
                           sl::stageName(shader), (*clash)->name);
-    const auto twin = std::ranges::adjacent_find(uniforms, sl::haveOneName<ztUNIFORM>);
+    const auto twin = std::ranges::adjacent_find(uniforms, areTwins);
     if (twin != uniforms.end())
         TZC_WARN(ztSTATUS_INVALID_DATA, "the %s shader has two uniforms '%s'",
                  sl::stageName(shader), (*twin)->name);
