@@ -111,8 +111,8 @@ typedef struct ztHINTS {
     uint32_t psSampleMaskOut : 2;
     uint32_t psAnySample : 2; /* a varying is taken at the sample */
     uint32_t psizeOut2 : 2;   /* as psizeOut, of the last stage before the rasterizer */
-    uint32_t soPsize : 2;     /* transform feedback captures the size of points */
-    uint32_t soUsed : 2;      /* or anything at all */
+    uint32_t soPsize : 2;     /* transform feedback captures the vertex stage's size of points */
+    uint32_t soUsed : 2;      /* or anything of it; 0 where a later stage is captured */
     uint32_t primIdOut : 2;
     uint32_t sharedMemInConst : 2;    /* a constant register has the address of sharedMemNode */
     uint32_t vsClipDistances : 2;     /* a legacy shader's clipDistanceWord, else 0 */
