@@ -39,6 +39,10 @@ bool holdsGroupMemory(const NUR_Symbol* uniform) {
     return !std::strcmp(name, "#sh_sharedVar") || !std::strcmp(name, "#sh_local_address");
 }
 
+bool holdsPrivateMemory(const NUR_Symbol* uniform) {
+    return !std::strcmp(textAt(shaderOf(uniform), uniform->nameId), "#private_address");
+}
+
 // The address of a work group's memory comes without bounds: register allocation may replace it,
 // but could not replace the bounds.
 bool holdsBounds(const NUR_Symbol* uniform) {

@@ -9,6 +9,8 @@ namespace tzc {
 
 // Whether the uniform holds the address of the memory that a work group shares.
 bool holdsGroupMemory(const NUR_Symbol* uniform);
+// The same for the memory in which each invocation of a kernel has a part.
+bool holdsPrivateMemory(const NUR_Symbol* uniform);
 // Whether the uniform holds an address, and the driver puts bounds beside it.
 bool holdsBounds(const NUR_Symbol* uniform);
 bool holdsBoundsOrImage(const NUR_Symbol* uniform);

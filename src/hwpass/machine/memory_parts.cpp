@@ -104,16 +104,20 @@ void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
         if (NUR_Inst* writer = writerOf(inst, source)) findScaling(writer, found, depth + 1);
 }
 
+// Sound in a kernel that runs alone.
+void warnOfNoPart(const NUR_Symbol* base) {
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "the kernel adds to the address of its %s memory no number times the size of one part",
+             isCalled(base, "#private_address") ? "private" : "local");
+}
+
 // Takes the index modulo the number of threads, or of work groups, that run at a time. The parts
 // have at least the size.
 TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t size, const DriverUniform& count) {
     Scaling scaling = {.size = size - 1};
     findScaling(sumFrom(inst), scaling);
-    if (!scaling.inst) {  // sound in a kernel that runs alone
-        TZC_WARN(TZC_ERR_INVALID_DATA,
-                 "the kernel adds to the address of its %s memory no number times the size of one "
-                 "part",
-                 isCalled(baseAddressOf(inst), "#private_address") ? "private" : "local");
+    if (!scaling.inst) {
+        warnOfNoPart(baseAddressOf(inst));
         return TZC_OK;
     }
     NUR_Symbol* uniform;
@@ -190,8 +194,11 @@ TZC_ERR readGroupCount(TZC_PASS_WORKER* worker, NUR_Inst* modulo) {
 TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
+    const NUR_Symbol* undivided = nullptr;  // a memory whose address is used as it is
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (!hasImmediates && inst->isGroupPlace) TZC_TRY(readGroupCount(worker, inst));
+        const NUR_Symbol* accessed = takesAddress(inst->opcode) ? uniformIn(inst->src[0]) : nullptr;
+        if (accessed && wayToPart(worker, inst, accessed) != Way::kAsItIs) undivided = accessed;
         NUR_Symbol* base = baseAddressOf(inst);
         const Way way = base ? wayToPart(worker, inst, base) : Way::kAsItIs;
         if (way == Way::kAsItIs) continue;
@@ -208,6 +215,7 @@ TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
         // Register allocation then has to leave room for a whole work group at a time.
         if (way == Way::kModuloThreads) shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;
     }
+    if (undivided) warnOfNoPart(undivided);
     return TZC_OK;
 }
 

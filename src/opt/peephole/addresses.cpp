@@ -11,12 +11,24 @@
 // members.cpp takes the number out of it before, so that the first can follow.
 #include "opt/peephole/addresses.h"
 
+#include "analysis/address_origins.h"
 #include "analysis/def_use/upkeep.h"
+#include "nur/code/named_symbols.h"
 
 namespace tzc {
 namespace {
 
 constexpr uint32_t kLargestShift = 7;
+
+// By this sum a kernel finds the part of its work group or invocation. TZC_MCPREPROC, which has yet
+// to fit it to the number of parts, would not know it in an access.
+bool mayLeadToPart(const NUR_Shader* shader, const NUR_Inst* sum) {
+    return isOpenClKernel(shader) &&
+           std::ranges::any_of(sourcesOf(sum), [](const NUR_Operand* source) {
+               const NUR_Symbol* uniform = uniformIn(source);
+               return uniform && (holdsGroupMemory(uniform) || holdsPrivateMemory(uniform));
+           });
+}
 
 // ---- shifts
 
@@ -100,7 +112,8 @@ bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     return hasPrivateResult(context, sum, kTraceShifts) && channelCount(sum->dest->swizzle) == 1 &&
            isWord(sum->dest) && isPlainWord(sum->src[0]) && isPlainWord(sum->src[2]) &&
            size->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(size) &&
-           std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift;
+           std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift &&
+           !mayLeadToPart(context.shader, sum);
 }
 
 bool canScaleIndex(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
@@ -181,7 +194,8 @@ TZC_ERR addItself(TZC_PH_CONTEXT& context, const NUR_Inst* sum, Use use) {
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (sum->opcode != NUR_OP_ADD || scalarTypeOf(sum->dest->typeId) != NUR_TYPE_UINT ||
         !hasRegNumber(sum->dest) || context.chains.hidden.has(sum->dest) ||
-        isModifiedOrShifted(sum->dest) || sum->src[0]->kind != NUR_OPND_SYMBOL) {
+        isModifiedOrShifted(sum->dest) || sum->src[0]->kind != NUR_OPND_SYMBOL ||
+        mayLeadToPart(context.shader, sum)) {
         return TZC_OK;
     }
     bool isInPlace = false;

@@ -1244,7 +1244,8 @@ TEST(LegacyMistakes, TheEntryPartTellsTheLocalMemoriesOfGroupsApart) {
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
         const std::string console = hepTestTakeConsole();
-        EXPECT_EQ(console.find("nothing reads 'size'") == std::string::npos, isTold) << console;
+        EXPECT_EQ(console.find("share the memory of 'part'") == std::string::npos, isTold)
+            << console;
     }
 }
 
@@ -1260,7 +1261,7 @@ TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
          "MUL u9.x, #group_id.x, 16u\n ADD u9.x, u9.x, #local",
          "reads '#local', which is no argument, and whose flags have no ztUNIFORM_KIND", 16},
         {"attribute uint3 #group_id\n uniform uint #local flags(7)", "MOV u9.x, #local",
-         "the memory of '#local': its entry part adds nothing", 16},
+         "adds to the address of its local memory no number times the size of one part", 16},
         {"uniform uint #local flags(7)", "ADD u9.x, #local, 16u",
          "the memory of '#local': it has no #group_id", 0},
         {"storageblock #local size(16) shared { uint m offset(0) }", "ADD u9.x, #local, 16u",
@@ -1283,6 +1284,30 @@ TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
                                "STORE u10, u8.x, 0u\n RET\n } entry {\n" +
                                entry + "\n}"});
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << declarations << entry;
+    }
+}
+
+// An item finds its part modulo the number of items that run at a time, also where it reads only
+// the first word there.
+TEST(LegacyMistakes, ThePrivateMemoriesOfItemsLieApart) {
+    useChip("full");
+    for (const std::string address : {"u9.x", "#own"}) {
+        LegacyProgram program(
+            {"kernels private(16)\n attribute uint3 #global_id\n"
+             "uniform uint #own flags(8)\n"
+             "kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10, " +
+             address +
+             ", 0u\n STORE u10, u8.x, 0u\n RET\n } entry {\n"
+             "MUL u9.x, #global_id.x, 16u\n ADD u9.x, u9.x, #own\n}"});
+        const bool isApart = address != "#own";
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isApart ? "" : "adds to the address of its private memory no number"),
+                  "");
+        const ztUNIFORM* count =
+            tzc::uniformsOf(program.shaders[0].get()).find([](const ztUNIFORM* uniform) {
+                return uniform->category == ztUNIFORM_WORK_THREAD_COUNT;
+            });
+        EXPECT_EQ(count != nullptr, isApart);
     }
 }
 

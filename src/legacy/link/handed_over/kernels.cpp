@@ -177,14 +177,33 @@ static bool missesArgument(const ztKERNEL_FUNCTION* kernel, const Inst& move) {
     return declared && !(declared & move.target.enable) && !sl::targetOf(move).isIndexed();
 }
 
+static bool readsTemp(std::span<const Inst> code, uint32_t temp) {
+    return std::ranges::any_of(code, [temp](const Inst& inst) {
+        return std::ranges::any_of(sl::tempsOf(inst), [temp](const sl::TempUse& use) {
+            return use.isRead() && use.temp == temp;
+        });
+    });
+}
+
 // Whether the entry part does more with what it has moved, before it calls the body.
 static bool goesOnWith(const ztSHADER* shader, const Inst& move) {
-    for (const Inst& inst : codeOf(shader).subspan(indexOf(shader, move) + 1)) {
-        if (inst.opcode == ztSL_CALL) break;
-        for (const sl::TempUse& use : sl::tempsOf(inst))
-            if (use.isRead() && use.temp == move.target.index) return true;
-    }
-    return false;
+    const std::span<const Inst> behind = codeOf(shader).subspan(indexOf(shader, move) + 1);
+    const auto call = std::ranges::find(behind, ztSL_CALL, &Inst::opcode);
+    return readsTemp({behind.begin(), call}, move.target.index);
+}
+
+// Whether the body finds the part of its group in what a `local` argument points to: it multiplies
+// by the size of a part, which the entry part has handed on.
+static bool bodyFindsPart(const ztSHADER* shader) {
+    const ztFUNCTION* body = &shader->currentKernelFunction->function;
+    return std::ranges::any_of(codeOf(shader).subspan(sl::codeEndOf(body)), [&](const Inst& inst) {
+        const Source source = sl::sourceOf(inst, 0);
+        const ztUNIFORM* size =
+            source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+        return inst.opcode == ztSL_MOV && size &&
+               sl::kindOf(size) == ztUNIFORM_KIND_LOCAL_MEMORY_SIZE &&
+               readsTemp(codeOf(shader, body), inst.target.index);
+    });
 }
 
 // Where the body goes with an address that it only ever gets from the entry part.
@@ -214,7 +233,11 @@ void warnOfKernelArgument(HandedOver& handed, const Inst& move) {
     const ztUNIFORM* argument =
         source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
     if (!argument) return;
-    if (leadsToParts(shader, argument) && !goesOnWith(shader, move))
+    // Level 2 tells it of the address of the variables when it looks for the parts.
+    const bool isToldLater =
+        sl::kindOf(argument) == ztUNIFORM_KIND_LOCAL_ADDRESS && linkLevel() == ztNURCG_FULL_LINKER;
+    if (leadsToParts(shader, argument) && !isToldLater && !goesOnWith(shader, move) &&
+        !bodyFindsPart(shader))
         TZC_WARN_ONCE(handed, Doubt::kAccess,
                       "all work groups of the kernel share the memory of '%s': its entry part adds "
                       "nothing to the address for the number of the group",
