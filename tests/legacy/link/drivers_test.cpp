@@ -1558,6 +1558,11 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
         {"output float4 color = t1\n output float4 gl_Depth = t2\n MOV t1, 1.0\n MOV t2.z, 0.5",
          "never writes x of its output 'gl_Depth'"},
         {"output float4 color = t1\n KILL", ""},
+        {"output float4 color = t1\n output float4 copy = t1\n"
+         "MOV t1, 0.5\n ADD t1, t1, 0.25",
+         ""},
+        {"output float4 color = t1\n output float4 normal = t1\n MOV t1, 0.5\n MOV t1, 1.0",
+         "'color' and 'normal' of the fragment shader share a temp"},
         {"output float4 color = t1\n attribute float4 gl_Position\n"
          "JMP.L on, gl_Position.x, 8.0\n KILL\n on:",
          "never writes its output 'color'"},

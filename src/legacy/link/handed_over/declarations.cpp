@@ -1,5 +1,5 @@
-// What a shader declares, and how it is set up, without a look at its code: its client, the types
-// and names of its uniforms and variables, and its outputs.
+// What a shader declares, and how it is set up, with hardly a look at its code: its client, the
+// types and names of its uniforms and variables, and its outputs.
 //
 // The lists of blocks are checked in blocks.cpp. Whether the code writes the outputs is for
 // temps.cpp, and what functions declare of their arguments for arguments.cpp.
@@ -346,7 +346,24 @@ void warnOfComputedOutput(const ztSHADER* shader) {
                  sl::shownName(output), sl::stageName(shader));
 }
 
-// Both outputs get the value. A front end may mean that, or have forgotten to take a new temp.
+// Whether something is written to the temp, and at once replaced. A group that chooses between two
+// values writes each by its condition.
+static bool losesValue(const ztSHADER* shader, uint32_t temp) {
+    uint32_t held = 0;  // components that nobody has read yet
+    for (const Inst& inst : codeOf(shader)) {
+        if (sl::isJump(inst) || inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET) held = 0;
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.temp != temp) continue;
+            if (use.isRead() || inst.target.condition) held = 0;
+            if (held & use.components) return true;
+            if (use.isWritten()) held |= use.components;
+        }
+    }
+    return false;
+}
+
+// Both outputs get the value. A front end may mean that, above all of two colours, or have
+// forgotten to take a new temp.
 void warnOfSharedTemp(const ztSHADER* shader) {
     for (const ztOUTPUT* output : outputsOf(shader)) {
         const uint32_t temp = sl::firstTempOf(shader, output);
@@ -356,7 +373,8 @@ void warnOfSharedTemp(const ztSHADER* shader) {
                        std::max<uint32_t>(sl::typeInfoOf(other).rows, 1);
         });
         if (!first || first == output || temp == ztNO_TEMP ||
-            (output->arrayIndex && sl::haveOneName(first, output)))
+            (output->arrayIndex && sl::haveOneName(first, output)) ||
+            (shader->type == ztSHADER_TYPE_FRAGMENT && !losesValue(shader, temp)))
             continue;
         TZC_WARN(ztSTATUS_INVALID_DATA, "the outputs '%s' and '%s' of the %s shader share a temp",
                  sl::shownName(first), sl::shownName(output), sl::stageName(shader));
