@@ -1027,6 +1027,13 @@ TEST(LegacyMistakes, AreToldWhileAShaderIsBuiltToo) {
          "give the input 'a' another interpolation"},
         {[&] { return merge("vertex\n output float4 o location(6) = t1"); }, ztSTATUS_OK,
          "give the output 'o' another location"},
+        {[&] { return merge("vertex\n uniform float4 k location(2)", "\n uniform float4 k"); },
+         ztSTATUS_OK, ""},
+        {[&] {
+             return merge("vertex\n uniform float4 k location(2)",
+                          "\n uniform float4 k location(1)");
+         },
+         ztSTATUS_OK, "give the uniform 'k' another location"},
         {[&] { return linkBefore(ztLINK_SEPARATE_STAGES, captureLate); }, ztSTATUS_OK, ""},
         {[&] { return linkBefore(0, captureLate); }, ztSTATUS_OK,
          "names for transform feedback after its link, and only the next link takes that"},

@@ -367,13 +367,25 @@ class Joiner {
         return ztSTATUS_OK;
     }
 
+    // Whether the object's code finds there what it looks for. It reads a member of a block by its
+    // place alone.
+    static bool haveOnePlace(const ztUNIFORM* uniform, const ztUNIFORM* own) {
+        return uniform->category == ztUNIFORM_BLOCK_MEMBER
+                   ? uniform->offset == own->offset
+                   : uniform->arrayLength <= std::max(own->arrayLength, 1);
+    }
+
     ztSTATUS joinTwin(const ztUNIFORM* uniform, ztUNIFORM* own) {
-        if (hasTypeId(uniform) && uniform->type != own->type)
-            return complain("uniform", uniform->name);
         lengthen(own, uniform->arrayLength);
+        if ((hasTypeId(uniform) && uniform->type != own->type) || !haveOnePlace(uniform, own))
+            return complain("uniform", uniform->name);
         own->flags |= uniform->flags;
-        if (own->location == -1) own->location = uniform->location;
-        if (own->bindingPoint == -1) own->bindingPoint = uniform->bindingPoint;
+        const auto join = [&](int32_t& number, int32_t theirs, const char* quality) {
+            if (number == -1) number = theirs;
+            if (theirs != -1 && theirs != number) warnOfOther(quality, "uniform", uniform->name);
+        };
+        join(own->location, uniform->location, "location");
+        join(own->bindingPoint, uniform->bindingPoint, "binding");
         return ztSTATUS_OK;
     }
 
@@ -436,9 +448,12 @@ class Joiner {
     }
 
     ztSTATUS joinTwin(const ztVARIABLE* variable, ztVARIABLE* own, bool isShared) {
-        if (!areAlike(variable, own)) return complain("variable", variable->name);
+        const bool isMoved =
+            variable->ownerBlock != -1 && variable->memoryOffset != own->memoryOffset;
+        if (!areAlike(variable, own) || (isMoved && !isShared))
+            return complain("variable", variable->name);
         variables_.setTwin(variable->index, own->index);
-        if (isShared && variable->memoryOffset != own->memoryOffset) movedVariable_ = variable;
+        if (isMoved) movedVariable_ = variable;
         if (hasTemps(variable))
             commonTemps_.join(variable->tempIndex, own->tempIndex, registerCountOf(variable));
         return ztSTATUS_OK;
