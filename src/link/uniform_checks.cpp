@@ -77,6 +77,14 @@ const NUR_Symbol* blockOf(const NUR_Symbol* uniform) {
     return index < blocks.size() ? symbolAt(shaderOf(uniform), blocks[index]) : nullptr;
 }
 
+// Of two that are no members of blocks, and do not fit together.
+bool differInPrecision(const NUR_Symbol* a, const NUR_Symbol* b) {
+    uint32_t isPair = 0;
+    return a->kind == NUR_SYM_UNIFORM && b->kind == NUR_SYM_UNIFORM &&
+           !NUR_Symbol_CheckIdentical(shaderOf(a), a, shaderOf(b), b, /*checkPrecision=*/false,
+                                      &isPair);
+}
+
 TZC_ERR refusePair(TZC_ERR err, const NUR_Symbol* earlier, const NUR_Symbol* symbol) {
     const NUR_Symbol *one = blockOf(earlier), *other = blockOf(symbol);
     if (one && other && std::strcmp(nameOf(one), nameOf(other)) != 0 &&
@@ -87,9 +95,10 @@ TZC_ERR refusePair(TZC_ERR err, const NUR_Symbol* earlier, const NUR_Symbol* sym
                           nameOf(symbol), nameOf(one), stageName(shaderOf(earlier)), nameOf(other),
                           stageName(shaderOf(symbol)));
     }
-    return TZC_REFUSE(err, "'%s' of the %s stage and '%s' of the %s stage are declared differently",
-                      nameOf(earlier), stageName(shaderOf(earlier)), nameOf(symbol),
-                      stageName(shaderOf(symbol)));
+    return TZC_REFUSE(
+        err, "'%s' of the %s stage and '%s' of the %s stage are declared differently%s",
+        nameOf(earlier), stageName(shaderOf(earlier)), nameOf(symbol), stageName(shaderOf(symbol)),
+        !one && differInPrecision(earlier, symbol) ? ": they have two precisions" : "");
 }
 
 // Those that are to be found by a binding and have none are found by their names.

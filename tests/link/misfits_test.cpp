@@ -2257,10 +2257,10 @@ TEST(Misfits, Uniforms) {
                            fragmentText("struct B { " + second + block)};
     };
     expectStatuses({
-        {"types", sharing("vec2 uniform u;", "vec3 uniform u;"), ztSTATUS_DECLARATION_MISMATCH,
-         "'u'"},
+        {"types", sharing("vec2 uniform u;", "vec3 uniform mp u;"), ztSTATUS_DECLARATION_MISMATCH,
+         "'u' .* differently\n"},
         {"precisions", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
-         ztSTATUS_DECLARATION_MISMATCH, "'u'"},
+         ztSTATUS_DECLARATION_MISMATCH, "'u' .* they have two precisions"},
         {"precisions, when allowed", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
          ztSTATUS_OK, "", TZC_COMPILE_ANY_UNIFORM_PRECISION},
         {"equal blocks", blocks("vec4 a;", "vec4 a;"), ztSTATUS_OK},

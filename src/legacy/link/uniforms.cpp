@@ -70,17 +70,20 @@ class Stages {
             if (!haveOneShape(a, b) ||
                 !(isStruct ? ztLINKTREE_MatchStructUniforms(a->firstChild, b->firstChild)
                            : matchPlain(a, b)))
-                return refuse("uniform", b->name);
+                return refuse("uniform", b->name,
+                              haveOneShape(a, b) && !isStruct && !haveOnePrecision(a, b)
+                                  ? ": it has two precisions"
+                                  : "");
             crossLink(a, b);
         }
         return ztSTATUS_OK;
     }
 
   private:
-    ztSTATUS refuse(const char* what, const char* name) const {
+    ztSTATUS refuse(const char* what, const char* name, const char* how = "") const {
         return TZC_REFUSE(ztSTATUS_UNIFORM_MISMATCH,
-                          "the %s and the %s stage declare the %s '%s' differently",
-                          sl::stageName(vertex_), sl::stageName(fragment_), what, name);
+                          "the %s and the %s stage declare the %s '%s' differently%s",
+                          sl::stageName(vertex_), sl::stageName(fragment_), what, name, how);
     }
 
     ztUNIFORM* twinOf(const ztUNIFORM* b) const {
@@ -88,12 +91,15 @@ class Stages {
     }
 
     // A precision says nothing in desktop GLSL.
+    bool haveOnePrecision(const ztUNIFORM* a, const ztUNIFORM* b) const {
+        return sl::languageOf(vertex_) == ztLANGUAGE_GL ||
+               ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
+                   ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type);
+    }
+
     bool matchPlain(const ztUNIFORM* a, const ztUNIFORM* b) const {
-        return (sl::languageOf(vertex_) == ztLANGUAGE_GL ||
-                ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
-                    ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type)) &&
-               (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE ||
-                sl::imageFormatOf(a) == sl::imageFormatOf(b));
+        return haveOnePrecision(a, b) && (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE ||
+                                          sl::imageFormatOf(a) == sl::imageFormatOf(b));
     }
 
     // The precision of a member counts for floats alone, and only in ES 3 and Direct3D.

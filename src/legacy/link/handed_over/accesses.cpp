@@ -138,9 +138,10 @@ void warnOfAccessAcross(HandedOver& handed, const Inst& inst, const ztUNIFORM_BL
         if (member->offset >= bytes.start || bytes.start >= memberEnd || memberEnd >= bytes.end)
             continue;
         TZC_WARN_ONCE(handed, Doubt::kAccess,
-                      "%s in the %s shader begins at byte %u, within '%s', and goes on behind it",
+                      "%s in the %s shader begins at byte %u, within %s'%s', and goes on behind it",
                       nameOf(inst), sl::stageName(handed.shader),
-                      static_cast<uint32_t>(bytes.start), member->name);
+                      static_cast<uint32_t>(bytes.start),
+                      sl::registerCountOf(member) > 1 ? "the first vector of " : "", member->name);
         return;
     }
 }
