@@ -139,6 +139,16 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
          "MOV .* reads 'v' of the first vertex: ATTR_LD names others"},
         {kGeometry, "ATTR_LD t2, v, 1", "output float4 h = t5\n MOV t5, 1.0\n ATTR_LD t2, v, 1",
          ztSTATUS_OK, "emits a vertex without writing its h"},
+        {kGeometry, "ATTR_LD t1, v, 0\n ATTR_LD t2, v, 1\n EMIT_VERTEX\n ATTR_LD t1, v, 2",
+         "output float4 h = t5\n MOV i9.x, 1\n ATTR_LD t2, v, 1\n MOV t5, 1.0\n"
+         "on: ATTR_LD t1, v, i9.x\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
+         "JMP.L on, i9.x, 3\n MOV t5, 1.0\n ATTR_LD t1, v, 0",
+         ztSTATUS_OK, "emits a vertex without writing its h"},
+        {kGeometry, "ATTR_LD t1, v, 0\n ATTR_LD t2, v, 1\n EMIT_VERTEX\n ATTR_LD t1, v, 2",
+         "output float4 h = t5\n MOV i9.x, 1\n ATTR_LD t2, v, 1\n on: MOV t5, 1.0\n"
+         "ATTR_LD t1, v, i9.x\n EMIT_VERTEX\n ADD i9.x, i9.x, 1\n"
+         "JMP.L on, i9.x, 3\n MOV t5, 1.0\n ATTR_LD t1, v, 0",
+         ztSTATUS_OK, ""},
         {kGeometry, "ATTR_LD t1, v, 2", "output int gl_Layer = t5\n ATTR_LD t1, v, 2", ztSTATUS_OK,
          "geometry stage never writes its output 'gl_Layer'"},
         {kGeometry, "ATTR_LD t1, v, 2\n EMIT_VERTEX",

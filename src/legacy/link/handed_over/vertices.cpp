@@ -47,6 +47,34 @@ static bool isWrittenTooLate(const ztSHADER* shader, const ztOUTPUT* output) {
            std::ranges::any_of(code.subspan(end), writes);
 }
 
+// Whether a loop emits vertices, and the output is only written in front of it, for the first one.
+// What may leave the loop, or pass over the vertex, may also see to it that there is no second.
+static bool isWrittenOnce(const ztSHADER* shader, const ztOUTPUT* output) {
+    const std::span<const Inst> code = codeOf(shader);
+    const auto writes = [&](const Inst& inst) {
+        return sl::roleOf(inst) == sl::Role::Written &&
+               sl::targetOf(inst).number() - output->tempIndex <
+                   std::max(sl::typeInfoOf(output).rows, 1u);
+    };
+    const auto repeats = [&](const Inst& jump) {
+        const uint32_t start = jump.target.index, end = indexOf(shader, jump);
+        if (!sl::isJump(jump) || start >= end) return false;
+        const std::span<const Inst> loop = code.subspan(start, end - start);
+        const auto vertex = std::ranges::find(loop, ztSL_EMIT_VERTEX, &Inst::opcode);
+        if (vertex == loop.end()) return false;
+        const auto mayMatter = [&](const Inst& inst) {
+            const uint32_t target = inst.target.index;
+            const bool isOutside = target < start || target > end;
+            return inst.opcode == ztSL_CALL || inst.opcode == ztSL_RET || writes(inst) ||
+                   (sl::roleOf(inst) == sl::Role::Written && sl::targetOf(inst).isIndexed()) ||
+                   (sl::isJump(inst) && (isOutside ? sl::isGoto(inst) : &inst < &*vertex));
+        };
+        return std::ranges::none_of(loop, mayMatter) &&
+               std::ranges::any_of(code.first(start), writes);
+    };
+    return std::ranges::any_of(code, repeats);
+}
+
 void Vertices::warn() const {
     const ztOUTPUT* layer = outputsOf(shader_).find(
         [](const ztOUTPUT* output) { return sl::isBuiltin(output, ztBUILTIN_LAYER); });
@@ -60,7 +88,8 @@ void Vertices::warn() const {
                                 sl::isBuiltin(output, ztBUILTIN_POINT_SIZE);
         return isOfVertex && output->shaderMode != ztINTERPOLATE_FLAT &&
                output->index < kMostOutputs &&
-               everWritten_ & missing_ & Outputs{1} << output->index;
+               (everWritten_ & missing_ & Outputs{1} << output->index ||
+                isWrittenOnce(shader_, output));
     });
     if (lost)
         TZC_WARN(
