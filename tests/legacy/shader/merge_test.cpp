@@ -467,6 +467,27 @@ TEST(MergeShader, OneDeclarationMaySayWhereSomethingIsBound) {
     EXPECT_EQ(merge.result->storageBlocks[0]->bindingPoint, 9u);
 }
 
+TEST(MergeShader, TwoBindingsOfOneThingAreTold) {
+    const std::string declared =
+        "uniform sampler2D s\nuniformblock B size(16) { float4 b offset(0) }\n"
+        "storageblock D size(16)\n";
+    const std::pair<const char*, void (*)(ztSHADER*, uint32_t)> cases[] = {
+        {"uniform 's'", [](auto* shader, auto to) { shader->uniforms[0]->bindingPoint = to; }},
+        {"block 'B'", [](auto* shader, auto to) { shader->uniformBlocks[0]->bindingPoint = to; }},
+        {"block 'D'", [](auto* shader, auto to) { shader->storageBlocks[0]->bindingPoint = to; }},
+    };
+    for (const auto& [name, bind] : cases) {
+        const LegacyShaderPtr main = parseLegacy("fragment flags(0x800000)\n" + declared),
+                              other = parseLegacy("fragment\n" + declared);
+        ztSHADER *all[] = {main.get(), other.get()}, *merged;
+        bind(all[0], 3);
+        bind(all[1], 4);
+        hepTestCaptureConsole();
+        EXPECT_EQ(ztSHADER_MergeShader(2, all, &merged), ztSTATUS_OK);
+        EXPECT_THAT(hepTestTakeConsole(), HasSubstr(name + std::string(" another binding")));
+    }
+}
+
 TEST(MergeShader, ACounterKeepsItsBufferOnEitherSideOfIt) {
     for (const bool isFirst : {false, true}) {
         const std::string counter = "uniform atomic_uint hits\n", buffer = "uniform uint buffer\n";

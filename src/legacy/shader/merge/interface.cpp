@@ -151,6 +151,9 @@ class Joiner {
                 places.setTwin(block->index, own->index);
                 own->blockFlags |= block->blockFlags;
                 if (!own->bindingPoint) own->bindingPoint = block->bindingPoint;
+                if constexpr (requires { block->name; })
+                    if (block->bindingPoint && block->bindingPoint != own->bindingPoint)
+                        warnOfOther("binding", "block", block->name);
                 if (!placesVariables(block))
                     own->byteSize = std::max(own->byteSize, block->byteSize);
                 continue;
