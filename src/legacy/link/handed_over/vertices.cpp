@@ -72,7 +72,7 @@ static bool isWrittenOnce(const ztSHADER* shader, const ztOUTPUT* output) {
         return std::ranges::none_of(loop, mayMatter) &&
                std::ranges::any_of(code.first(start), writes);
     };
-    return std::ranges::any_of(code, repeats);
+    return shader->layout.geometry.maxVertices > 1 && std::ranges::any_of(code, repeats);
 }
 
 void Vertices::warn() const {
