@@ -8,6 +8,7 @@
 #include "hep.h"
 #include "hep_test.h"
 #include "nur/code/opcode_classes.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -2199,6 +2200,25 @@ TEST(Mistakes, WarnOfWhatNobodyGivesOrGets) {
     }
 }
 
+// Puts each number of the code into a constant, a scalar or the last component of a vector. Does
+// nothing for a count of 0.
+static void nameNumbers(NUR_Shader* shader, uint32_t componentCount) {
+    if (!componentCount) return;
+    for (NUR_Inst* inst : tzc::AllInsts(shader)) {
+        for (NUR_Operand* source : tzc::AllSources(inst)) {
+            if (source->kind != NUR_OPND_IMMEDIATE) continue;
+            uint32_t words[32] = {77}, id;
+            words[componentCount - 1] = source->immediate;
+            const uint32_t typeId = source->typeId;
+            ASSERT_EQ(
+                NUR_Shader_AddConstant(shader, tzc::vectorType(typeId, componentCount), words, &id),
+                TZC_OK);
+            NUR_Operand_SetConst(source, typeId, id);
+            NUR_Operand_SetSwizzle(source, (componentCount - 1) * NUR_SWIZZLE_YYYY);
+        }
+    }
+}
+
 // Each may be meant so, or never run.
 TEST(Mistakes, WarnOfDoubtfulCode) {
     const struct {
@@ -2343,7 +2363,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };
-    for (const auto& [code, warning] : cases) {
+    const auto expectWarning = [](const char* code, const char* warning, uint32_t constantLength) {
         SCOPED_TRACE(code);
         const bool hasDouble = std::string_view(code).starts_with("CONVERT");
         const ShaderPtr shader = readShader(std::string(R"(VK:fragment
@@ -2367,6 +2387,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
                 MOV list[2], v
                 MOV list[3], v
                 )" + code + "\n MOV color, v\n RET }");
+        nameNumbers(shader.get(), constantLength);
         Request request;
         request.param.shader = shader.get();
         request.binding.type = TZC_DESCRIPTOR_STORAGE_BUFFER;
@@ -2376,7 +2397,10 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         EXPECT_THAT(console, testing::ContainsRegex(warning));
         EXPECT_EQ(std::ranges::count(console, '\n'), *warning ? 1 : 0) << console;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
-    }
+    };
+    for (const auto& [code, warning] : cases)
+        for (const uint32_t constantLength : {0, 1, 2})
+            expectWarning(code, warning, constantLength);
 }
 
 // Some of these loops are unrolled before anybody asks what they read.

@@ -83,7 +83,8 @@ void warnOfCalls(const NUR_Shader* shader);
 // Only the library moves uniforms to a block, and marks them.
 TZC_ERR checkHasItsBlock(const NUR_Symbol* uniform);
 // Whether each operand has one place in the code: a pass that changes an instruction would change
-// another one with it. Places without an operand get an empty one.
+// another one with it. Places without an operand get an empty one, and those with a number in a
+// scalar constant an immediate.
 TZC_ERR checkPlaces(NUR_Function* function, TZC_MM* mm);
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.

@@ -4,6 +4,7 @@
 
 #include "lower/high/expand.h"
 #include "lower/high/misfits.h"
+#include "nur/code/named_symbols.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/open_swizzle.h"
@@ -310,6 +311,23 @@ TZC_ERR fillSources(NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// A front end may have a constant for each number, or name a component of a vector. The checks know
+// a number by its immediate. A constant of another type is left to checkConstant().
+void makeScalarConstantImmediate(const NUR_Inst* inst, NUR_Operand* source) {
+    if (source->kind != NUR_OPND_CONST || isIndexed(source) || isArrayOfLoad(inst, source)) return;
+    const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
+    const NUR_Const* constant = constantAt(functionOf(inst)->shader, source->constId);
+    if (type.kind != NUR_TYPEKIND_SCALAR || type.byteSize > sizeof(uint32_t) || !constant) return;
+    const NUR_BuiltinTypeInfo& own = typeInfo(constant->typeId);
+    const bool isScalar = own.componentCount == 1;
+    const uint32_t channel = isScalar ? 0 : nurSwizzleChannel(source->swizzle, NUR_CHANNEL_X);
+    if (own.componentTypeId != type.componentTypeId || channel >= own.componentCount ||
+        (!isScalar && source->swizzle != channel * NUR_SWIZZLE_YYYY))
+        return;
+    NUR_Operand_SetImmediate(source, source->typeId, constant->value.u32[channel]);
+    source->swizzle = NUR_SWIZZLE_XXXX;
+}
+
 // A whole struct has no components that an enable could name.
 bool isWholeStruct(const NUR_Operand* dest) {
     return dest && dest->kind == NUR_OPND_SYMBOL && dest->symbol->kind == NUR_SYM_VARIABLE &&
@@ -571,6 +589,7 @@ TZC_ERR tzc::checkPlaces(NUR_Function* function, TZC_MM* mm) {
             inst->dest->swizzle = NUR_ENABLE_XYZW;
         TZC_TRY(fillSources(inst));
         TZC_TRY(checkNames(inst));
+        for (NUR_Operand* source : AllSources(inst)) makeScalarConstantImmediate(inst, source);
         if (isNew(inst->dest) && std::ranges::all_of(sourcesOf(inst), areNew)) continue;
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "%s in the %s stage has an operand that stands elsewhere too: "

@@ -195,20 +195,6 @@ TZC_ERR giveStoreOwnRegister(NUR_Shader* shader, NUR_Inst* store) {
     return TZC_OK;
 }
 
-void makeScalarConstantImmediate(const NUR_Shader* shader, NUR_Operand* source) {
-    if (!source || source->kind != NUR_OPND_CONST || !isBuiltinType(source->typeId)) return;
-    const NUR_BuiltinTypeInfo& type = builtinType(source->typeId);
-    const NUR_Const* constant = constantAt(shader, source->constId);
-    if (type.kind != NUR_TYPEKIND_SCALAR || type.byteSize > 4 || !constant) return;
-    const bool isVector =
-        isBuiltinType(constant->typeId) && builtinType(constant->typeId).componentCount > 1;
-    // Any lane tells the channel, for all must read the same one.
-    const uint32_t channel = isVector ? nurSwizzleChannel(source->swizzle, NUR_CHANNEL_Y) : 0;
-    if (isVector && source->swizzle != channel * NUR_SWIZZLE_YYYY) return;
-    NUR_Operand_SetImmediate(source, source->typeId, constant->value.u32[channel]);
-    source->swizzle = NUR_SWIZZLE_XXXX;
-}
-
 // ---- the choice
 
 using Split = void(WholeInst& whole);
@@ -265,9 +251,6 @@ TZC_ERR giveAtomicDestination(NUR_Shader* shader, NUR_Inst* atomic) {
 
 TZC_ERR splitByRegisters(NUR_Inst* inst) {
     NUR_Function* function = functionOf(inst);
-    for (NUR_Operand* source : sourcesOf(inst))
-        makeScalarConstantImmediate(function->shader, source);
-
     const NUR_Inst* previous = inst->prev;
     const NUR_Inst* next = inst->next;
     bool isChanged = true;
