@@ -3067,17 +3067,26 @@ TEST(Mistakes, WarnOfRowsThatAreReadAsColumns) {
         {"row_major", "", "{matrix 16 row_major}", false},
         {"row_major", "layout(column_major)", "{matrix 16}", false},
     };
+    // Where the place is not known, all matrices of the block tell, unless numbers may lie there.
+    const std::pair<const char*, const char*> places[] = {
+        {"", "0u"}, {"", "place"}, {"vec4 v;", "place"}, {"vec4[4] v;", "place"}};
     for (const auto& [block, member, access, isNoticed] : cases) {
-        SCOPED_TRACE(std::string(block) + " " + member + " " + access);
-        const ShaderPtr shader = readShader(
-            "VK:fragment\nstruct S { mat4 " + std::string(member) + " m; }\n" +
-            "struct S uniform layout(std140 " + block + " set=0 binding=3) b;\n" +
-            "vec4 out layout(location=0) color; mat4 global n;\n" +
-            "function @main(void)() { LOAD n, b" + access + ", 0u\n MOV color, vec4 n[1]\n RET }");
-        Request request;
-        request.param.shader = shader.get();
-        const std::string console = request.compile();
-        EXPECT_EQ(console.find("takes 'm' of 'b' for") != console.npos, isNoticed) << console;
+        for (const auto& [others, offset] : places) {
+            SCOPED_TRACE(std::string(block) + " " + member + " " + access + " " + others + offset);
+            const ShaderPtr shader =
+                readShader("VK:fragment\nstruct S { mat4 " + std::string(member) + " m;" + others +
+                           " }\n" + "struct S uniform layout(std140 " + block +
+                           " set=0 binding=3) b;\n" + "uint in flat layout(location=0) place;\n" +
+                           "vec4 out layout(location=0) color; mat4 global n;\n" +
+                           "function @main(void)() { LOAD n, b" + access + ", " + offset +
+                           "\n MOV color, vec4 n[1]\n RET }");
+            Request request;
+            request.param.shader = shader.get();
+            const std::string console = request.compile();
+            EXPECT_EQ(console.find("takes 'm' of 'b' for") != console.npos,
+                      isNoticed && !std::strchr(others, '['))
+                << console;
+        }
     }
 }
 

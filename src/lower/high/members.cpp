@@ -168,6 +168,33 @@ void warnOfOtherMatrix(const NUR_Inst* inst, const NUR_Symbol* block, uint32_t o
         warnOfPlace(inst, block, offset, "and goes on behind", place.member);
 }
 
+// Whether the access, of a place that is not known, may take a matrix of the struct as it lies, or
+// an array of numbers for one. If not, `other` is one of the type that it takes, if there is any.
+bool mayTakeMatrix(const NUR_Inst* inst, const NUR_Type* structType, bool hasRows, Place* other) {
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    return std::ranges::any_of(fieldsOf(structType), [&](uint32_t id) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        const NUR_Type* type = typeInsideArrays(shader, member->typeId);
+        Place place = {.member = member, .hasRows = isRowMajor(member, hasRows)};
+        if (type->kind == NUR_TYPEKIND_STRUCT)
+            return mayTakeMatrix(inst, type, place.hasRows, other);
+        place.type = &builtinType(type->typeId);
+        if (place.type->kind != NUR_TYPEKIND_MATRIX) return type->typeId != member->typeId;
+        if (!takesOtherLayout(inst->src[0], place)) return true;
+        if (type->typeId == inst->dest->typeId) *other = place;
+        return false;
+    });
+}
+
+void warnOfOtherMatrices(const NUR_Inst* inst, const NUR_Symbol* block) {
+    const NUR_Type* type = typeInsideArrays(shaderOf(block), block->typeId);
+    const bool hasRows = isRowMajor(block, /*isOuterRowMajor=*/false);
+    Place other;
+    if (type->kind == NUR_TYPEKIND_STRUCT && !mayTakeMatrix(inst, type, hasRows, &other) &&
+        other.member)
+        warnOfLayout(inst, block, other);
+}
+
 // How an offset grows with some number: by the same distance each time, from its value for 0 on.
 struct Steps {
     uint32_t distance = 1;
@@ -260,7 +287,10 @@ void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
                          const NUR_Symbol* block) {
     if (isOpenClKernel(shaderOf(block))) return;
     const auto [distance, start, number] = stepsIn(inst, inst->src[1]);
-    if (distance == 1) return;  // it is no product
+    if (distance == 1) {  // it is no product
+        if (type.kind == NUR_TYPEKIND_MATRIX) warnOfOtherMatrices(inst, block);
+        return;
+    }
     warnOfOtherMember(inst, start, type, block);
     const Place place = placeIn(block, start);
     // Without gaps between them, the elements may stand for bytes of any kind.
