@@ -2830,6 +2830,27 @@ TEST(Mistakes, WarnOfAConstantVectorThatIsReadAsOneNumber) {
     }
 }
 
+// In memory they may have them.
+TEST(Mistakes, WarnOfGapsBetweenTheColumnsOfAConstant) {
+    constexpr float kPacked[32] = {1, 2, 3, 4, 5, 6, 7, 8, 9},
+                    kWithGaps[32] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+    const std::tuple<uint32_t, const float*, const char*> cases[] = {
+        {NUR_TYPE_MAT3, kPacked, ""},
+        {NUR_TYPE_MAT3, kWithGaps, "mat3 in the fragment stage goes on behind its 9 words"},
+        {NUR_TYPE_MAT2, kWithGaps, "mat2 in the fragment stage goes on behind its 4 words"},
+        {NUR_TYPE_MAT4X3, kWithGaps, ""},
+        {NUR_TYPE_FLOAT_X3, kPacked, ""},
+    };
+    const ShaderPtr shader = readShader("VK:fragment\n");
+    for (const auto& [typeId, words, warning] : cases) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(NUR_Shader_AddConstant(shader.get(), typeId, words, nullptr), TZC_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_THAT(console, testing::HasSubstr(warning));
+        EXPECT_EQ(console.empty(), !*warning) << console;
+    }
+}
+
 // By them passes know where the shader begins.
 TEST(Mistakes, TheFlagsOfMainMayBeReplaced) {
     Request request;

@@ -82,7 +82,7 @@ TEST(Shader, ConstantsAreEqualOnlyInAllComponents) {
     const struct {
         uint32_t typeId;
         uint32_t lastWord;
-    } cases[] = {{NUR_TYPE_FLOAT_X4, 3},   {NUR_TYPE_MAT3, 10},     {NUR_TYPE_MAT3X2, 9},
+    } cases[] = {{NUR_TYPE_FLOAT_X4, 3},   {NUR_TYPE_MAT3, 8},      {NUR_TYPE_MAT3X2, 5},
                  {NUR_TYPE_MAT4, 15},      {NUR_TYPE_INT64_X3, 5},  {NUR_TYPE_FLOAT_X32, 31},
                  {NUR_TYPE_INT64_X32, 31}, {NUR_TYPE_UCHAR_P16, 3}, {NUR_TYPE_INT64, 1}};
     for (auto [typeId, lastWord] : cases) {

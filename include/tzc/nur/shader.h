@@ -33,8 +33,8 @@ TZC_API uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* b
 TZC_API uint32_t NUR_Shader_IsNameBuiltIn(const NUR_Shader* shader, uint32_t nameId);
 
 /* `value` has a word for each component of a scalar or vector, or two when they have 64 bits. For
- * any other type it has 128 bytes, those behind what the type needs cleared. Equal constants share
- * one id. */
+ * any other type it has 128 bytes, those behind what the type needs cleared. The columns of a
+ * matrix have no gaps between them: a mat3 has 9 words. Equal constants share one id. */
 TZC_API TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                        uint32_t* outId);
 

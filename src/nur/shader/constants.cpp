@@ -51,6 +51,20 @@ static size_t constantSize(uint32_t typeId) {
     return std::min(type->componentCount * componentSize, sizeof(NUR_Const::value));
 }
 
+// In memory, the columns of a matrix may have gaps between them, and those of a constant have none.
+static void warnOfGaps(const NUR_Shader* shader, const NUR_Const& constant) {
+    if (!isBuiltinType(constant.typeId)) return;
+    const NUR_BuiltinTypeInfo& type = builtinType(constant.typeId);
+    if (type.kind != NUR_TYPEKIND_MATRIX) return;
+    const uint32_t count = type.componentCount * type.regCount;
+    const auto isCleared = [](uint32_t word) { return !word; };
+    if (std::ranges::all_of(std::span(constant.value.u32).subspan(count), isCleared)) return;
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "a constant of the type %s in the %s stage goes on behind its %u words: "
+             "its columns have no gaps between them",
+             type.name, stageName(shader), count);
+}
+
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                uint32_t* outId) {
     TZC_TRY(checkOwner(shader, "a constant"));
@@ -63,6 +77,7 @@ TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* 
     if (const uint32_t component = wordTypeOf(typeId))
         for (uint32_t& word : std::span(constant.value.u32, size / sizeof(uint32_t)))
             word = cutToWidth(word, component);
+    warnOfGaps(shader, constant);
     const BlockTableView<NUR_Const> constants(&shader->constTable);
     const uint32_t id = constants.addUnique(constant);
     if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
