@@ -2360,6 +2360,8 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
          "SPV_PHI .* makes more components than 'given' has"},
         {"MOV i, 1\n ADD i, uint b, 16\n MOV numbers[0], i\n LOAD v, int numbers, 0", ""},
         {"MOV numbers[0], i\n MOV numbers[1], 5\n LDARR i, numbers, i\n CONVERT v.x, i", ""},
+        {"LOAD v, b, gl_PrimitiveID", "LOAD .* takes 'gl_PrimitiveID' for an offset"},
+        {"LSHIFT i, gl_PrimitiveID, 4\n LOAD v, b, i", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
     };
@@ -2375,7 +2377,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
             mat4[2] global poses; ivec4 global whole; bool global truth;
             mat4 global turn; int[2] global numbers;
-            bool global other; bool in gl_FrontFacing; )") +
+            bool global other; bool in gl_FrontFacing; int in flat gl_PrimitiveID; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(
             function @f(void)(vec3 inparm a) { RET }

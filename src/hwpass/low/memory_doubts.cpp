@@ -39,6 +39,12 @@ bool countsInvocations(const NUR_Symbol* variable, uint32_t channel) {
         case NUR_NAME_GL_VERTEX_INDEX:
         case NUR_NAME_GL_INSTANCE_ID:
         case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_INVOCATION_ID:
+        case NUR_NAME_GL_VIEW_INDEX:
+        case NUR_NAME_GL_LAYER:
+        case NUR_NAME_GL_PRIMITIVE_ID:
+        case NUR_NAME_GL_PRIMITIVE_IDIN:
+        case NUR_NAME_GL_SAMPLE_ID:
             return true;
         default:
             return false;
