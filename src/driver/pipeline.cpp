@@ -9,6 +9,7 @@
 #include "config/chip.h"
 #include "driver/earlier_compile.h"
 #include "driver/output_checks.h"
+#include "driver/primitive_checks.h"
 #include "driver/vertex_checks.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
@@ -357,6 +358,7 @@ void Pipeline::middleToLow() {
         runWith(TZC_PASS(TZC_LOOP), TZC_LOOP_PASS_DATA{TZC_LOOP_OPT_HOISTING});
     }
     reach(NUR_LEVEL_LOW);
+    if (!err_ && shader_->kind == NUR_SHADER_GEOMETRY) warnOfVertexCount(shader_);
 }
 
 void Pipeline::lowToMachine() {

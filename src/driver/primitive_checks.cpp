@@ -376,7 +376,6 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
 }
 
 void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
-    if (!geometry) return;
     if (wasLegacy(geometry)) warnOfVerticesRead(geometry);
 
     const auto emits = [](const NUR_Inst* inst) { return inst->opcode == NUR_OP_EMIT0; };
@@ -502,9 +501,7 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
         case NUR_SHADER_TE:
             return checkEvaluation(shader);
         case NUR_SHADER_GEOMETRY:
-            TZC_TRY(checkGeometry(shader));
-            warnOfVertexCount(shader);
-            return TZC_OK;
+            return checkGeometry(shader);
         default:
             return TZC_OK;
     }

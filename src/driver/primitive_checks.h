@@ -5,7 +5,8 @@
 
 namespace tzc {
 
-// Checks a geometry stage by itself. Here and below it is null when the program has none.
+// Checks a geometry stage by itself. Here and in checkPrimitives() it is null when the program has
+// none.
 TZC_ERR checkGeometry(const NUR_Shader* geometry);
 // Warns when it emits too many vertices, or none, or reads more than there are. This follows the
 // code up to the first jump, so it counts a loop only once that is unrolled.

@@ -129,7 +129,6 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
     TZC_TRY(haveNeighbours() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
-    warnOfVertexCount(request_->shaders[TZC_PEP_STAGE_GEOMETRY]);
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
     if (wantsStates) TZC_TRY(checkLengths());
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());

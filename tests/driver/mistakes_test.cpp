@@ -1137,6 +1137,9 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
     const std::string geometry =
         "vec4 out gl_Position; function @main(void)() {\n"
         "MOV gl_Position, 1.0\nEMIT0\n";
+    const std::string loop =
+        "vec4 out gl_Position; int global i; function @main(void)() {\nMOV i, 0\nLABEL on:\n"
+        "CONVERT gl_Position, i\nEMIT0\nADD i, i, 1\nJMPC.lt on, i, ";
     const struct {
         std::string text;
         ztSTATUS status;
@@ -1171,6 +1174,12 @@ TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
         {"geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0\n" + geometry +
              "MOV gl_Position, 2.0\nRET\n}",
          ztSTATUS_OK, "writes 'gl_Position' behind its last EMIT0"},
+        {"geometry\ngeometry invocations 1 max_vertices 3 in 0 out 6\n" + loop + "3\nRET\n}",
+         ztSTATUS_OK, "^$"},
+        {"geometry\ngeometry invocations 1 max_vertices 3 in 0 out 6\n" + loop + "4\nRET\n}",
+         ztSTATUS_OK, "emits 4 vertices, and may emit 3"},
+        {"geometry\ngeometry invocations 1 max_vertices 3 in 0 out 6\n" + loop + "2\nRET\n}",
+         ztSTATUS_OK, "ends a strip of 2 vertices, which gives no triangle"},
     };
     for (const auto& [text, status, words] : rows) {
         const ShaderPtr shader = readShader("VK:" + text);
