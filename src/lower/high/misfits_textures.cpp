@@ -246,7 +246,7 @@ TZC_ERR checkIsChosen(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& sampler,
     const bool isOfChip = inst->opcode == NUR_OP_TEXLDL || inst->opcode == NUR_OP_TEXLDB,
                needsLevel = isOfChip && coordinate.componentCount < NUR_CHANNEL_COUNT,
                needsSample = sampler.flags & NUR_BUILTIN_SAMPLER_MS;
-    const bool isGiven = inst->opcode == NUR_OP_TEXLD
+    const bool isGiven = inst->opcode == NUR_OP_TEXLD || inst->opcode == NUR_OP_TEXLD_U
                              ? modifiers && modifiers->texldFlags & NUR_TEXLDFLAG_FETCH_MS
                              : inst->srcCount > 2 && inst->src[2]->kind != NUR_OPND_UNDEF;
     if (isGiven || (!needsLevel && !needsSample)) return TZC_OK;

@@ -548,6 +548,7 @@ TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
         {"MOV vec4 pairs[1], a", "behind the last one of 'pairs'"},
         {"TEXLD_U w, samples, i.xy", "TEXLD_U .* no sample, which NUR_Operand_SetTexldFetchMS"},
         {"TEXLD_U w, samples, i.xy, [fetchms, 1]"},
+        {"TEXLD_U w, samples, i.xy, [lod, 1]", "TEXLD_U .* no sample"},
         {"TEXLDL w, tex, v.xy", "TEXLDL .* no level"},
         {"INTRINSIC m, abs, [m]", "abs .* takes a mat3, and is only for scalars and vectors"},
         {"INTRINSIC w, mix, [a, a, m]", "mix .* takes a mat3"},
