@@ -42,7 +42,9 @@ inline const char* nameOf(const NUR_Symbol* symbol) {
 inline bool isFromPhi(const NUR_Inst* inst) {
     const NUR_Operand* copy = inst->opcode == NUR_OP_MOV ? inst->dest : nullptr;
     return copy && copy->kind == NUR_OPND_SYMBOL && copy->symbol &&
-           copy->symbol->kind == NUR_SYM_VARIABLE && std::strstr(nameOf(copy->symbol), "_#dup");
+           copy->symbol->kind == NUR_SYM_VARIABLE &&
+           copy->symbol->storageClass == NUR_STORAGE_GLOBAL &&
+           std::strstr(nameOf(copy->symbol), "_#dup");
 }
 
 // Its operation, or the function that an INTRINSIC calls.
