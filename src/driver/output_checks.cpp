@@ -39,15 +39,18 @@ static bool isBuiltinOutput(uint32_t nameId, uint32_t stage) {
 // Code that also reads the variable may write the output from it.
 void tzc::warnOfLostBuiltins(const NUR_Shader* shader) {
     if (wasLegacy(shader)) return;
-    for (const uint32_t id : idsOf(shader->globals)) {
-        const NUR_Symbol* global = symbolAt(shader, id);
-        if (!isBuiltinOutput(global->nameId, shader->kind) || !isWritten(shader, global) ||
-            channelsReadAnywhere(shader, global))
-            continue;
+    const auto warnIfLost = [shader](const NUR_Symbol* variable) {
+        if (!isBuiltinOutput(variable->nameId, shader->kind) || !isWritten(shader, variable) ||
+            channelsReadAnywhere(shader, variable))
+            return;
         TZC_WARN(TZC_ERR_INVALID_DATA,
                  "the %s stage writes '%s', which is no output, as its storage class says",
-                 stageName(shader), nameOf(global));
-    }
+                 stageName(shader), nameOf(variable));
+    };
+    for (const uint32_t id : idsOf(shader->globals)) warnIfLost(symbolAt(shader, id));
+    for (const NUR_Function* function : functionsOf(shader))
+        for (const uint32_t id : idsOf(function->localVariables))
+            warnIfLost(NUR_Function_GetSymFromId(function, id));
 }
 
 // Which of so many components of the output no instruction writes. Most are written last.
