@@ -1629,21 +1629,39 @@ TEST(LegacyMistakes, SharedVariablesNeedNoOffset) {
     }
 }
 
+void loadVertexShader(LegacyProgram& program, const ztSHADER* saved) {
+    uint32_t size = 0;
+    ASSERT_EQ(ztSHADER_Save(saved, nullptr, &size), ztSTATUS_OK);
+    std::vector<char> image(size);
+    ASSERT_EQ(ztSHADER_Save(saved, image.data(), &size), ztSTATUS_OK);
+    program.makeEmptyShaders(ztSHADER_TYPE_VERTEX);
+    ASSERT_EQ(ztSHADER_Load(program.shaders[0].get(), image.data(), size), ztSTATUS_OK);
+    program.shaders[ztHINTS_STAGE_FRAGMENT].reset();
+}
+
 // A graphics shader that was saved has lost the places in its storage blocks.
 TEST(LegacyMistakes, ALoadedShaderIsNotBlamedForWhatNoFileHas) {
     useChip("full");
     const LegacyShaderPtr vertex = parseLegacy(
         "vertex\n output float4 gl_Position = t1\n storageblock S size(48) { float4 a offset(0) "
         "float4 b[2] offset(16) }\n LOAD t1, S, 0u");
-    uint32_t size = 0;
-    ASSERT_EQ(ztSHADER_Save(vertex.get(), nullptr, &size), ztSTATUS_OK);
-    std::vector<char> image(size);
-    ASSERT_EQ(ztSHADER_Save(vertex.get(), image.data(), &size), ztSTATUS_OK);
     LegacyProgram program;
-    program.makeEmptyShaders(ztSHADER_TYPE_VERTEX);
-    ASSERT_EQ(ztSHADER_Load(program.shaders[0].get(), image.data(), size), ztSTATUS_OK);
-    program.shaders[ztHINTS_STAGE_FRAGMENT].reset();
+    loadVertexShader(program, vertex.get());
     EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, ""), "");
+}
+
+TEST(LegacyMistakes, AStoredShaderHasNoTablesOfAnEarlierLink) {
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    LegacyProgram linked(
+        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+         "variable float4 table[2] = t4\n MOV t4, 0.5\n MOV t5, 0.25\n"
+         "F2I i3.x, a.x\n MOV t1, t4[i3.x]"}),
+        loaded;
+    ASSERT_EQ(linked.link(flags), ztSTATUS_OK);
+    loadVertexShader(loaded, linked.shaders[0].get());
+    EXPECT_EQ(faultOf(loaded, flags, ztSTATUS_INVALID_DATA, "lacks the memory with the values of"),
+              "");
 }
 
 TEST(LegacyMistakes, TheBlocksOfAnArrayAreAlikeAndHaveAnAddressEach) {

@@ -2,6 +2,7 @@
 
 #include "legacy/shader/memory.h"
 #include "legacy/shader/operand.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 
@@ -33,7 +34,11 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
     const uint32_t sign = width < 4 && sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
     for (uint32_t component = 0; component < type.components; ++component) {
         const uint64_t at = start + component * width * parts;
-        if (at + width > shader->constantMemorySize) return ztSTATUS_INVALID_DATA;
+        if (at + width > shader->constantMemorySize)
+            return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                              "the %s shader lacks the memory with the values of '%s', which "
+                              "ztSHADER_Save does not store",
+                              sl::stageName(shader), uniform->name);
         std::memcpy(&words[component], static_cast<const char*>(shader->constantMemory) + at,
                     width);
         words[component] = (words[component] ^ sign) - sign;
