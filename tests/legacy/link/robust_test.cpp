@@ -112,6 +112,20 @@ TEST(LegacyRobustAccess, AnAddressHasBoundsOnlyWhereTheyAreAskedFor) {
     EXPECT_FALSE(address->flags & ztUNIFORM_FLAG_HAS_BOUNDS);
 }
 
+TEST(LegacyRobustAccess, ALaterLinkDecidesAnew) {
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program(
+        {"vertex\n uniformblock b size(16) { float4 a offset(0) }\n"
+         "output float4 gl_Position = t1\n LOAD t1, b.x, 0u"});
+    const ztUNIFORM* address = tzc::uniformsOf(program.pointers()[0]).at(0);
+    ASSERT_EQ(address->category, ztUNIFORM_BLOCK_ADDRESS);
+    for (const uint32_t robust : {ztLINK_ROBUST_ACCESS, 0u, ztLINK_ROBUST_ACCESS}) {
+        ASSERT_EQ(program.linkAgain(flags | robust), ztSTATUS_OK);
+        EXPECT_EQ(!!(address->flags & ztUNIFORM_FLAG_HAS_BOUNDS), !!robust);
+    }
+}
+
 // The driver writes bounds for the one stage, and none for the other.
 TEST(LegacyRobustAccess, IsForAllStagesOfAPipelineOrNone) {
     useChip("full");

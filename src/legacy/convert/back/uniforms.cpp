@@ -316,6 +316,7 @@ void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
         // that wide was split from the same declaration, for all of these get the same channels.
         const bool isAddress =
             uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
+        uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_HAS_BOUNDS};  // those of an earlier link
         if (linkFlags & ztLINK_ROBUST_ACCESS && isAddress && record->hwReg >= 0 &&
             record->swizzle == NUR_SWIZZLE_XYZW)
             uniform->flags |= ztUNIFORM_FLAG_HAS_BOUNDS;
