@@ -244,8 +244,9 @@ ztSTATUS checkUniformNames(const ztSHADER* shader) {
     // A merged program has its own #constant_address, beside that of a kernel. The driver gives
     // both the same value, as it does for all uniforms of such a kind.
     const auto areTwins = [](const ztUNIFORM* one, const ztUNIFORM* next) {
-        const bool haveOneValue =
-            sl::kindOf(one) >= ztUNIFORM_KIND_LOCAL_ADDRESS && sl::kindOf(one) == sl::kindOf(next);
+        const uint32_t kind = sl::kindOf(one);
+        const bool haveOneValue = kind >= ztUNIFORM_KIND_LOCAL_ADDRESS &&
+                                  kind <= ztUNIFORM_KIND_WORK_DIM && kind == sl::kindOf(next);
         return sl::haveOneName(one, next) && !haveOneValue;
     };
     const auto clash =
