@@ -2373,6 +2373,19 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"LSHIFT i, gl_PrimitiveID, 4\n LOAD v, b, i", ""},
         {"SUB i, uvec2 b.yyyy, 16", "SUB .* bytes are bound to 'b', .* nurTypeSetUnsized"},
         {"SUB i, uvec2 known.yyyy, 16", "SUB .* how many bytes 'known' has"},
+        {"DOT v.x, v.xyzz, given.xyzz", "DOT .* the z of .* more than once: .* vec3"},
+        {"DOT v.x, v.xyzz, given", ""},
+        {"DOT v.x, v.xyzz, vec4(1.0, 2.0, 3.0, 4.0)", ""},
+        {"DOT v.x, v.xyzz, given.xyyy", ""},
+        {"DOT v.x, v.xxyy, given.xyxx", ""},
+        {"DOT v.x, v.xxxx, given.xxxx", ""},
+        {"DOT v.x, vec3 v.xyyy, vec3 given.xyyy", "DOT .* the y of .* more than once: .* vec2"},
+        {"DOT v.x, vec3 v.xyzz, vec3 given.xyzz", ""},
+        {"LENGTH v.x, v.xyzz", "LENGTH .* the z of 'v' more than once: .* vec3"},
+        {"INTRINSIC v.x, distance, [v.xyyy, given.xyyy]", "distance .* the y of .* vec2"},
+        {"INTRINSIC v, normalize, [given.xyzz]", "normalize .* the z of 'given' .* write no more"},
+        {"INTRINSIC v.xyz, normalize, [given.xyzz]", ""},
+        {"INTRINSIC v, faceforward, [v, given.xyzz, given.xyzz]", "faceforward .* the z of"},
     };
     const auto expectWarning = [](const char* code, const char* warning, uint32_t constantLength) {
         SCOPED_TRACE(code);

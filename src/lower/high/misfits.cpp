@@ -278,6 +278,7 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_CROSS:
             return checkCross(inst, typeInfo(inst->dest->typeId), sourcesOf(inst));
         case NUR_OP_DOT:
+            warnOfRepeatedComponent(inst, sourcesOf(inst));
             return checkProduct(inst);
         case NUR_OP_DP2:
         case NUR_OP_DP3:
@@ -322,8 +323,10 @@ TZC_ERR checkOther(const NUR_Inst* inst) {
         case NUR_OP_FWIDTH:
         case NUR_OP_JMPC:
         case NUR_OP_JMP_ANY:
+            return refuseMatrices(inst, sourcesOf(inst));
         case NUR_OP_LENGTH:
         case NUR_OP_NORM:
+            warnOfRepeatedComponent(inst, sourcesOf(inst));
             return refuseMatrices(inst, sourcesOf(inst));
         case NUR_OP_STORE_ATTR:
         case NUR_OP_LOAD_ATTR:

@@ -184,6 +184,9 @@ bool haveSameRegisters(const NUR_Shader* shader, uint32_t idA, uint32_t idB);
 // Whether the result may be made of the source. Only products take a matrix and a vector; a scalar
 // goes into everything, and nothing but a matrix comes of a matrix.
 bool fitsShape(const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& source);
+// Of one that adds up the products of components. It takes as many as the types of the vectors
+// have, or a normalized result has: all four of a vec4 whose swizzle names its xyz.
+void warnOfRepeatedComponent(const NUR_Inst* inst, std::span<NUR_Operand* const> vectors);
 // Of a MUL or a DOT.
 TZC_ERR checkProduct(const NUR_Inst* inst);
 // Of DP2 to DP4, which say themselves how many components they read.

@@ -1,4 +1,5 @@
 // Calls of built-in functions, which INTRINSIC stands for.
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -83,6 +84,22 @@ TZC_ERR checkDistance(const NUR_Inst* inst, std::span<NUR_Operand* const> args) 
     const bool areVectors = b && a->kind == NUR_TYPEKIND_VECTOR && b->kind == NUR_TYPEKIND_VECTOR;
     return areVectors && a->componentCount != b->componentCount ? refuseTypes(inst, *a, *b)
                                                                 : TZC_OK;
+}
+
+// Of the functions that add up products of components.
+void warnOfRepeatIn(const NUR_Inst* inst, std::span<NUR_Operand* const> args) {
+    switch (inst->src[0]->intrinsic) {
+        case NUR_INTRIN_FACEFORWARD:  // of its last two
+            return warnOfRepeatedComponent(inst, args.last(std::min<size_t>(args.size(), 2)));
+        case NUR_INTRIN_DISTANCE:
+        case NUR_INTRIN_LENGTH:
+        case NUR_INTRIN_NORMALIZE:
+        case NUR_INTRIN_REFLECT:
+        case NUR_INTRIN_REFRACT:
+            return warnOfRepeatedComponent(inst, args);
+        default:
+            return;
+    }
 }
 
 // The argument that chooses between the two others: the first of a SELECT, and the last of a mix if
@@ -194,6 +211,7 @@ TZC_ERR misfits::checkIntrinsic(const NUR_Inst* inst) {
     if (!result || !known.argumentCount) return TZC_OK;
     TZC_TRY(checkResult(inst, *result, known.numbers));
     if (function == NUR_INTRIN_DISTANCE) TZC_TRY(checkDistance(inst, args));
+    warnOfRepeatIn(inst, args);
     warnOfOrder(inst, args);
     if (function == NUR_INTRIN_CLAMP) warnOfLimits(inst, args, *result);
     for (const NUR_Operand* argument : args) {

@@ -1,4 +1,7 @@
 // Products of scalars, vectors and matrices.
+#include <algorithm>
+#include <bit>
+
 #include "lower/high/misfits.h"
 #include "tzc/nur/type.h"
 
@@ -36,7 +39,46 @@ void warnOfShortProduct(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
              b.name);
 }
 
+// How many components the first channels of the source read, if the last of several stands for the
+// rest as z does in xyzz. Otherwise 0.
+uint32_t componentsBeforeRepeat(const NUR_Operand* source, uint32_t length) {
+    const auto component = [source](uint32_t i) { return nurSwizzleChannel(source->swizzle, i); };
+    const uint32_t count =
+        channelCount(NUR_Swizzle_GetUsedChannels(leadingChannels(length), source->swizzle));
+    for (uint32_t i = count; i < length; ++i)
+        if (component(i) != component(count - 1)) return 0;
+    return count > 1 && count < length ? count : 0;
+}
+
 }  // namespace
+
+void misfits::warnOfRepeatedComponent(const NUR_Inst* inst, std::span<NUR_Operand* const> vectors) {
+    const bool isNormalized =
+        inst->opcode == NUR_OP_NORM ||
+        (inst->opcode == NUR_OP_INTRINSIC && inst->src[0]->intrinsic == NUR_INTRIN_NORMALIZE);
+    uint32_t count = 0;
+    const NUR_Operand* repeating = nullptr;
+    for (const NUR_Operand* vector : vectors) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(vector);
+        if (!type || type->kind != NUR_TYPEKIND_VECTOR) continue;
+        const uint32_t termCount =
+            isNormalized ? std::countr_one(inst->dest->swizzle) : type->componentCount;
+        // warnOfShortVector() tells of a result that is longer.
+        if (termCount > std::min<uint32_t>(type->componentCount, NUR_CHANNEL_COUNT)) return;
+        const uint32_t found = componentsBeforeRepeat(vector, termCount);
+        if (!found || (count && count != found)) return;
+        count = found;
+        repeating = vector;
+    }
+    if (!repeating) return;
+    const auto [quote, name] = nameInMessage(repeating);
+    TZC_WARN(TZC_ERR_INVALID_DATA,
+             "%s in the %s stage counts the %c of %s%s%s more than once: to read %u, %s%s",
+             nameOf(inst), stageName(functionOf(inst)->shader),
+             "xyzw"[nurSwizzleChannel(repeating->swizzle, count - 1)], quote, name, quote, count,
+             isNormalized ? "it must write no more" : "its operands must have the type ",
+             isNormalized ? "" : builtinType(vectorType(NUR_TYPE_FLOAT, count)).name);
+}
 
 bool misfits::fitsShape(const NUR_BuiltinTypeInfo& result, const NUR_BuiltinTypeInfo& source) {
     if (!isMatrix(&result) && !isMatrix(&source)) return true;
