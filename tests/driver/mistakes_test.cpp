@@ -2471,6 +2471,13 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
         {"MOV sum, 0.0\n MOV i, 1\n LABEL on:\n LOAD v, b, 0\n ADD sum, sum, v\n"
          "JMPC.ne out, i, 0\n JMP on\n LABEL out:",
          ""},
+        // Constants may be given to the shader to switch a loop off.
+        {"MOV sum, 0.0\n LABEL on:\n JMPC.ge out, i, none\n" + load +
+             "ADD sum, sum, v\n ADD i, i, none\n JMP on\n LABEL out:",
+         ""},
+        {"MOV sum, 0.0\n LABEL on:\n JMPC.ge out, i, few\n" + load +
+             "ADD sum, sum, v\n ADD i, i, none\n JMP on\n LABEL out:",
+         endless},
         // One round, or many that end in another way, may be what a uniform chooses between.
         {"MOV sum, 0.0\n LABEL on:\n" + load + "ADD sum, sum, v\n JMPC.lt on, n, 3", ""},
     };
@@ -2482,6 +2489,7 @@ TEST(Mistakes, WarnOfLoopsThatLackSomething) {
             vec4 in layout(location=0) given;
             vec4 out layout(location=0) color;
             vec4 global v; vec4 global sum; int global i; int global n; int global total;
+            int uniform none = int(0); int uniform few = int(5);
             function @main(void)() {
                 MOV v, given
                 CONVERT n, given.x

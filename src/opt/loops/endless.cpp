@@ -17,6 +17,7 @@
 #include "nur/shader/state.h"
 #include "opt/loops/hoisting.h"
 #include "opt/loops/rounds.h"
+#include "tzc/nur/constant.h"
 
 using namespace tzc;
 
@@ -67,7 +68,8 @@ bool getOnlyNumbers(const NUR_Shader* shader, const Regs& regs) {
 // Whether constant propagation will know the outcome, as with `debug` above.
 bool comparesNumbers(const NUR_Shader* shader, NUR_Inst* test) {
     return std::ranges::all_of(sourcesOf(test), [shader, test](NUR_Operand* source) {
-        return isLiteral(source) || getOnlyNumbers(shader, regsRead(test, source));
+        return NUR_Operand_IsConstOrInitUniform(source) ||
+               getOnlyNumbers(shader, regsRead(test, source));
     });
 }
 
