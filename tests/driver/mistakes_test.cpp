@@ -2342,14 +2342,23 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.nz v, truth, 2.0, 1.0", "CMOV .* its second source"},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.ne v, truth, false, 1.0", ""},
         {"COMPARE.lt truth, v.x, 0.5\n CMOV.eq v, truth, true, 1.0", "CMOV .* COMPARE gives -1"},
+        {"COMPARE.lt i, v.x, 0.5\n CMOV.eq v, i, 1, 1.0", "CMOV .* COMPARE gives -1"},
+        {"COMPARE.lt i, v.x, 0.5\n AND_BITWISE i, i, 1\n CMOV.eq v, i, 1, 1.0", ""},
+        {"COMPARE.lt i, v.x, 0.5\n XOR_BITWISE whole, 1, i\n CONVERT v.x, i", ""},
         {"AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.nz v, truth, 0, 1.0", ""},
         {"ADD i, i, 3\n AND_BITWISE i, i, 4\n MOV truth, i\n CMOV.eq v, truth, true, 1.0",
-         "CMOV .* compares 'truth' with 1, which none of its bits is"},
+         "CMOV .* compares 'truth' with 1, .* only the bits 0x4"},
         {"AND_BITWISE i, i, 1\n MOV truth, i\n CMOV.eq v, truth, true, 1.0", ""},
         {"ADD i, i, 3\n AND_BITWISE i, i, 4\n CMOV.eq v, i, 1, 1.0",
-         "CMOV .* compares 'i' with 1, which none"},
+         "CMOV .* compares 'i' with 1, .* only the bits 0x4"},
         {"ADD i, i, 3\n AND_BITWISE i, 4, i\n SET.ne truth, i, 1",
-         "SET .* compares 'i' with 1, which none"},
+         "SET .* compares 'i' with 1, .* only the bits 0x4"},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 3\n CMOV.eq v, 4, i, 1.0",
+         "CMOV .* compares 'i' with 4, .* only the bits 0x3"},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 6\n CMOV.eq v, i, 2, 1.0", ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 1\n CMOV.eq v, i, 1, 1.0\n CMOV.eq v, i, 2, 3.0", ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 6\n CMOV.lt v, i, 8, 1.0", ""},
+        {"ADD i, i, 3\n AND_BITWISE uchar byte, i, 240\n CMOV.eq v, char byte, -128, 1.0", ""},
         {"AND_BITWISE i, i, 5\n CMOV.eq v, i, 1, 1.0", ""},
         {"AND_BITWISE i, i, 4\n CMOV.eq v, i, 4, 1.0", ""},
         {"AND_BITWISE i, 4, 1\n CMOV.eq v, i, 1, 1.0", ""},  // a setting that is off
@@ -2398,7 +2407,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
             mat4[2] global poses; ivec4 global whole; bool global truth;
-            mat4 global turn; int[2] global numbers;
+            mat4 global turn; int[2] global numbers; uchar global byte;
             bool global other; bool in gl_FrontFacing; int in flat gl_PrimitiveID; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(

@@ -116,7 +116,7 @@ Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t depth =
     if (operand->kind == NUR_OPND_IMMEDIATE)
         return operand->immediate == 1 ? Truth::kOne : Truth::kUnknown;
     if (isBuiltInBoolean(operand)) return Truth::kOne;
-    const NUR_Inst* writer = depth ? writerOfBoolean(inst, operand) : nullptr;
+    const NUR_Inst* writer = depth ? writerOfSource(inst, operand) : nullptr;
     const auto truthInSource = [&](uint32_t source) {
         return truthIn(writer, writer->src[source], depth - 1);
     };
@@ -139,9 +139,11 @@ Truth truthIn(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t depth =
     }
 }
 
-// Whether the instruction makes a 1 of what is true in the mask, or compares it with one.
+// Whether the instruction makes a 1 of what is true in the mask, or compares it with one. An int
+// may be meant to be -1, as in `(x ^ mask) - mask`, but not if it is compared with 1.
 bool takesOneFor(const NUR_Inst* inst, const NUR_Operand* mask, const NUR_Operand* other) {
-    return truthIn(inst, mask) == Truth::kMask &&
+    return (inst->condition || typeFlagsOf(mask->typeId) & NUR_BUILTIN_BOOL) &&
+           truthIn(inst, mask) == Truth::kMask &&
            (inst->opcode == NUR_OP_CONVERT || truthIn(inst, other) == Truth::kOne);
 }
 
@@ -162,25 +164,46 @@ bool isNumberOfCode(const NUR_Inst* inst, const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE;
 }
 
-// Whether the operand has bits of a number, and the first one is not among them. Settings that are
-// numbers of the code, as macros are, may well lack it.
-bool isNeverOne(const NUR_Inst* inst, const NUR_Operand* bits) {
-    const NUR_Inst* writer = writerOfSource(inst, bits);
+// Those of the operand that a mask has left, or all. Settings that are numbers of the code, as
+// macros are, may well lack what they are asked for.
+uint32_t bitsLeftIn(const NUR_Inst* inst, const NUR_Operand* operand) {
+    const NUR_Inst* writer = writerOfSource(inst, operand);
     if (writer && writer->opcode == NUR_OP_MOV) writer = writerOfSource(writer, writer->src[0]);
-    if (!writer || writer->opcode != NUR_OP_AND_BITWISE) return false;
-    const auto isMask = [](const NUR_Operand* mask) {
-        return mask->kind == NUR_OPND_IMMEDIATE && mask->immediate && !(mask->immediate & 1);
-    };
-    return (isMask(writer->src[0]) && !isNumberOfCode(writer, writer->src[1])) ||
-           (isMask(writer->src[1]) && !isNumberOfCode(writer, writer->src[0]));
+    if (!writer || writer->opcode != NUR_OP_AND_BITWISE) return ~0u;
+    for (const uint32_t place : {0, 1}) {
+        const NUR_Operand* mask = writer->src[place];
+        if (mask->kind == NUR_OPND_IMMEDIATE && mask->immediate &&
+            !isNumberOfCode(writer, writer->src[1 - place]))
+            return mask->immediate;
+    }
+    return ~0u;
 }
 
-void warnOfBitsForOne(const NUR_Inst* inst, const NUR_Operand* bits, const NUR_Operand* one) {
-    if (!inst->condition || truthIn(inst, one) != Truth::kOne || !isNeverOne(inst, bits)) return;
+// A switch, or the choice of a component by an index, asks for one number after the other, whether
+// or not they all can be.
+bool isComparedAgain(const NUR_Inst* inst, const NUR_Symbol* symbol) {
+    const auto reads = [symbol](const NUR_Operand* source) {
+        return source->kind == NUR_OPND_SYMBOL && source->symbol == symbol;
+    };
+    return anyInst(functionOf(inst)->shader, [&](const NUR_Inst* other) {
+        return other != inst && other->condition && std::ranges::any_of(sourcesOf(other), reads);
+    });
+}
+
+void warnOfMissingBits(const NUR_Inst* inst, const NUR_Operand* masked, const NUR_Operand* other) {
+    if (!inst->condition || holdsFloats(&typeInfo(masked))) return;
+    const uint32_t left = bitsLeftIn(inst, masked),
+                   number = other->kind == NUR_OPND_IMMEDIATE     ? other->immediate
+                            : truthIn(inst, other) == Truth::kOne ? 1u
+                                                                  : 0u;
+    if (!cutToWidth(number & ~left, wordTypeOf(masked->typeId)) ||
+        isComparedAgain(inst, masked->symbol))
+        return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "%s in the %s stage compares '%s' with 1, which none of its bits is: NUR_COND_NZ asks "
-             "whether it is true",
-             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(bits->symbol));
+             "%s in the %s stage compares '%s' with %d, and AND_BITWISE leaves it only the bits "
+             "0x%x: NUR_COND_NZ asks whether it has any",
+             nameOf(inst), stageName(functionOf(inst)->shader), nameOf(masked->symbol),
+             static_cast<int>(number), left);
 }
 
 }  // namespace
@@ -237,7 +260,10 @@ void misfits::warnOfMask(const NUR_Inst* inst) {
         return;
     const NUR_Operand *a = inst->src[0], *b = converts ? a : inst->src[1];
     const NUR_Operand* mask = takesOneFor(inst, a, b) ? a : takesOneFor(inst, b, a) ? b : nullptr;
-    if (!mask) return warnOfBitsForOne(inst, a, b);
+    if (!mask) {
+        warnOfMissingBits(inst, a, b);
+        return warnOfMissingBits(inst, b, a);
+    }
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes 1 for what is true in '%s', and COMPARE gives "
              "-1: see SET",
