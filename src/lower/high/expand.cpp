@@ -89,14 +89,32 @@ void readScalarsAlone(NUR_Inst* inst) {
         return isBuiltinType(typeId) && builtinType(typeId).kind == NUR_TYPEKIND_SCALAR;
     };
     for (NUR_Operand* source : AllSources(inst)) {
-        if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE ||
-            !isScalar(source->typeId) || !isScalar(source->symbol->typeId))
-            continue;
+        if (source->kind != NUR_OPND_SYMBOL || !isScalar(source->typeId)) continue;
+        const bool isVariable =
+                       source->symbol->kind == NUR_SYM_VARIABLE && isScalar(source->symbol->typeId),
+                   isAlone = misfits::isOneNumber(source);
+        if (!isVariable && !isAlone) continue;
         if (namesLaterComponent(inst, source)) {
-            if (misfits::componentsOf(source) > 1) continue;
+            if (!isVariable || !isAlone) continue;
             warnOfLostComponent(inst, source);
         }
         source->swizzle = NUR_SWIZZLE_XXXX;
+    }
+}
+
+// Nor do the channels behind a shorter vector count where the result does not tell which ones do,
+// as in a JMPC.
+void readVectorsAlone(NUR_Inst* inst) {
+    if (inst->dest && isComponentwise(inst)) return;
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        const NUR_BuiltinTypeInfo* type = misfits::valueTypeOf(source);
+        if (!type || type->kind != NUR_TYPEKIND_VECTOR ||
+            type->componentCount >= NUR_CHANNEL_COUNT ||
+            (inst->dest && nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), i)))
+            continue;
+        source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(
+            leadingChannels(type->componentCount), source->swizzle);
     }
 }
 
@@ -108,7 +126,8 @@ TZC_ERR checkCodeAndExpandCalls(NUR_Function* function, const TZC_SHADER_RESOURC
         readScalarsAlone(inst);
         TZC_TRY(checkIndices(inst));
         TZC_TRY(checkTypes(inst, layout));  // that they go together
-        TZC_TRY(moveWholeElement(inst));    // of an LDARR or STARR
+        readVectorsAlone(inst);
+        TZC_TRY(moveWholeElement(inst));  // of an LDARR or STARR
         if (losesResult(inst)) warnOfLostResult(inst);
         if (layout && isImageAccess(inst->opcode)) TZC_TRY(checkImageBinding(inst, *layout));
         // All of a work group must then run at a time, and each invocation has fewer registers.

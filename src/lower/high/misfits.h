@@ -112,6 +112,8 @@ SourceName nameInMessage(const NUR_Operand* source);
 // How many components the variable has, or an element of it. Where its type is not one vector, code
 // may name all four.
 uint32_t componentsOf(const NUR_Operand* operand);
+// Whether it is read as one number, and hardly has more.
+bool isOneNumber(const NUR_Operand* operand);
 // The channels of the result that the source is read for.
 uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source);
 // Whether the swizzle leads from one of the channels to a component that is not there.

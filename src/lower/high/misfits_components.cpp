@@ -36,13 +36,14 @@ bool repeatsLast(const NUR_BuiltinTypeInfo& vector, uint32_t channels) {
 }
 
 // The type of the element or member that the operand names, or that of a struct where it may be
-// any.
-const NUR_Type* partNamedBy(const NUR_Operand* operand) {
+// any: a variable index need not count whole structs, though it hardly ever does not.
+const NUR_Type* partNamedBy(const NUR_Operand* operand, bool countsWholeStructs) {
     const NUR_Symbol* variable = operand->symbol;
     const NUR_Shader* shader = shaderOf(variable);
     const NUR_Type* type = typeInsideArrays(shader, variable->typeId);
     // A uniform counts its textures apart from its values.
-    if (variable->kind != NUR_SYM_VARIABLE || isIndexedByRegister(operand)) return type;
+    if (!countsWholeStructs && (variable->kind != NUR_SYM_VARIABLE || isIndexedByRegister(operand)))
+        return type;
     uint32_t reg = constantOffsetOf(operand);
     const auto hasRegister = [&](uint32_t id) {
         const NUR_Symbol* member = symbolAt(shader, id);
@@ -78,7 +79,17 @@ uint32_t misfits::componentsOf(const NUR_Operand* operand) {
     const uint32_t integers = hasName ? builtinIo(variable->nameId).integers : 0;
     if (integers && !(typeFlagsOf(variable->typeId) & NUR_BUILTIN_FLOAT)) return integers;
     const bool isElement = !isBuiltinType(variable->typeId) && isBuiltinType(operand->typeId);
-    return channelsOf(isElement ? partNamedBy(operand)->typeId : variable->typeId);
+    return channelsOf(isElement ? partNamedBy(operand, /*countsWholeStructs=*/false)->typeId
+                                : variable->typeId);
+}
+
+bool misfits::isOneNumber(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || !holdsValue(operand->symbol) ||
+        typeInfo(operand->typeId).kind != NUR_TYPEKIND_SCALAR)
+        return false;
+    return isBuiltinType(operand->symbol->typeId)
+               ? componentsOf(operand) == 1
+               : channelsOf(partNamedBy(operand, /*countsWholeStructs=*/true)->typeId) == 1;
 }
 
 // In a product with a matrix, or one that makes a matrix, a vector is read as long as it is,

@@ -1024,6 +1024,40 @@ TEST(Expand, WarnsOfWhatMayBeMeant) {
     }
 }
 
+// A front end may have one swizzle for all.
+TEST(Expand, ChannelsBehindAValueDoNotCount) {
+    for (const std::string source :
+         {"int numbers[1]", "int data[1]", "int records[1 + at]", "int count", "ivec2 pairs[1]",
+          "ivec2 pairs[at]", "ivec2 pair"}) {
+        const bool isNumber = source.starts_with("int ");
+        const ShaderPtr shader = readShader(inMain(R"(
+            struct Data { vec4 a; int number; }
+            struct Data global data; struct Data[2] global records; int uniform count = int(5);
+            int[2] global numbers; ivec2[2] global pairs; ivec2 global pair; ivec2 global five;
+            int global at; float out layout(location=0) result;)",
+                                                   R"(
+            MOV at, 0
+            MOV int data[1], 5
+            MOV int records[1], 5
+            MOV numbers[1], 5
+            MOV ivec2 pairs[0], 5
+            MOV ivec2 pairs[1], 5
+            MOV pair, 5
+            MOV five, 5
+            MOV result, 0.0
+            JMPC.ne end, )" + source + ".xyzw, " + (isNumber ? "5" : "ivec2 five.xyzw") +
+                                                       R"(
+            MOV result, 1.0
+            LABEL end:)"));
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2), "");
+        EXPECT_EQ(hepTestTakeConsole(), "") << source;
+        const EvalResult result = evaluate(shader.get(), {});
+        ASSERT_EQ(result.error, "") << dumpShader(shader.get());
+        EXPECT_EQ(result.outputs.at("result")[0].bits, std::bit_cast<uint32_t>(1.0f)) << source;
+    }
+}
+
 // A new operand reads x everywhere, until NUR_Operand_SetSwizzle is called.
 TEST(Expand, WarnsOfAVectorWithoutASwizzle) {
     const struct {
