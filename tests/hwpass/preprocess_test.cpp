@@ -528,6 +528,48 @@ TEST(MachinePreprocess, TheNumberOfAPartIsFoundInASum) {
     }
 }
 
+// Each product may be larger than all parts together, and others may need it as it is.
+TEST(MachinePreprocess, APartMayBeASumOfProducts) {
+    const std::string x = "uint gl_WorkGroupID.x", y = "uint gl_WorkGroupID.y";
+    const std::string base = R"("#private_address")";
+    constexpr uint32_t kX = 3, kY = 5, kWidth = 23, kCount = 16, kOffset = 20;
+    for (const uint32_t size : {64u, 48u, 400u}) {
+        const std::string bytes = std::to_string(size) + "u";
+        const uint32_t part = (kY * kWidth + kX) % kCount * size;
+        const std::tuple<std::string, uint32_t> rows[] = {
+            {"MUL uint temp(8), " + y + ", index\n MUL uint temp(8), uint temp(8), " + bytes +
+                 "\n IMADLO0 uint temp(8), " + x + ", " + bytes +
+                 ", uint temp(8)\n ADD r, uint temp(8), " + base,
+             part},
+            {"MUL uint temp(7), index, " + bytes + "\n MUL uint temp(8), " + y +
+                 ", uint temp(7)\n IMADLO0 uint temp(8), " + x + ", " + bytes +
+                 ", uint temp(8)\n ADD r, uint temp(8), " + base,
+             part},
+            {"IMADLO0 uint temp(7), " + x + ", " + bytes + ", " + base + "\n MUL uint temp(8), " +
+                 y + ", index\n IMADLO0 r, uint temp(8), " + bytes + ", uint temp(7)",
+             part},
+            {"MUL uint temp(8), index, " + bytes + "\n ADD uint temp(8), uint temp(8), 20u\n" +
+                 "ADD r, uint temp(8), " + base,
+             kWidth % kCount * size + kOffset},
+            {"MUL uint temp(9), index, " + bytes + "\n ADD r, uint temp(9), " + base +
+                 "\n SUB r, r, uint temp(9)",
+             kWidth % kCount * size - kWidth * size},
+        };
+        for (const auto& [code, expected] : rows) {
+            Subject subject(withMain(kKernel, code));
+            subject.shader->privateMemorySize = size;
+            ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "") << code;
+            const EvalResult outcome =
+                evaluate(subject.shader.get(), {.values = {{"index", {kWidth}},
+                                                           {"gl_WorkGroupID", {kX, kY, 0}},
+                                                           {"#private_address", {70000}},
+                                                           {"#WorkThreadCount", {kCount}}}});
+            ASSERT_EQ(outcome.error, "") << code;
+            EXPECT_EQ(outcome.outputs.at("r")[0].bits, 70000 + expected) << code;
+        }
+    }
+}
+
 TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
     Subject subject(withMain(kKernel, R"(
         IMADLO0 "#sh_localMemoryAddress", gl_WorkGroupID.x, 64u, "#sh_local_address"

@@ -16,6 +16,8 @@
 //     other local, from that driver      IMOD    place, index, #workGroupCount
 //                                        IMADLO0 address, place, size, base
 //     any other                          stays as it is
+//
+// Where more than one product is added, the number of the part comes from their sum: see wrapSum().
 #include "hwpass/machine/memory_parts.h"
 
 #include <bit>
@@ -27,6 +29,7 @@
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
+#include "support/reciprocal.h"
 #include "tzc/nur/api.h"
 
 namespace tzc {
@@ -57,23 +60,15 @@ NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
 
 // The instruction before this one, in the same block, that writes what the operand reads.
 NUR_Inst* writerOf(NUR_Inst* inst, const NUR_Operand* operand) {
-    while (namesRegister(operand) && !startsBlock(inst)) {
+    if (!namesRegister(operand)) return nullptr;
+    const uint32_t channels = channelsRead(inst, operand);
+    while (!startsBlock(inst)) {
         inst = inst->prev;
-        if (namesRegister(inst->dest) &&
+        if (namesRegister(inst->dest) && inst->dest->swizzle & channels &&
             firstRegOf(inst->dest->symbol) == firstRegOf(operand->symbol))
             return inst;
     }
     return nullptr;
-}
-
-// The instruction that adds the index to the base. It may have a place inside of the part already,
-// as the address of a variable does.
-NUR_Inst* sumFrom(NUR_Inst* inst) {
-    if (!addsNumber(inst)) return inst;
-    for (NUR_Inst* next = inst->next; next && !startsBlock(next); next = next->next)
-        for (const NUR_Operand* source : sourcesOf(next))
-            if (isSum(next) && writerOf(next, source) == inst) return next;
-    return inst;
 }
 
 // Where an index is multiplied by the size of the parts.
@@ -83,9 +78,11 @@ struct Scaling {
     uint32_t index = 0;  // which of its sources
 };
 
-// Looks at the products in the sum that the instruction computes. In `group * 256 + item * 4` the
-// one with the largest factor leads to the part.
-void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
+// Looks at the products in what the instruction computes. In `group * 256 + item * 4` the one with
+// the largest factor leads to the part. Of what is added to `known` it leaves out that, and other
+// addresses.
+void findScaling(NUR_Inst* inst, Scaling& found, const NUR_Inst* known = nullptr,
+                 uint32_t depth = 0) {
     constexpr uint32_t kDeepest = 6;
     const auto numberIn = [&](uint32_t which) {
         const NUR_Operand* source = inst->src[which];
@@ -94,14 +91,62 @@ void findScaling(NUR_Inst* inst, Scaling& found, uint32_t depth = 0) {
     const auto note = [&](uint32_t size, uint32_t index) {
         if (size > found.size) found = {size, inst, index};
     };
+    const bool isProduct = inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_IMADLO0;
     if (inst->opcode == NUR_OP_LSHIFT) note(1u << (numberIn(1) & 31), 0);
-    if (inst->opcode == NUR_OP_MUL || inst->opcode == NUR_OP_IMADLO0) {
+    if (isProduct) {
         note(numberIn(1), 0);
         note(numberIn(0), 1);
     }
-    if (!isSum(inst) || depth == kDeepest) return;
-    for (const NUR_Operand* source : sourcesOf(inst))
-        if (NUR_Inst* writer = writerOf(inst, source)) findScaling(writer, found, depth + 1);
+    if ((!isSum(inst) && !isProduct) || depth == kDeepest) return;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        NUR_Inst* writer = writerOf(inst, source);
+        const bool isLeftOut = known && writer && (writer == known || baseAddressOf(writer));
+        if (writer && !isLeftOut) findScaling(writer, found, known, depth + 1);
+    }
+}
+
+// The last instruction that adds an index to the base. The first may only add a place inside of the
+// part, as the address of a variable has one, or one of several products.
+NUR_Inst* sumFrom(NUR_Inst* inst, uint32_t size) {
+    NUR_Inst* sum = inst;
+    for (NUR_Inst* next = inst->next; next && !startsBlock(next); next = next->next) {
+        if (!isSum(next)) continue;
+        const auto readsSum = [&](const NUR_Operand* source) {
+            return writerOf(next, source) == sum;
+        };
+        if (!std::ranges::any_of(sourcesOf(next), readsSum)) continue;
+        Scaling scaling = {.size = size - 1};
+        findScaling(next, scaling, sum);
+        if (scaling.inst || (sum == inst && addsNumber(inst))) sum = next;
+    }
+    return sum;
+}
+
+bool isReadElsewhere(const NUR_Inst* product, NUR_Inst* sum) {
+    for (NUR_Inst* inst : instsOf(functionOf(sum)))
+        for (const NUR_Operand* source : sourcesOf(inst)) {
+            if (inst == sum || !namesRegister(source) ||
+                firstRegOf(source->symbol) != firstRegOf(product->dest->symbol))
+                continue;
+            const NUR_Inst* writer = writerOf(inst, source);
+            if (!writer || writer == product) return true;
+        }
+    return false;
+}
+
+// Whether the sum adds nothing but the product to the base, and nobody else needs the product.
+bool isWholeIndex(const Scaling& scaling, NUR_Inst* sum, const NUR_Inst* first) {
+    const auto isBase = [&](const NUR_Operand* source) {
+        return sum == first ? uniformIn(source) != nullptr
+                            : addsNumber(first) && writerOf(sum, source) == first;
+    };
+    if (scaling.inst == sum) return isBase(sum->src[2]);
+    const auto areProductAndBase = [&](uint32_t product, uint32_t base) {
+        return writerOf(sum, sum->src[product]) == scaling.inst && isBase(sum->src[base]);
+    };
+    return sum->opcode == NUR_OP_ADD && !isSum(scaling.inst) &&
+           (areProductAndBase(0, 1) || areProductAndBase(1, 0)) &&
+           !isReadElsewhere(scaling.inst, sum);
 }
 
 // Sound in a kernel that runs alone.
@@ -111,23 +156,52 @@ void warnOfNoPart(const NUR_Symbol* base) {
              isCalled(base, "#private_address") ? "private" : "local");
 }
 
+uint32_t channelOf(const NUR_Operand* dest) {
+    return static_cast<uint32_t>(std::countr_zero(uint32_t{dest->swizzle}));
+}
+
+// Of any other sum it takes the number of the part that it leads to:
+//
+//     ADD     offset, -base, address
+//     MULHI   part, offset, 2^32 / size      or a shift alone
+//     IMOD    place, part, count
+//     ADD     excess, place, -part
+//     IMADLO0 address, excess, size, address
+TZC_ERR wrapSum(NUR_Inst* sum, const NUR_Symbol* base, uint32_t size, const NUR_Symbol* count) {
+    constexpr uint32_t kUint = NUR_TYPE_UINT;
+    const Value address = Value(sum->dest).channel(channelOf(sum->dest)).as(kUint);
+    Emitter code = Emitter::after(sum);
+    Value part = code.add(kUint, Value(base, kUint).negated(), address);
+    const Reciprocal reciprocal = reciprocalOf(size, /*valueBits=*/31);
+    if (!std::has_single_bit(size))
+        part = code.op(NUR_OP_MULHI, kUint, {part, reciprocal.multiplier});
+    const uint32_t shift = std::has_single_bit(size) ? std::countr_zero(size) : reciprocal.shift;
+    if (shift) part = code.op(NUR_OP_RSHIFT, kUint, {part, shift});
+    const Value place = code.op(NUR_OP_IMOD, NUR_TYPE_USHORT, {part.as(NUR_TYPE_USHORT), count});
+    const Value excess = code.add(kUint, place, part.negated());
+    code.into(address).op(NUR_OP_IMADLO0, {excess, size, address});
+    return code.finish();
+}
+
 // Takes the index modulo the number of threads, or of work groups, that run at a time. The parts
-// have at least the size.
-TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t size, const DriverUniform& count) {
-    Scaling scaling = {.size = size - 1};
-    findScaling(sumFrom(inst), scaling);
+// have at least `least` bytes, and most often `size`.
+TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, uint32_t least, uint32_t size,
+                  const DriverUniform& count) {
+    const NUR_Symbol* base = baseAddressOf(inst);
+    NUR_Inst* sum = sumFrom(inst, size);
+    Scaling scaling = {.size = least - 1};
+    findScaling(sum, scaling);
     if (!scaling.inst) {
-        warnOfNoPart(baseAddressOf(inst));
+        warnOfNoPart(base);
         return TZC_OK;
     }
     NUR_Symbol* uniform;
     TZC_TRY(getDriverUniform(shader, count, &uniform));
+    if (!isWholeIndex(scaling, sum, inst)) return wrapSum(sum, base, size, uniform);
     NUR_Operand* index = scaling.inst->src[scaling.index];
-    const auto channel =
-        static_cast<uint32_t>(std::countr_zero(uint32_t{scaling.inst->dest->swizzle}));
     Emitter code = Emitter::before(scaling.inst);
     code.op(NUR_OP_IMOD, NUR_TYPE_USHORT,
-            {Value(index).channel(channel).as(NUR_TYPE_USHORT), uniform})
+            {Value(index).channel(channelOf(scaling.inst->dest)).as(NUR_TYPE_USHORT), uniform})
         .storeIn(index);
     return code.finish();
 }
@@ -207,10 +281,10 @@ TZC_ERR fitMemoryParts(TZC_PASS_WORKER* worker) {
             TZC_TRY(takeLocalAddress(shader, inst, base));
         } else {
             // That of private memory is for all kernels of the program, and one may have less.
-            TZC_TRY(
-                way == Way::kModuloThreads
-                    ? wrapIndex(shader, inst, /*size=*/1, kThreadCount)
-                    : wrapIndex(shader, inst, NUR_Shader_GetLocalMemorySize(shader), kGroupCount));
+            const uint32_t localSize = NUR_Shader_GetLocalMemorySize(shader);
+            TZC_TRY(way == Way::kModuloThreads
+                        ? wrapIndex(shader, inst, 1, shader->privateMemorySize, kThreadCount)
+                        : wrapIndex(shader, inst, localSize, localSize, kGroupCount));
         }
         // Register allocation then has to leave room for a whole work group at a time.
         if (way == Way::kModuloThreads) shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;

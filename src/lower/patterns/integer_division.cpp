@@ -4,6 +4,7 @@
 // A division by a number that is known is a product with its reciprocal. Any other one starts from
 // a reciprocal of floats. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
+#include "support/reciprocal.h"
 
 namespace tzc {
 
@@ -34,31 +35,6 @@ constexpr auto isShortDivision =
     allOf<dividesUints, meansPrecisions, destIs<fitsShort>, allSourcesAre<fitsShort>>;
 
 // ---- division by a number
-
-// The high half of the product with the multiplier, shifted right, is the quotient: a / 10 is
-// (a * 0xcccccccd >> 32) >> 3. A wide multiplier has another bit on top.
-struct Reciprocal {
-    uint32_t multiplier, shift;
-    bool isWide;
-};
-
-// Gives the right quotient for all values below 2^valueBits. The multiplier is the reciprocal times
-// 2^(32 + shift), rounded up; what that adds must not reach the next quotient.
-constexpr Reciprocal reciprocalOf(uint32_t divisor, uint32_t valueBits) {
-    // The greatest divisors need a shift of 32.
-    __extension__ using Wide = unsigned __int128;
-    uint32_t shift = 0;
-    for (;; ++shift) {
-        const Wide scale = Wide{1} << (32 + shift);
-        const auto excess = static_cast<uint64_t>((divisor - scale % divisor) % divisor);
-        if (excess > uint64_t{1} << (32 + shift - valueBits)) continue;
-        const auto multiplier = static_cast<uint64_t>((scale + excess) / divisor);
-        return {static_cast<uint32_t>(multiplier), shift, multiplier >> 32 != 0};
-    }
-}
-static_assert(reciprocalOf(3, 32).multiplier == 0xaaaaaaab && reciprocalOf(3, 32).shift == 1);
-static_assert(reciprocalOf(7, 32).multiplier == 0x24924925 && reciprocalOf(7, 32).isWide);
-static_assert(reciprocalOf(0xfffffffa, 32).multiplier == 7 && reciprocalOf(0xfffffffa, 32).isWide);
 
 // Division by 0, 1 and -1 is left to others.
 bool isKnownDivisor(const NUR_Operand* operand) {
