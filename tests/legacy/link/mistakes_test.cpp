@@ -1297,10 +1297,39 @@ TEST(LegacyMistakes, TheLocalVariablesOfGroupsLieApart) {
         LegacyProgram program({std::string("kernels\n ") + declarations +
                                "\n kernel k(global data = u8.x) size(4, 1, 1) shared(" +
                                std::to_string(size) +
-                               ") {\n LOAD u10, u9.x, 0u\n"
+                               ") {\n LOAD u10, u9.x, 0u\n STORE u10, u9.x, 0u\n"
                                "STORE u10, u8.x, 0u\n RET\n } entry {\n" +
                                entry + "\n}"});
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK, reason), "") << declarations << entry;
+    }
+}
+
+// It begins with anything, whatever else the temp of its address holds.
+TEST(LegacyMistakes, AKernelWritesItsMemoryBeforeItReadsThere) {
+    useChip("full");
+    const std::pair<const char*, bool> rows[] = {
+        {"LOAD u10, u9.y, 0u", true},
+        {"ADD u11.x, u9.y, 4u\n LOAD u10, u11.x, 0u", true},
+        {"LOAD u10.x, u9.y, 0u\n ATOMADD u10.x, u10.x, 1u", true},
+        {"LOAD u10.x, u9.y, 0u\n ATOMXCHG u10.x, u10.x, 1u\n LOAD u10, u9.y, 0u", false},
+        {"ADD u10.x, u9.y, 4u\n STORE u8, u10.x, 0u\n LOAD u10, u9.y, 0u", false},
+        {"STORE1 u10, u9.y, u8\n LOAD u10, u9.y, 0u", false},
+        {"LOAD u10, u9.x, 0u", false},
+        {"STORE u9.y, u8.x, 16u\n LOAD u10.x, u8.x, 16u\n STORE u8, u10.x, 0u\n"
+         "LOAD u10, u9.y, 0u",
+         false},
+    };
+    for (const auto& [code, isTold] : rows) {
+        LegacyProgram program(
+            {std::string("kernels\n attribute uint3 #group_id\n uniform uint #local flags(7)\n"
+                         "kernel k(global data = u8.x) size(4, 1, 1) shared(32) {\n") +
+             code +
+             "\n STORE u10, u8.x, 0u\n RET\n } entry {\n MOV u9.x, u8.x\n"
+             "MUL u9.y, #group_id.x, 32u\n ADD u9.y, u9.y, #local.x\n}"});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isTold ? "reads the memory of '#local', to which nothing writes" : ""),
+                  "")
+            << code;
     }
 }
 
@@ -1313,7 +1342,7 @@ TEST(LegacyMistakes, ThePrivateMemoriesOfItemsLieApart) {
             {"kernels private(16)\n attribute uint3 #global_id\n"
              "uniform uint #own flags(8)\n"
              "kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10, " +
-             address +
+             address + ", 0u\n STORE u10, " + address +
              ", 0u\n STORE u10, u8.x, 0u\n RET\n } entry {\n"
              "MUL u9.x, #global_id.x, 16u\n ADD u9.x, u9.x, #own\n}"});
         const bool isApart = address != "#own";

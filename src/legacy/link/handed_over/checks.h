@@ -237,6 +237,11 @@ void warnOfTwinCounter(const ztSHADER* shader);
 // Of an atomic counter that an instruction names.
 ztSTATUS checkCounter(HandedOver& handed, const ztUNIFORM* counter);
 
+// ---- unwritten_memory.cpp
+
+// Of a kernel.
+ztSTATUS warnOfUnwrittenMemory(const ztSHADER* shader);
+
 // ---- images.cpp
 
 // Of a uniform that the instruction reads.

@@ -131,6 +131,7 @@ ztSTATUS checkCode(HandedOver& handed) {
     if (isGeometry) vertices.warn();
     pointers.warn();
     TZC_TRY(checkShared(handed));
+    TZC_TRY(warnOfUnwrittenMemory(shader));
     warnOfNoStore(handed);
     if (temps.mayAllBeWritten()) return ztSTATUS_OK;
     temps.needCopied();
