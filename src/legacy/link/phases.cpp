@@ -111,6 +111,14 @@ ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache, bool isLastTry) 
                       hints.constRegUsage, constants);
 }
 
+// Where the chip captures, a vertex shader does not store its outputs.
+void warnOfLostFeedback(const ztSHADER* vertex) {
+    if (!vertex || !vertex->feedbackVaryingCount || !chipHas(TZC_HW_STREAM_OUT)) return;
+    TZC_WARN(ztSTATUS_INVALID_REQUEST,
+             "the program's states capture nothing from the vertex shader: only a link at level 2 "
+             "tells a chip with TZC_HW_STREAM_OUT what transform feedback captures");
+}
+
 }  // namespace
 
 // Nothing lies between two integers, whether or not the front end says it.
@@ -408,6 +416,7 @@ bool Link::startsInVideoMemory() const {
 
 // When the states turn out too small, the code is made anew for video memory.
 ztSTATUS Link::generate(ztPROGRAM_STATE* state) {
+    if (!has(ztLINK_SEPARATE_STAGES)) warnOfLostFeedback(stages_[kVertex]);
     const bool usesCache = startsInVideoMemory();
     const bool isLastTry = usesCache || !chipHas(TZC_HW_SEPARATE_START_END_STATES);
     const ztSTATUS status = generateStages(state, usesCache, isLastTry);

@@ -581,6 +581,51 @@ TEST(LegacyMistakes, OnlyAVertexShaderStoresWhatTheChipDoesNotCapture) {
     }
 }
 
+TEST(LegacyMistakes, OnlyAChipThatCapturesTakesNamesAfterALink) {
+    const char* const names[] = {"gl_Position", "gl_Position", "v"};  // the second changes nothing
+    for (const bool captures : {true, false}) {
+        useChip((captures ? "full+" : "full-") + std::to_string(TZC_HW_STREAM_OUT));
+        for (const uint32_t alone : {0u, uint32_t{ztLINK_SEPARATE_STAGES}}) {
+            LegacyProgram program({kVertex});
+            ASSERT_EQ(program.link(kFlags | alone), ztSTATUS_OK);
+            for (const char* const& name : names) {
+                hepTestCaptureConsole();
+                EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), 1, &name,
+                                                               ztFEEDBACK_INTERLEAVED),
+                          ztSTATUS_OK);
+                const std::string console = hepTestTakeConsole();
+                const char* reason = &name == &names[1] ? ""
+                                     : !captures        ? "no later link takes them"
+                                     : alone            ? ""
+                                                        : "only the next link takes that";
+                EXPECT_EQ(console.empty(), !*reason) << console;
+                EXPECT_NE(console.find(reason), console.npos) << console;
+            }
+        }
+    }
+}
+
+TEST(LegacyMistakes, OnlyLevel2TellsTheChipWhatItCaptures) {
+    for (const bool captures : {true, false}) {
+        for (const uint32_t level : kLevels) {
+            useChip((captures ? "full+" : "full-") + std::to_string(TZC_HW_STREAM_OUT));
+            const uint32_t flags = useLevel(level);
+            for (const uint32_t count : {0u, 1u}) {
+                LegacyProgram program({kVertex});
+                const char* name = "gl_Position";
+                ASSERT_EQ(ztSHADER_SetTransformFeedbackVarying(program.shaders[0].get(), count,
+                                                               &name, ztFEEDBACK_INTERLEAVED),
+                          ztSTATUS_OK);
+                const bool isLost = count && captures && level != ztNURCG_FULL_LINKER;
+                EXPECT_EQ(faultOf(program, flags, ztSTATUS_OK,
+                                  isLost ? "states capture nothing from the vertex shader" : ""),
+                          "")
+                    << level;
+            }
+        }
+    }
+}
+
 TEST(LegacyMistakes, AFunctionThatWasClearedHasNoTemps) {
     useChip("full");
     const std::string text =

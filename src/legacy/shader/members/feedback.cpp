@@ -247,6 +247,26 @@ ztSTATUS _ztInitTFVaryingInfo(ztFEEDBACK_INFO& info, const ztFEEDBACK_VARYING& v
     return sl::allocate(1, &info.cell);
 }
 
+bool captureSame(std::span<const ztFEEDBACK_VARYING> these,
+                 std::span<const ztFEEDBACK_VARYING> others) {
+    return std::ranges::equal(these, others, [](const auto& one, const auto& other) {
+        return one.output == other.output && one.element == other.element &&
+               one.endOfBuffer == other.endOfBuffer;
+    });
+}
+
+// A link of a chip that captures asks for the names each time. For any other, the first link alone
+// lets a vertex shader store its outputs.
+void warnOfLateNames(const ztSHADER* shader) {
+    if (chipHas(TZC_HW_STREAM_OUT))
+        sl::warnIfTooLate(shader, "the names for transform feedback");
+    else if (shader->type == ztSHADER_TYPE_VERTEX && shader->flags & ztSHADER_FLAG_LINKED)
+        TZC_WARN(ztSTATUS_INVALID_REQUEST,
+                 "the vertex shader gets other names for transform feedback after its link, and "
+                 "the chip has no TZC_HW_STREAM_OUT: no later link takes them, so the shader is "
+                 "copied before the first");
+}
+
 }  // namespace
 
 void tzc::sl::freeFeedback(ztSHADER* shader) {
@@ -272,16 +292,21 @@ ztSTATUS ztSHADER_SetTransformFeedbackVarying(ztSHADER* shader, uint32_t count,
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
                  "transform feedback captures nothing from the %s shader%s", sl::stageName(shader),
                  isFragment ? "" : ", as the chip has no TZC_HW_STREAM_OUT");
-    if (count) sl::warnIfTooLate(shader, "the names for transform feedback");
     if (mode > ztFEEDBACK_SEPARATE)
         TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
                  "the mode 0x%x of transform feedback is neither "
                  "ztFEEDBACK_INTERLEAVED nor ztFEEDBACK_SEPARATE",
                  mode);
+    sl::Scratch<ztFEEDBACK_VARYING> old;
+    for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader)) TZC_TRY(old.push(varying));
+    const uint32_t oldMode = shader->feedbackBufferMode;
     sl::freeFeedback(shader);
     const ztSTATUS status = addVaryings(shader, {names, count});
     if (failed(status)) sl::freeFeedback(shader);
     shader->feedbackBufferMode = mode;
+    if (shader->feedbackVaryingCount &&
+        (mode != oldMode || !captureSame(feedbackVaryingsOf(shader), {old.begin(), old.size()})))
+        warnOfLateNames(shader);
     return status;
 }
 
