@@ -37,7 +37,7 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
         if (at + width > shader->constantMemorySize)
             return TZC_REFUSE(ztSTATUS_INVALID_DATA,
                               "the %s shader lacks the memory with the values of '%s', which "
-                              "ztSHADER_Save does not store",
+                              "was not saved with it",
                               sl::stageName(shader), uniform->name);
         std::memcpy(&words[component], static_cast<const char*>(shader->constantMemory) + at,
                     width);
