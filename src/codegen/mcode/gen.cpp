@@ -2,6 +2,7 @@
 #include "codegen/mcode/gen.h"
 
 #include "codegen/mcode/debug_places.h"
+#include "codegen/mcode/fields.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
@@ -36,7 +37,21 @@ static bool lacksImage(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     return !namesSymbol(image->kind) || !hasUniform(image->symbol);
 }
 
+// Whether the chip's description puts the texture into a slot that no instruction can name.
+static bool isOutOfReach(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+    const NUR_Operand* texture = inst->srcCount ? inst->src[0] : nullptr;
+    if (!hasHwRegister(texture) || _tzcGEN_GetRegType(ctx, texture) != MC_SRC_SAMPLER) return false;
+    const uint32_t slot = registerOf(ctx, inst, texture);
+    return slot != kNoMcRegister && slot > mcField::kSampler.limit();
+}
+
 static void tellWhyRejected(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+    if (isOutOfReach(ctx, inst))
+        return (void)TZC_REFUSE(TZC_ERR_FAILURE,
+                                "%s in the %s stage cannot name slot %u, where the texture lies by "
+                                "the stageSamplerCount of the chip's description: the last is %u",
+                                nameOf(inst), stageName(ctx->shader),
+                                registerOf(ctx, inst, inst->src[0]), mcField::kSampler.limit());
     if (lacksImage(ctx, inst))
         return (void)TZC_REFUSE(TZC_ERR_FAILURE,
                                 "%s in the %s stage gets no whole image: a MOV hands one on with "

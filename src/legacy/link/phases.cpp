@@ -91,8 +91,8 @@ ztSTATUS explained(ztSTATUS status, const ztLINKTREE* tree) {
                           "is 0",
                           sl::stageName(tree->shader));
     }
-    return TZC_REFUSE(status, "the %s stage needs more %s than the chip has",
-                      sl::stageName(tree->shader), shortage);
+    return TZC_REFUSE(status, "the %s stage needs more %s than %s", sl::stageName(tree->shader),
+                      shortage, tree->supply ? tree->supply : "the chip has");
 }
 
 // Each stage has placed its code and its constants without a look at the other.

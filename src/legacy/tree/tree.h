@@ -169,7 +169,8 @@ struct ztLINKTREE {
     uint32_t positionMatrixCount;
     bool positionWFromZ;  // its w is a copy of some z
     void* itemPool;
-    const char* shortage;  // what the code needs more of than the chip has, if the status is vague
+    const char* shortage;  // what the code needs more of than there is, if the status is vague
+    const char* supply;    // where there is only so much; null for the chip
 };
 
 namespace tzc::tree {

@@ -202,6 +202,16 @@ uint32_t samplersOf(const Sep& sep) {
     return sep.samplerMapping.samplerCount;
 }
 
+// The stage's part of the slots is where stageSamplerCount puts it, however many the chip has.
+void warnOfHighSlot(const ztHW_CAPS& caps, const Sep& sep) {
+    const auto last = static_cast<uint32_t>(sep.samplerMapping.maxHwSamplerSlot);
+    if (!samplersOf(sep) || last < caps.samplerCount) return;
+    TZC_WARN(TZC_ERR_NOT_FOUND,
+             "a texture of the %s stage lies in slot %u by the stageSamplerCount of the chip's "
+             "description, and by its samplerCount there are %u slots",
+             stageName(sep), last, caps.samplerCount);
+}
+
 bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shortage) {
     if (!shortage.fits(nullptr, sumOf(records, samplersOf), caps.samplerCount)) return false;
     const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_SAMPLERS);
@@ -211,6 +221,7 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records, Shortage& shorta
     uint32_t bottom = 0, top = caps.samplerCount;
     return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
         const uint32_t count = samplersOf(sep);
+        if (!hasBases) warnOfHighSlot(caps, sep);
         const uint32_t partition = isCompute(sep) ? uint32_t{TZC_PEP_STAGE_COMPUTE} : slot;
         const auto startAt = [&](uint32_t base) {
             constexpr uint32_t kMaxBase = 127;  // the highest that the chip takes

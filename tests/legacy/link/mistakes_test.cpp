@@ -626,6 +626,59 @@ TEST(LegacyMistakes, OnlyLevel2TellsTheChipWhatItCaptures) {
     }
 }
 
+// The slots of the vertex stage's textures lie where the chip's description puts them.
+TEST(LegacyMistakes, TexturesNeedSlotsOfTheChip) {
+    const auto reading = [](std::string text, const char* name, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i) {
+            const std::string texture = name + std::to_string(i);
+            text += "\n uniform sampler2D " + texture + "\n TEXLD t9, " + texture +
+                    ", t1\n ADD t1, t1, t9";
+        }
+        return text;
+    };
+    const struct {
+        uint32_t level, count;
+        bool areShared, isPipeline;
+        uint32_t slots, ofFragment;
+        ztSTATUS status;
+        const char* reason;
+    } rows[] = {
+        {0, 8, true, false, 32, 16, ztSTATUS_OK, ""},
+        {0, 9, true, false, 32, 16, ztSTATUS_LIMIT_EXCEEDED, "than the maxStageSamplers that the"},
+        {0, 9, true, false, 16, 16, ztSTATUS_LIMIT_EXCEEDED, "more textures than the chip has"},
+        {0, 8, true, true, 32, 16, ztSTATUS_OK, ""},
+        {0, 9, true, true, 32, 16, ztSTATUS_LIMIT_EXCEEDED, "than the maxStageSamplers that the"},
+        {0, 9, false, true, 32, 16, ztSTATUS_OK, ""},
+        {0, 1, false, false, 64, 31, ztSTATUS_OK, ""},
+        {0, 1, false, false, 64, 32, ztSTATUS_LIMIT_EXCEEDED, "vertex .* than have slots up to 31"},
+        {2, 1, false, false, 64, 31, ztSTATUS_OK, ""},
+        {2, 1, false, false, 64, 32, ztSTATUS_FAILED, "TEXLD.* cannot name slot 32"},
+        {2, 2, false, false, 18, 16, ztSTATUS_OK, ""},
+        {2, 2, false, false, 17, 16, ztSTATUS_OK, "vertex stage lies in slot 17 .* are 17 slots"},
+    };
+    for (const auto& row : rows) {
+        TZC_HW_CONFIG chip = useChip("full-" + std::to_string(TZC_HW_SAMPLER_BASE_STATES));
+        ztHW_SetFeature(&chip.caps, TZC_HW_UNIFIED_SAMPLERS, row.areShared);
+        chip.caps.samplerCount = row.slots;
+        chip.caps.maxStageSamplers = 16;
+        std::ranges::fill(chip.caps.stageSamplerCount, 16);
+        chip.caps.stageSamplerCount[ztHINTS_STAGE_FRAGMENT] = row.ofFragment;
+        useCaps(chip.caps);
+        const uint32_t flags = useLevel(row.level);
+        LegacyProgram program(
+            {reading(kVertex, "first", row.count),
+             reading("fragment\n output float4 color location(0) = t1\n MOV t1, 1.0", "second",
+                     row.count)});
+        hepTestCaptureConsole();
+        const ztSTATUS status =
+            row.isPipeline ? program.linkAsPipeline(flags) : program.link(flags);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(status, row.status) << row.reason;
+        EXPECT_EQ(std::ranges::count(console, '\n'), *row.reason ? 1 : 0) << console;
+        EXPECT_TRUE(std::regex_search(console, std::regex(row.reason))) << console;
+    }
+}
+
 TEST(LegacyMistakes, AFunctionThatWasClearedHasNoTemps) {
     useChip("full");
     const std::string text =

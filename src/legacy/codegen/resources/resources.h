@@ -21,6 +21,11 @@ ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hin
 
 namespace tzc::cg {
 
+// Then two stages that were linked apart may meet in the middle.
+bool fillsSamplersFromBothEnds(const ztLINKTREE* tree);
+// The stage has more than are left for it.
+ztSTATUS refuseSamplers(ztLINKTREE* tree);
+
 // The attributes that are in use and that the chip puts into registers of their own.
 bool takesRegisters(const ztLINKTREE* tree, const ztATTRIBUTE* attribute);
 

@@ -68,6 +68,19 @@ void noteWindow(const ztLINKTREE* tree, const Window& window, ztHINTS* hints) {
 
 }  // namespace
 
+bool cg::fillsSamplersFromBothEnds(const ztLINKTREE* tree) {
+    return tree::hasFeature(tree, TZC_HW_UNIFIED_SAMPLERS) &&
+           !tree::hasFeature(tree, TZC_HW_SAMPLERS_FROM_BOTTOM);
+}
+
+ztSTATUS cg::refuseSamplers(ztLINKTREE* tree) {
+    tree->shortage = "textures";
+    if (fillsSamplersFromBothEnds(tree) &&
+        tree->hwCaps.maxStageSamplers < tree->hwCaps.samplerCount)
+        tree->supply = "the maxStageSamplers that the stages share at this level";
+    return ztSTATUS_LIMIT_EXCEEDED;
+}
+
 ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
     constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_HAS_COMPANIONS |
                                ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER;
@@ -83,8 +96,9 @@ ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hin
         const int64_t length = std::max(uniform->arrayLength, 1);
         const int64_t first = window.goesDown ? window.next - length : window.next;
         if (first < 0 || first + length > std::min<int64_t>(window.limit, kSamplerNumbers)) {
-            tree->shortage = "textures";
-            return ztSTATUS_LIMIT_EXCEEDED;
+            if (first >= 0 && first + length <= window.limit)
+                tree->supply = "have slots up to 31, which an instruction can name";
+            return cg::refuseSamplers(tree);
         }
         window.next = window.goesDown ? first : first + length;
         uniform->physical = first;

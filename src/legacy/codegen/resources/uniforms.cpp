@@ -43,6 +43,7 @@ ztSTATUS listValues(const ztSHADER* shader, ztCODEGEN* codegen, const ztUNIFORM*
 }
 
 ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen, ztHINTS* hints) {
+    const uint32_t taken = cg::fillsSamplersFromBothEnds(codegen->tree) ? hints->samplerMask : 0;
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {
         if (uniform->physical < 0 || !sl::hasTypeId(uniform)) continue;
         const uint32_t first = uniform->physical;
@@ -50,8 +51,10 @@ ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen,
             if (uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;
             const uint32_t end = first + std::max(uniform->arrayLength, 1);
             codegen->lastSampler = std::max(codegen->lastSampler, end - 1);
-            for (uint32_t number = first; number < std::min(end, 32u); ++number)
+            for (uint32_t number = first; number < std::min(end, 32u); ++number) {
+                if (taken >> number & 1) return cg::refuseSamplers(codegen->tree);
                 hints->samplerMask |= 1u << number;
+            }
             continue;
         }
         if (first >= codegen->constantCount) return ztSTATUS_LIMIT_EXCEEDED;
