@@ -9,6 +9,7 @@
 #include "bed/chip.h"
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/kernel.h"
 #include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/results.h"
@@ -990,6 +991,61 @@ TEST(MergeKernel, AFunctionFindsItsMemoriesThoughItsCallerHasNone) {
         })"};
     ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
     EXPECT_THAT(stored(merge.result, "main", 1), ElementsAre(50));
+}
+
+// Its arguments and values may lie anywhere, also in temps that other front ends share between
+// kernels. The function takes the addresses by itself.
+TEST(MergeKernel, MemoriesAreFoundWhereverAFrontEndKeepsTheirAddresses) {
+    const std::string memories =
+        "attribute uint3 #global_id\nuniform uint #private flags(8)\n"
+        "uniform uint #constant_address flags(9)\n";
+    for (const std::string place : {"MUL u11.x, #global_id.x, 8u\nADD u5.x, u11.x, #private\n",
+                                    "MUL u5.x, 8u, #global_id.x\nADD u5.x, #private, u5.x\n",
+                                    "LSHIFT u5.x, #global_id.x, 3u\nADD u5.x, u5.x, #private\n"}) {
+        const std::string first = "kernels args(2) private(8) constants(1, 2, 3)\n" + memories + R"(
+            function f(in u12.x, out u13.x)
+            kernel k(global in = u1.x, global out = u4.x) {
+                MUL u7.x, #global_id.x, 4u
+                LOAD u8.x, u1.x, u7.x
+                STORE u8.x, u5.x, 4u
+                MOV u12.x, u8.x
+                CALL f
+                LOAD u9.x, u5.x, 4u
+                LOAD u10.x, u6.x, 8u
+                ADD u9.x, u9.x, u10.x
+                ADD u9.x, u9.x, u13.x
+                STORE u9.x, u4.x, u7.x
+                RET
+            } entry {
+            )" + place + "MOV u6.x, #constant_address\n}";
+        const std::string second =
+            "kernels args(1) private(16) constants(10, 20, 30)\n" + memories + R"(
+            function f(in u1.x, out u2.x) {
+                MUL u3.x, #global_id.x, 16u
+                ADD u3.x, u3.x, #private
+                ADD u4.x, u1.x, 100u
+                STORE u4.x, u3.x, 4u
+                LOAD u5.x, #constant_address, 4u
+                LOAD u4.x, u3.x, 4u
+                ADD u2.x, u4.x, u5.x
+                RET
+            })";
+        for (const bool isBehind : {false, true}) {
+            const Merge merge = isBehind ? Merge{second, first} : Merge{first, second};
+            ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+            for (const uint32_t level : {0, 1, 2}) {
+                useChip("full");
+                const uint32_t flags = useKernelLevel(level);
+                Kernel kernel(merge.result, "k");
+                ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+                std::vector<KernelArgument> arguments = {std::vector{1u, 2u, 3u, 4u},
+                                                         std::vector<uint32_t>(4)};
+                kernel.run(arguments, {.global = {4, 1, 1}});
+                EXPECT_THAT(arguments[1].as<uint32_t>(), ElementsAre(125, 127, 129, 131))
+                    << level << place << kernel.listing();
+            }
+        }
+    }
 }
 
 TEST(MergeKernel, KeepsWhatARandomKernelDoes) {

@@ -11,6 +11,8 @@ struct KernelInput {
     const ztSHADER* shader;
     uint32_t privateOffset, constantOffset, typeNameOffset;
     uint32_t privateBase, constantBase;  // temps with its base addresses; 0 without such memory
+    // Those in which its own code has them everywhere; ztNO_TEMP if there are none.
+    uint32_t privateTemp, constantTemp;
     uint32_t firstInstruction, firstVariable;
     uint32_t tempShift, tempCount;
     // For each temp of the input the one that its code is to name:
@@ -27,10 +29,7 @@ struct KernelInput {
         return temp < shader->sharedTempCount || temp == ztNO_TEMP ? temp : temp + tempShift;
     }
     uint32_t map(uint32_t temp) const { return temp < tempCount ? temps[temp] : shifted(temp); }
-    bool isBase(uint32_t temp) const {
-        return (temp == kPrivateAddressTemp && privateBase) ||
-               (temp == kConstantAddressTemp && constantBase);
-    }
+    bool isBase(uint32_t temp) const { return temp == privateTemp || temp == constantTemp; }
     // An open instruction is left out.
     std::span<const ztSL_INSTRUCTION> code() const {
         return {shader->code, std::min(shader->lastInstruction, shader->codeCount)};

@@ -1,19 +1,22 @@
 // Joining programs of kernels that were compiled apart. Their code, temps, uniforms and memories
 // are laid one behind the other, and what one only declares is led to the one that defines it.
 //
-// Each input finds its private and constant memory through a temp, which the entry parts of its
-// kernels set: the code behind a kernel's body that takes its arguments. Their functions may be
-// called from anywhere, and a work item now has the private memories of all inputs side by side. So
-// the merged code begins by giving every input a temp of its own for each, which points at its
-// part, and the entry parts leave that alone. With two inputs there are
+// A work item now has the private memories of all inputs side by side, and their functions may be
+// called from anywhere. So the merged code begins by giving every input a temp of its own with the
+// place of its private memory, and one for its constants. With two inputs there are
 //
 //     code    the base addresses | code of input 0 | code of input 1
 //     temps   shared, fixed | base addresses | own temps of input 0 | own temps of input 1
+//
+// An input whose code has such an address in one temp everywhere reads the new one instead, and the
+// entry parts of its kernels, which take their arguments, leave that alone. In any other the code
+// is corrected where it takes the address (kernel_addresses.h).
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/kernel_addresses.h"
 #include "legacy/shader/merge/kernel_names.h"
 #include "legacy/shader/merge/kernel_uniforms.h"
 #include "legacy/shader/refusal.h"
@@ -71,6 +74,7 @@ class Merger {
             TZC_TRY(ztSHADER_MergeAttributes(input));
             TZC_TRY(uniforms_._ztSHADER_MergeKernelUniforms(input, copies_));
         }
+        TZC_TRY(movePrivatePlaces());
         TZC_TRY(ztSHADER_Pack(merged_));
         return refuseRecursion();
     }
@@ -192,17 +196,30 @@ class Merger {
             input.firstInstruction = instCount;
             instCount += input.code().size();
             TZC_TRY(temps_.grow(input.tempCount));
+            TZC_TRY(findAddressTemps(input));
         }
         uint32_t* next = temps_.begin();
         for (sl::KernelInput& input : inputs_) {
             input.temps = next;
             for (uint32_t temp = 0; temp < input.tempCount; ++temp) *next++ = input.shifted(temp);
-            for (const uint32_t temp : {sl::kPrivateAddressTemp, sl::kConstantAddressTemp})
-                if (input.isBase(temp))
-                    input.temps[temp] =
-                        temp == sl::kPrivateAddressTemp ? input.privateBase : input.constantBase;
+            if (input.privateTemp != ztNO_TEMP) input.temps[input.privateTemp] = input.privateBase;
+            if (input.constantTemp != ztNO_TEMP)
+                input.temps[input.constantTemp] = input.constantBase;
         }
         return sl::reserveCode(merged_, instCount);
+    }
+
+    static ztSTATUS findAddressTemps(sl::KernelInput& input) {
+        const auto find = [&](uint32_t base, uint32_t temp, uint32_t kind, uint32_t* found) {
+            bool isHeld = false;
+            if (base) TZC_TRY(sl::holdsAddress(input.shader, temp, kind, &isHeld));
+            *found = isHeld ? temp : ztNO_TEMP;
+            return ztSTATUS_OK;
+        };
+        TZC_TRY(find(input.privateBase, sl::kPrivateAddressTemp, ztUNIFORM_KIND_PRIVATE_ADDRESS,
+                     &input.privateTemp));
+        return find(input.constantBase, sl::kConstantAddressTemp, ztUNIFORM_KIND_CONSTANT_ADDRESS,
+                    &input.constantTemp);
     }
 
     // The input's code names the temps of the definer in place of its own.
@@ -342,6 +359,49 @@ class Merger {
         });
     }
 
+    // The instruction has its new temps, but still names the input's uniforms.
+    static void moveConstants(const sl::KernelInput& input, ztSL_INSTRUCTION& inst) {
+        if (!input.constantOffset) return;
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(inst, which);
+            if (sl::readsKind(input.shader, source, ztUNIFORM_KIND_CONSTANT_ADDRESS))
+                sl::setSource(inst, which, sl::temp(input.constantBase, source.format).x());
+        }
+    }
+
+    // The parts of the work items are larger now, and the input's lies somewhere in them:
+    //
+    //                                   MUL  n, number, new size
+    //     MUL  t, number, size          MUL  t, number, size
+    //     ADD  place, t, #private  ->   ADD  place, n, #private
+    //                                   ADD  place, place, offset
+    ztSTATUS movePrivatePlaces() {
+        sl::Emitter code(merged_);
+        for (const sl::KernelInput& input : inputs_) {
+            if (input.shader->privateMemorySize == merged_->privateMemorySize) continue;
+            sl::Scratch<sl::PrivatePlace> places;
+            TZC_TRY(sl::findPrivatePlaces(input.shader, places));
+            for (const auto& [product, sum, numberSource, productSource] : places) {
+                ztSL_INSTRUCTION& adding = merged_->code[input.firstInstruction + sum];
+                if (adding.opcode != ztSL_ADD) continue;  // of an entry part
+                const uint32_t index = input.firstInstruction + product;
+                const sl::Target scaled = sl::targetOf(merged_->code[index]);
+                const sl::Target own = code.newTemp(scaled.format, scaled.enable);
+                code.before(index).emit(ztSL_MUL, own,
+                                        sl::sourceOf(merged_->code[index], numberSource),
+                                        sl::constant(merged_->privateMemorySize));
+                sl::Source source = sl::sourceOf(adding, productSource);
+                source.setNumber(own.number());
+                sl::setSource(adding, productSource, source);
+                const sl::Target place = sl::targetOf(adding);
+                if (input.privateOffset)
+                    code.after(input.firstInstruction + sum)
+                        .emit(ztSL_ADD, place, place.read(), sl::constant(input.privateOffset));
+            }
+        }
+        return code.finish();
+    }
+
     // What the built-in library will define has no code yet, and is called by its label.
     ztSTATUS retargetCall(const sl::CodeOwners& owners, ztSL_INSTRUCTION& call) const {
         const ztFUNCTION* callee = owners.calleeOf(call);
@@ -374,9 +434,12 @@ class Merger {
             // What an entry part would write to a base is there from the start of the merged code.
             const bool isInEntry = owner && index >= sl::bodyEndOf(owner);
             if (isInEntry && sl::roleOf(inst) == sl::Role::Written &&
-                input.isBase(inst.target.index))
+                input.isBase(inst.target.index)) {
                 inst = {};
+                continue;
+            }
             TZC_TRY(_ztSHADER_RemapTempRegisters(input, inst, isInEntry));
+            moveConstants(input, inst);
         }
         return ztSTATUS_OK;
     }
