@@ -802,7 +802,9 @@ TEST(Merge, WarnsOfArgumentsWithOtherComponents) {
     for (const Merge& merge :
          {Merge{main + "function f(in t1)\nCALL f", "vertex\nfunction f(in t1.xyz) {\nRET\n}"},
           Merge{main + "function g()\nCALL g\nfunction f(in t1.xyz) {\nRET\n}",
-                "vertex\nfunction f(in t1)\nfunction g() {\nCALL f\nCALL f\nRET\n}"}}) {
+                "vertex\nfunction f(in t1)\nfunction g() {\nCALL f\nCALL f\nRET\n}"},
+          Merge{"kernels\nfunction f(in t1)\nkernel k() {\nCALL f\nCALL f\nRET\n}",
+                "kernels\nfunction f(in t1.xyz) {\nRET\n}"}}) {
         EXPECT_EQ(merge.status, ztSTATUS_OK);
         const size_t first = merge.messages.find("argument 0 of 'f' has ");
         EXPECT_NE(first, std::string::npos);

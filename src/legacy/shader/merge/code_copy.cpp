@@ -95,19 +95,36 @@ ztSTATUS sl::checkArgumentCount(const ztFUNCTION* original, const ztFUNCTION* ow
                       own->argumentCount, original->argumentCount);
 }
 
+void sl::warnOfComponents(const ztFUNCTION* one, const ztFUNCTION* other) {
+    for (uint32_t i = 0; i < std::min(one->argumentCount, other->argumentCount); ++i) {
+        const int own = std::bit_width(one->arguments[i].enable);
+        const int theirs = std::bit_width(other->arguments[i].enable);
+        if (own != theirs)
+            TZC_WARN(ztSTATUS_INVALID_DATA,
+                     "argument %u of '%s' has %d components in one object, and %d in another", i,
+                     one->name, own, theirs);
+    }
+}
+
+void sl::warnOfQualifiers(const ztFUNCTION* declared, const ztFUNCTION* defined) {
+    const std::span given = argumentsOf(declared), taken = argumentsOf(defined);
+    for (uint32_t i = 0; i < std::min(given.size(), taken.size()); ++i)
+        if (given[i].qualifier != taken[i].qualifier)
+            return TZC_WARN(ztSTATUS_INVALID_DATA,
+                            "argument %u of the function '%s' has another ztARGUMENT_QUALIFIER in "
+                            "the object that calls it than in the one that defines it",
+                            i, declared->name);
+}
+
 ztSTATUS sl::mapArguments(const CopyRules& rules, ztLIB_LINK_MAP* map, const ztFUNCTION* original,
                           const ztFUNCTION* own) {
     TZC_TRY(checkArgumentCount(original, own));
     for (uint32_t i = 0; i < own->argumentCount; ++i) {
         const ztFUNCTION_ARGUMENT &from = original->arguments[i], &to = own->arguments[i];
         mapTemps(map, from.temp, to.temp, tempsOfArgument(map->library, original, i));
-        // Front ends declare built-in functions as they like.
-        const int one = std::bit_width(to.enable), other = std::bit_width(from.enable);
-        if (one != other && !rules.linkCallee)
-            TZC_WARN(ztSTATUS_INVALID_DATA,
-                     "argument %u of '%s' has %d components in one object, and %d in another", i,
-                     own->name, one, other);
     }
+    // Front ends declare built-in functions as they like.
+    if (!rules.linkCallee) warnOfComponents(own, original);
     return ztSTATUS_OK;
 }
 

@@ -21,6 +21,11 @@ struct CopyRules {
 // A copier finds a function by its name, so the shader must have no second one.
 ztSTATUS checkForOverloads(const ztSHADER* shader, const ztFUNCTION* function);
 
+// These warn of arguments that two objects declare in different ways. The declaration tells what
+// the code around a call hands over, and what it gets back.
+void warnOfComponents(const ztFUNCTION* one, const ztFUNCTION* other);
+void warnOfQualifiers(const ztFUNCTION* declared, const ztFUNCTION* defined);
+
 // A long argument of a kernel program has one record and several temps.
 uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, uint32_t position);
 

@@ -7,9 +7,10 @@ namespace tzc::sl {
 
 namespace {
 
-bool writes(const ztSL_INSTRUCTION& inst, uint32_t temp) {
+bool writes(const ztSL_INSTRUCTION& inst, uint32_t temp, uint32_t components = ztSL_ENABLE_XYZW) {
     return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) {
-        return use.isWritten() && (use.isIndexed || temp - use.temp - use.offset < use.count);
+        return use.isWritten() && use.components & components &&
+               (use.isIndexed || temp - use.temp - use.offset < use.count);
     });
 }
 
@@ -29,12 +30,14 @@ uint32_t findNumber(const ztSL_INSTRUCTION& inst, uint32_t size) {
     return isFactor(1, size) ? 0 : isFactor(0, size) ? 1 : kNoPosition;
 }
 
-// The instruction that gives a source its value, if no jump leads between the two.
+// The instruction that gives a source of this one its value, if no jump leads between the two.
 uint32_t findWriter(const ztSHADER* program, const Scratch<bool>& isEntered, uint32_t index,
-                    const Source& source) {
+                    uint32_t which) {
+    const Source source = sourceOf(program->code[index], which);
     if (!source.isTemp() || source.isIndexed() || source.hasModifier()) return kNoPosition;
+    const uint32_t components = componentsRead(source.swizzle, positionsRead(program->code[index]));
     while (index > 0 && !isEntered[index] && !endsRun(program->code[index - 1]))
-        if (writes(program->code[--index], source.number())) return index;
+        if (writes(program->code[--index], source.number(), components)) return index;
     return kNoPosition;
 }
 
@@ -61,10 +64,9 @@ ztSTATUS findPrivatePlaces(const ztSHADER* program, Scratch<PrivatePlace>& found
         for (const uint32_t which : {0, 1}) {
             if (!readsKind(program, sourceOf(code[index], which), ztUNIFORM_KIND_PRIVATE_ADDRESS))
                 continue;
-            const uint32_t product =
-                code[index].opcode == ztSL_ADD
-                    ? findWriter(program, isEntered, index, sourceOf(code[index], 1 - which))
-                    : kNoPosition;
+            const uint32_t product = code[index].opcode == ztSL_ADD
+                                         ? findWriter(program, isEntered, index, 1 - which)
+                                         : kNoPosition;
             const uint32_t number = product == kNoPosition
                                         ? kNoPosition
                                         : findNumber(code[product], program->privateMemorySize);

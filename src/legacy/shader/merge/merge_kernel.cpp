@@ -258,6 +258,10 @@ class Merger {
                     ztSTATUS_INVALID_DATA,
                     "'%s' has %u arguments where it is declared, and %u with its code",
                     declared->name, declared->argumentCount, defined->argumentCount);
+            if (!sl::isFromBuiltinLibrary(defined)) {
+                sl::warnOfComponents(declared, defined);
+                sl::warnOfQualifiers(declared, defined);
+            }
             for (uint32_t i = 0; i < declared->argumentCount; ++i)
                 lead(input, declared->arguments[i].temp, definer, defined->arguments[i].temp,
                      sl::tempsOfArgument(definer.shader, defined, i));

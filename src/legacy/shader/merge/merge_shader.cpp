@@ -117,17 +117,6 @@ void warnOfSecondBody(const ztSHADER* main, Shaders shaders) {
         }
 }
 
-// The declaration tells what the code around a call hands over, and what it gets back.
-void warnOfQualifiers(const ztFUNCTION* declared, const ztFUNCTION* defined) {
-    const std::span given = argumentsOf(declared), taken = argumentsOf(defined);
-    for (uint32_t i = 0; i < std::min(given.size(), taken.size()); ++i)
-        if (given[i].qualifier != taken[i].qualifier)
-            return TZC_WARN(ztSTATUS_INVALID_DATA,
-                            "argument %u of the function '%s' has another ztARGUMENT_QUALIFIER in "
-                            "the object that calls it than in the one that defines it",
-                            i, declared->name);
-}
-
 // Brings in what the other objects declare outside their functions, and the code that gives their
 // variables their first values.
 ztSTATUS joinObjects(ztSHADER* shader, Shaders shaders) {
@@ -175,7 +164,7 @@ class Resolver {
             if (!function || !(function->flags & ztFUNCTION_FLAG_EXTERN)) continue;
             TZC_TRY(findDefiner(shader, function, &definer));
             if (const ztFUNCTION* defined = sl::functionByName(definer, function->name))
-                warnOfQualifiers(function, defined);
+                sl::warnOfQualifiers(function, defined);
             TZC_TRY(_ztSHADER_CopyFunction(shader, definer, function->name, nullptr));
         }
         TZC_TRY(ztSHADER_Pack(shader));
