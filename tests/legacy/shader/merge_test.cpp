@@ -602,6 +602,38 @@ TEST(MergeShader, AnObjectThatOnlyDeclaresSharedVariablesMovesNoOffset) {
     EXPECT_THAT(offsets, ElementsAre(36, 0, 24));
 }
 
+// The code takes the address of the memory wherever it needs it.
+TEST(MergeShader, SharedVariablesOfOneObjectLeaveThoseOfOthersAlone) {
+    const std::string head = "compute flags(0x800000)\nstorageblock out size(32)\n";
+    const std::string main =
+        "STORE i1, S.x, 0\nCALL f\nLOAD i2, S.x, 0\nSTORE i2, out.x, 0\n"
+        "STORE i3, out.x, 16";
+    const struct {
+        const char *main, *other, *offset;
+    } cases[] = {
+        {"{ int4 a offset(0) }", "size(16) shared { int4 b offset(0) }", "0"},
+        {"{ int4 a offset(0) }", "size(32) shared { int4 a offset(0)  int4 b offset(16) }", "16"},
+        {"{ int4 a offset(0) }", "size(64) shared { int4 b offset(48) }", "48"},
+    };
+    for (const auto& [own, other, offset] : cases) {
+        const std::string function = std::string("function f(out i3) {\nMOV i4, 5\n") +
+                                     "STORE i4, S.x, " + offset + "\nADD i5.x, S.x, " + offset +
+                                     "\nLOAD i3, i5.x, 0\nRET\n}";
+        const Merge merge = {head + "storageblock S size(16) shared " + own +
+                                 "\nfunction f(out i3)\nMOV i1, 7\n" + main,
+                             std::string("compute\nstorageblock S ") + other + "\n" + function};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << other << merge.messages;
+        EXPECT_THAT(checkShader(merge.result), IsEmpty());
+        const LegacyShaderPtr whole =
+            parseLegacy(head + "MOV i2, 7\nSTORE i2, out.x, 0\nMOV i3, 5\nSTORE i3, out.x, 16");
+        const EvalResult wanted = evaluate(whole.get(), {}), result = evaluate(merge.result, {});
+        EXPECT_EQ(result.error, "");
+        for (const uint32_t word : {0, 3, 4, 7})
+            EXPECT_EQ(result.memory.at("out")[word].bits, wanted.memory.at("out")[word].bits)
+                << other << word;
+    }
+}
+
 TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {
     const std::string head =
         "fragment flags(0x800000)\nattribute float4 color\n"
@@ -830,6 +862,8 @@ TEST(Merge, SaysWhatIsWrong) {
         {{main, "vertex" + body + body}, "an object has 2 functions 'f'"},
         {{main, "vertex" + g + g + "function f() {\nCALL g\nRET\n}"}, "2 functions 'g'"},
         {{main + g + g, "vertex\nfunction g()\nfunction f() {\nCALL g\nRET\n}"}, "2 functions 'g'"},
+        {{"compute flags(0x800000) layout(8, 1, 1, 1)", "compute layout(4, 2, 1, 1)"},
+         "work groups of different sizes"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
         {{geometry + "0, 1)", "geometry layout(1, 4, 1, 1)"}, "mismatched input layout"},

@@ -476,7 +476,7 @@ class Joiner {
             putIntoTree(variablesOf(to_), copy, variables_, position);
         if (joinsOthers) {
             placeShared(to_, from_, variable, copy);
-            movedVariable_ = variable;
+            if (copy->memoryOffset != variable->memoryOffset) movedVariable_ = variable;
         }
         return ztSTATUS_OK;
     }

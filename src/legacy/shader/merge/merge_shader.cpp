@@ -71,6 +71,17 @@ void takeIfMissing(uint32_t& own, uint32_t other) {
     if (!own) own = other;
 }
 
+// Front ends may leave the size as ztSHADER_Construct has set it.
+bool haveTwoSizes(const ztSTAGE_LAYOUT& one, const ztSTAGE_LAYOUT& other) {
+    const auto isChosen = [](const ztSTAGE_LAYOUT& layout) {
+        return layout.compute.isSizeDeclared &&
+               std::ranges::any_of(layout.compute.localSize,
+                                   [](uint32_t size) { return size != 1; });
+    };
+    return isChosen(one) && isChosen(other) &&
+           !std::ranges::equal(one.compute.localSize, other.compute.localSize);
+}
+
 // Any object may declare how the stage works, and each a part of it. Outside geometry shaders 0
 // stands for what is not declared. It may also be a value, such as triangles, but then no other
 // object may declare another one.
@@ -79,6 +90,8 @@ ztSTATUS reconcileLayouts(Shaders shaders, ztSHADER* main) {
     if (main->type == ztSHADER_TYPE_GEOMETRY) return reconcileGeometry(shaders, own.geometry);
     for (const ztSHADER* shader : shaders) {
         const ztSTAGE_LAYOUT& other = shader->layout;
+        if (main->type == ztSHADER_TYPE_COMPUTE && haveTwoSizes(own, other))
+            return complain("ERROR: two objects declare work groups of different sizes\n");
         // ztSHADER_Construct sets it; a front end clears it in an object that declares no size.
         if (main->type == ztSHADER_TYPE_COMPUTE && !own.compute.isSizeDeclared)
             own.compute = other.compute;
@@ -125,6 +138,7 @@ ztSTATUS joinObjects(ztSHADER* shader, Shaders shaders) {
     for (ztSHADER* object : shaders) {
         if (object == shader) continue;
         if (sl::hasLabels(object)) TZC_TRY(ztSHADER_Pack(object));
+        TZC_TRY(sl::moveSharedMemory(shader, object));
         ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
         if (!map) return ztSTATUS_FAILED;
         TZC_TRY(sl::joinInterface(shader, object, map));

@@ -1,6 +1,7 @@
 #include "legacy/shader/merge/shared_variables.h"
 
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/temps.h"
@@ -8,6 +9,8 @@
 namespace tzc::sl {
 
 namespace {
+
+constexpr int32_t kAlignment = 16;
 
 const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
     return storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
@@ -22,20 +25,44 @@ bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
     return inst.opcode == ztSL_MOV && readsAddress(sourceOf(inst, 0), block);
 }
 
+Siblings<ztVARIABLE> membersOf(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
+    return {variablesOf(shader), block->description.firstMember};
+}
+
+// The shader's variable of the same name.
+const ztVARIABLE* findTwin(const ztSHADER* shader, const ztVARIABLE* variable) {
+    const int32_t block = sharedBlockOf(shader)->index;
+    return variablesOf(shader).find([&](const ztVARIABLE* other) {
+        return other->ownerBlock == block && other->parent == -1 &&
+               nameOf(other) == nameOf(variable);
+    });
+}
+
+// How far the object's memory can move as a whole so that its variables lie on their twins, and the
+// others behind all of the shader's. 0 if it cannot, or need not.
+int32_t findDistance(const ztSHADER* shader, const ztSHADER* object) {
+    const ztSTORAGE_BLOCK *own = sharedBlockOf(shader), *block = sharedBlockOf(object);
+    int32_t least = 0, most = INT32_MAX;
+    for (const ztVARIABLE* variable : membersOf(object, block)) {
+        const ztVARIABLE* twin = findTwin(shader, variable);
+        const int32_t end = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
+        const int32_t distance = (twin ? twin->memoryOffset : end) - variable->memoryOffset;
+        least = std::max(least, distance);
+        if (twin) most = std::min(most, distance);
+    }
+    return least <= most ? least : 0;
+}
+
 // Where in the shader's memory lies what lies at this offset in the object's. It may be a part of a
 // variable.
 uint32_t newOffset(const ztSHADER* shader, const ztSHADER* object, uint32_t offset) {
     const ztVARIABLE* holder = nullptr;
-    for (const ztVARIABLE* variable :
-         Siblings(variablesOf(object), sharedBlockOf(object)->description.firstMember))
+    for (const ztVARIABLE* variable : membersOf(object, sharedBlockOf(object)))
         if (static_cast<uint32_t>(variable->memoryOffset) <= offset &&
             (!holder || holder->memoryOffset < variable->memoryOffset))
             holder = variable;
     if (!holder) return offset;
-    const int32_t block = sharedBlockOf(shader)->index;
-    const ztVARIABLE* twin = variablesOf(shader).find([&](const ztVARIABLE* other) {
-        return other->ownerBlock == block && other->parent == -1 && nameOf(other) == nameOf(holder);
-    });
+    const ztVARIABLE* twin = findTwin(shader, holder);
     return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
 }
 
@@ -52,7 +79,6 @@ void appendShared(ztSHADER* shader, ztVARIABLE* copy, int16_t position) {
 
 void placeShared(ztSHADER* shader, const ztSHADER* object, const ztVARIABLE* variable,
                  ztVARIABLE* copy) {
-    constexpr int32_t kAlignment = 16;
     const Members<ztVARIABLE> theirs = variablesOf(object);
     if (const ztVARIABLE* parent = variablesOf(shader).at(copy->parent)) {
         copy->memoryOffset += parent->memoryOffset - theirs.at(variable->parent)->memoryOffset;
@@ -63,7 +89,8 @@ void placeShared(ztSHADER* shader, const ztSHADER* object, const ztVARIABLE* var
     const ztSTORAGE_BLOCK* block = storageBlocksOf(object).at(variable->ownerBlock);
     const int32_t end = next ? next->memoryOffset : static_cast<int32_t>(block->byteSize);
     ztSTORAGE_BLOCK* own = shader->storageBlocks[copy->ownerBlock];
-    copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
+    if (copy->memoryOffset < static_cast<int32_t>(own->byteSize))
+        copy->memoryOffset = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
     own->byteSize = copy->memoryOffset + std::max(end - variable->memoryOffset, 0);
 }
 
@@ -91,6 +118,34 @@ ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow) {
             if (use.temp == address && use.isRead() && !addsOffset) *canFollow = false;
     }
     return ztSTATUS_OK;
+}
+
+ztSTATUS moveSharedMemory(const ztSHADER* shader, ztSHADER* object) {
+    const ztSTORAGE_BLOCK* own = sharedBlockOf(shader);
+    ztSTORAGE_BLOCK* block = const_cast<ztSTORAGE_BLOCK*>(sharedBlockOf(object));
+    if (!own || !block || !placesVariables(own) || !placesVariables(block)) return ztSTATUS_OK;
+    bool canFollow;
+    TZC_TRY(canFollowShared(object, &canFollow));
+    const int32_t distance = canFollow ? 0 : findDistance(shader, object);
+    if (!distance) return ztSTATUS_OK;
+
+    for (ztVARIABLE* variable : variablesOf(object))
+        if (variable->ownerBlock == block->index) variable->memoryOffset += distance;
+    block->byteSize += distance;
+    int32_t start;
+    TZC_TRY(ztSHADER_FindMainCodeRange(object, &start, nullptr));
+    Emitter code(object);
+    const Target address = code.newTemp(ztSL_UINT, ztSL_ENABLE_X);
+    for (ztSL_INSTRUCTION& inst : codeOf(object))
+        for (const uint32_t which : {0, 1}) {
+            const Source source = sourceOf(inst, which);
+            if (readsAddress(source, block))
+                setSource(inst, which, address.read().as(source.format));
+        }
+    if (start != -1) code.at(start, kCallsEnter);
+    code.emit(ztSL_ADD, address, read(uniformByNumber(object, block->uniformIndex)).x(),
+              constant(static_cast<uint32_t>(distance)));
+    return code.finish();
 }
 
 void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object,

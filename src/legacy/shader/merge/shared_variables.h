@@ -6,9 +6,11 @@
 //     object       b at 0, c at 16
 //     together     a at 0, b at 16, c at 32
 //
-// Code names no shared variable: it takes the address S of their memory once, and adds the offset
-// of one. So the object's code must follow the variables that have moved. In this order:
+// Code names no shared variable: it takes the address S of their memory, and adds the offset of
+// one. So the object's code must follow the variables that have moved. In this order:
 //
+// 0. moveSharedMemory() is for code that takes S wherever it needs it. Then all variables of the
+//    object move by one distance, if they can, and the code begins with another S.
 // 1. appendShared() and placeShared() give a copied variable its place in the block.
 // 2. canFollowShared() says whether the code only adds to S.
 // 3. handOnSharedAddress() corrects what it adds, once the code has been copied.
@@ -27,6 +29,9 @@ inline bool placesVariables(const ztSTORAGE_BLOCK* block) {
 inline bool placesVariables(const auto*) {  // any other kind of block
     return false;
 }
+
+// Before the object is joined, which must have no labels.
+ztSTATUS moveSharedMemory(const ztSHADER* shader, ztSHADER* object);
 
 // Makes the variable at `position` the last member of its block.
 void appendShared(ztSHADER* shader, ztVARIABLE* copy, int16_t position);
