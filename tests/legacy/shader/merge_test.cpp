@@ -217,6 +217,25 @@ TEST(MergeShader, AnOutputArrayKeepsAllElements) {
     EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
 }
 
+// Front ends may add an output when the code of a function first names it.
+TEST(MergeShader, AnOutputMayLieAmongTheTempsOfAFunction) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\n"
+        "output float4 o = t1\n";
+    const Merge merge({head + "function f()\nMOV t1, color\nCALL f",
+                       "fragment\noutput float4 gl_FragDepth = t6\n"
+                       "function f() {\nMOV t5, 0.25\nADD t6, t5, t5\nRET\n}"},
+                      [](ztSHADER& last) {
+                          last.functions[0]->firstTemp = 5;
+                          last.functions[0]->lastTemp = 6;
+                          last.functions[0]->tempCount = 2;
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole =
+        parseLegacy(head + "output float4 gl_FragDepth = t3\nMOV t1, color\nMOV t3, 0.5");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+}
+
 // Without a size each object has the one that it needs.
 TEST(MergeShader, AnInputHasTheLengthThatAnyObjectNeeds) {
     const Merge merge = {

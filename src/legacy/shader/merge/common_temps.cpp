@@ -1,6 +1,7 @@
 #include "legacy/shader/merge/common_temps.h"
 
 #include "legacy/shader/code/builder.h"
+#include "legacy/shader/members/variables.h"
 
 namespace tzc::sl {
 
@@ -23,6 +24,11 @@ ztSTATUS CommonTemps::find(const ztSHADER* object) {
         for (uint32_t i = 0; i < ownTempCount(function); ++i)
             if (function->firstTemp + i < isCommon_.size())
                 isCommon_[function->firstTemp + i] = false;
+    // One that a front end has declared while it built a function is still everybody's.
+    for (const ztOUTPUT* output : outputsOf(object))
+        for (uint32_t i = 0; output->tempIndex != ztNO_TEMP && i < typeInfoOf(output).rows; ++i)
+            if (const uint32_t temp = firstTempOf(object, output) + i; temp < isCommon_.size())
+                isCommon_[temp] = true;
     return ztSTATUS_OK;
 }
 
