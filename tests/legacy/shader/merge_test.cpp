@@ -1088,17 +1088,24 @@ TEST(MergeKernel, MemoriesAreFoundWhereverAFrontEndKeepsTheirAddresses) {
         for (const bool isBehind : {false, true}) {
             const Merge merge = isBehind ? Merge{second, first} : Merge{first, second};
             ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
-            for (const uint32_t level : {0, 1, 2}) {
-                useChip("full");
-                const uint32_t flags = useKernelLevel(level);
-                Kernel kernel(merge.result, "k");
-                ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
-                std::vector<KernelArgument> arguments = {std::vector{1u, 2u, 3u, 4u},
-                                                         std::vector<uint32_t>(4)};
-                kernel.run(arguments, {.global = {4, 1, 1}});
-                EXPECT_THAT(arguments[1].as<uint32_t>(), ElementsAre(125, 127, 129, 131))
-                    << level << place << kernel.listing();
-            }
+            // A merged program may be merged again.
+            const LegacyShaderPtr third =
+                parseLegacy("kernels private(32) constants(7)\nkernel l() {\nRET\n}");
+            ztSHADER *both[] = {third.get(), merge.result}, *all;
+            require(ztSHADER_MergeKernel(2, both, &all));
+            const LegacyShaderPtr owner(all);
+            for (const uint32_t level : {0, 1, 2})
+                for (const ztSHADER* program : {merge.result, all}) {
+                    useChip("full");
+                    const uint32_t flags = useKernelLevel(level);
+                    Kernel kernel(program, "k");
+                    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+                    std::vector<KernelArgument> arguments = {std::vector{1u, 2u, 3u, 4u},
+                                                             std::vector<uint32_t>(4)};
+                    kernel.run(arguments, {.global = {4, 1, 1}});
+                    EXPECT_THAT(arguments[1].as<uint32_t>(), ElementsAre(125, 127, 129, 131))
+                        << level << place << kernel.listing();
+                }
         }
     }
 }
