@@ -103,18 +103,21 @@ void readScalarsAlone(NUR_Inst* inst) {
 }
 
 // Nor do the channels behind a shorter vector count where the result does not tell which ones do,
-// as in a JMPC.
+// as in a JMPC. A NORM that writes yz reads yz.
 void readVectorsAlone(NUR_Inst* inst) {
     if (inst->dest && isComponentwise(inst)) return;
+    const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
+    const bool isOneTruth = inst->opcode == NUR_OP_ANY || inst->opcode == NUR_OP_ALL;
+    const uint32_t written = info.definesValue && !isOneTruth ? inst->dest->swizzle : 0;
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
         const NUR_BuiltinTypeInfo* type = misfits::valueTypeOf(source);
         if (!type || type->kind != NUR_TYPEKIND_VECTOR ||
             type->componentCount >= NUR_CHANNEL_COUNT ||
-            (inst->dest && nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), i)))
+            (inst->dest && nurOpcodeSourceFollowsDest(&info, i)))
             continue;
         source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(
-            leadingChannels(type->componentCount), source->swizzle);
+            leadingChannels(type->componentCount) | written, source->swizzle);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "bed/nur/io_block.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
+#include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "nur/code/questions.h"
@@ -1056,6 +1057,17 @@ TEST(Expand, ChannelsBehindAValueDoNotCount) {
         ASSERT_EQ(result.error, "") << dumpShader(shader.get());
         EXPECT_EQ(result.outputs.at("result")[0].bits, std::bit_cast<uint32_t>(1.0f)) << source;
     }
+}
+
+TEST(Expand, AVectorMayGoIntoTheLastChannels) {
+    for (const std::string code :
+         {"NORM v.yz, vec2 pair.xxyy", "FWIDTH v.zw, vec2 pair.xxxy", "CONJ v.zw, vec2 pair.xyxy",
+          "NORM v.xy, vec2 pair.xyzw", "MUL v.yz, vec2 pair.xxyy, 2.0"})
+        EXPECT_EQ(compilesRight(inMain("vec2 in layout(location=0) pair; vec4 global v;"
+                                       "vec4 out layout(location=0) color;",
+                                       "MOV v, 0.25\n" + code + "\nMOV color, v")),
+                  "")
+            << code;
 }
 
 // A new operand reads x everywhere, until NUR_Operand_SetSwizzle is called.
