@@ -377,6 +377,22 @@ TEST(LegacyRoads, AGroupSharesMemory) {
     }
 }
 
+// A thread of the chip then does the work of several invocations.
+TEST(LegacyRoads, AGroupIsCutInEachLink) {
+    const Source large = {Stage::Compute, R"(
+        layout(local_size_x = 1024) in;
+        layout(std430) buffer Data { vec4 a, b, c, d, e, f, g, h; vec4 sums[1024]; };
+        void main() {
+            vec4 i = a, j = b, k = c, l = d, m = e, n = f, o = g, p = h;
+            barrier();
+            sums[gl_LocalInvocationID.x] = i * j + k * l + m * n + o * p + i * k + j * l;
+        })"};
+    const TZC_HW_CONFIG chip = useChip("full");
+    ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS] = chip.caps.maxWorkGroupSize;
+    const LegacySetup setup = {.chip = "", .isLinkedTwice = true, .runs = 1};
+    EXPECT_EQ(verdictOn({large}, setup).substr(0, 3000), "");
+}
+
 // A table of constants and an array that have no room in registers. The states have their addresses
 // and, for robust access, their bounds.
 TEST(LegacyRoads, TheLinkersOwnMemoryIsFoundAfterEachLinkAndLoad) {

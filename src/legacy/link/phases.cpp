@@ -143,6 +143,7 @@ void Link::dump(Slot slot, std::string_view title) const {
 // ---------------------------------------------------------------- the shaders
 
 ztSTATUS Link::prepare() {
+    if (stages_[kCompute]) _ztLinkRestoreWorkGroup(stages_[kCompute]);
     for (ztSHADER* shader : present(stages_)) {  // the checks follow jumps by their instructions
         sl::flattenArraysInRegisters(shader);
         if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));

@@ -1,5 +1,7 @@
 #include "legacy/link/work_groups.h"
 
+#include <utility>
+
 #include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/shader/code/calls.h"
@@ -160,6 +162,16 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
     if (!shared || shared->byteSize <= limits[ztGLSL_SHARED_MEMORY_SIZE]) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "%u bytes of shared memory, of at most %u",
                       static_cast<uint32_t>(shared->byteSize), limits[ztGLSL_SHARED_MEMORY_SIZE]);
+}
+
+void _ztLinkRestoreWorkGroup(ztSHADER* compute) {
+    auto& [size, isDeclared] = compute->layout.compute;
+    // A kernel that leaves its size open has another one, which each link chooses anew.
+    const bool isFixed = compute->type == ztSHADER_TYPE_COMPUTE || isDeclared;
+    for (uint32_t i = 0; i < std::size(size); ++i)
+        if (const uint32_t factor = std::exchange(compute->workGroupCutFactors[i], 0);
+            factor && isFixed)
+            size[i] *= factor;
 }
 
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute, bool keepsAddresses) {
