@@ -514,6 +514,8 @@ TEST(MachinePreprocess, TheNumberOfAPartIsFoundInASum) {
              R"(ADD uint temp(8), "#sh_local_address", 8u
                 IMADLO0 uint temp(9), index, 64u, uint temp(8)
                 SUB r, uint temp(9), 8u)",
+             R"(MUL uint temp(9), index, 64u
+                ADD r, "#sh_local_address", uint temp(9))",
          }) {
         Subject subject(withMain(kKernel, code));
         giveLocalMemory(subject.shader.get());

@@ -54,8 +54,11 @@ bool addsNumber(const NUR_Inst* inst) {
 
 // The uniform to which the instruction adds an index, scaled or not, or a place inside of the part.
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_ADD) return uniformIn(inst->src[addsNumber(inst) ? 0 : 1]);
-    return inst->opcode == NUR_OP_IMADLO0 ? uniformIn(inst->src[2]) : nullptr;
+    if (inst->opcode == NUR_OP_IMADLO0) return uniformIn(inst->src[2]);
+    if (inst->opcode != NUR_OP_ADD) return nullptr;
+    NUR_Symbol* second = uniformIn(inst->src[1]);
+    const bool isTakenAway = inst->src[0]->modifier;  // by wrapSum()
+    return second || isTakenAway ? second : uniformIn(inst->src[0]);
 }
 
 // The instruction before this one, in the same block, that writes what the operand reads.
@@ -109,15 +112,22 @@ void findScaling(NUR_Inst* inst, Scaling& found, const NUR_Inst* known = nullptr
 // part, as the address of a variable has one, or one of several products.
 NUR_Inst* sumFrom(NUR_Inst* inst, uint32_t size) {
     NUR_Inst* sum = inst;
+    if (!namesRegister(sum->dest)) return sum;
     for (NUR_Inst* next = inst->next; next && !startsBlock(next); next = next->next) {
-        if (!isSum(next)) continue;
-        const auto readsSum = [&](const NUR_Operand* source) {
-            return writerOf(next, source) == sum;
+        const auto namesSum = [&](const NUR_Operand* operand, uint32_t channels) {
+            return namesRegister(operand) && channels & sum->dest->swizzle &&
+                   firstRegOf(operand->symbol) == firstRegOf(sum->dest->symbol);
         };
-        if (!std::ranges::any_of(sourcesOf(next), readsSum)) continue;
+        const auto readsSum = [&](const NUR_Operand* source) {
+            return namesSum(source, channelsRead(next, source));
+        };
         Scaling scaling = {.size = size - 1};
-        findScaling(next, scaling, sum);
-        if (scaling.inst || (sum == inst && addsNumber(inst))) sum = next;
+        const bool isHigherSum = isSum(next) && std::ranges::any_of(sourcesOf(next), readsSum);
+        if (isHigherSum) findScaling(next, scaling, sum);
+        if (isHigherSum && (scaling.inst || (sum == inst && addsNumber(inst))))
+            sum = next;
+        else if (next->dest && namesSum(next->dest, next->dest->swizzle))
+            break;  // nobody reads it any more
     }
     return sum;
 }

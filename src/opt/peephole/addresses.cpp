@@ -20,14 +20,22 @@ namespace {
 
 constexpr uint32_t kLargestShift = 7;
 
+bool holdsParts(const NUR_Operand* source) {
+    const NUR_Symbol* uniform = uniformIn(source);
+    return uniform && (holdsGroupMemory(uniform) || holdsPrivateMemory(uniform));
+}
+
 // By this sum a kernel finds the part of its work group or invocation. TZC_MCPREPROC, which has yet
-// to fit it to the number of parts, would not know it in an access.
-bool mayLeadToPart(const NUR_Shader* shader, const NUR_Inst* sum) {
-    return isOpenClKernel(shader) &&
-           std::ranges::any_of(sourcesOf(sum), [](const NUR_Operand* source) {
-               const NUR_Symbol* uniform = uniformIn(source);
-               return uniform && (holdsGroupMemory(uniform) || holdsPrivateMemory(uniform));
-           });
+// to fit it to the number of parts, would not know it in an access. The address may have a place
+// inside of the part already.
+bool mayLeadToPart(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    const auto leadsToParts = [&](NUR_Operand* source) {
+        if (!hasRegNumber(source)) return holdsParts(source);
+        const NUR_Inst* place = context.chains.onlyDefOf(sum, source);
+        return place && place->opcode == NUR_OP_ADD && place->src[1]->kind == NUR_OPND_IMMEDIATE &&
+               holdsParts(place->src[0]);
+    };
+    return isOpenClKernel(context.shader) && std::ranges::any_of(sourcesOf(sum), leadsToParts);
 }
 
 // ---- shifts
@@ -113,7 +121,7 @@ bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
            isWord(sum->dest) && isPlainWord(sum->src[0]) && isPlainWord(sum->src[2]) &&
            size->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(size) &&
            std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift &&
-           !mayLeadToPart(context.shader, sum);
+           !mayLeadToPart(context, sum);
 }
 
 bool canScaleIndex(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
@@ -195,7 +203,7 @@ TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (sum->opcode != NUR_OP_ADD || scalarTypeOf(sum->dest->typeId) != NUR_TYPE_UINT ||
         !hasRegNumber(sum->dest) || context.chains.hidden.has(sum->dest) ||
         isModifiedOrShifted(sum->dest) || sum->src[0]->kind != NUR_OPND_SYMBOL ||
-        mayLeadToPart(context.shader, sum)) {
+        mayLeadToPart(context, sum)) {
         return TZC_OK;
     }
     bool isInPlace = false;

@@ -1432,18 +1432,23 @@ TEST(LegacyMistakes, AKernelWritesItsMemoryBeforeItReadsThere) {
 }
 
 // An item finds its part modulo the number of items that run at a time, also where it reads only
-// the first word there.
+// the first word of a variable there.
 TEST(LegacyMistakes, ThePrivateMemoriesOfItemsLieApart) {
     useChip("full");
-    for (const std::string address : {"u9.x", "#own"}) {
+    const std::tuple<const char*, const char*, bool> rows[] = {
+        {"ADD u9.x, u9.x, #own", "u9.x", true},
+        {"ADD u11.x, #own, 4u\n ADD u9.x, u9.x, u11.x", "u9.x", true},
+        {"ADD u9.x, u9.x, #own", "#own", false},
+    };
+    for (const auto& [sum, address, isApart] : rows) {
         LegacyProgram program(
             {"kernels private(16)\n attribute uint3 #global_id\n"
              "uniform uint #own flags(8)\n"
-             "kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10, " +
-             address + ", 0u\n STORE u10, " + address +
-             ", 0u\n STORE u10, u8.x, 0u\n RET\n } entry {\n"
-             "MUL u9.x, #global_id.x, 16u\n ADD u9.x, u9.x, #own\n}"});
-        const bool isApart = address != "#own";
+             "kernel k(global data = u8.x) size(4, 1, 1) {\n LOAD u10.x, " +
+             std::string(address) + ", 0u\n STORE u10.x, " + address +
+             ", 0u\n STORE u10.x, u8.x, 0u\n RET\n } entry {\n"
+             "MUL u9.x, #global_id.x, 16u\n " +
+             sum + "\n}"});
         EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
                           isApart ? "" : "adds to the address of its private memory no number"),
                   "");
@@ -1451,7 +1456,7 @@ TEST(LegacyMistakes, ThePrivateMemoriesOfItemsLieApart) {
             tzc::uniformsOf(program.shaders[0].get()).find([](const ztUNIFORM* uniform) {
                 return uniform->category == ztUNIFORM_WORK_THREAD_COUNT;
             });
-        EXPECT_EQ(count != nullptr, isApart);
+        EXPECT_EQ(count != nullptr, isApart) << sum;
     }
 }
 
