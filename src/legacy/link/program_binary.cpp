@@ -460,7 +460,8 @@ void setAddress(std::span<uint32_t> words, uint32_t at, uint32_t stride, uint32_
     const uint32_t command = at - stride / 2;  // whose low bits are the number of the state
     for (uint32_t i = 1; i < NUR_CHANNEL_COUNT && at + i * stride < words.size(); ++i) {
         uint32_t& bound = words[at + i * stride];
-        if (words[command + i * stride] != words[command] + i || bound - old >= size) break;
+        const bool isBound = i == 1 ? bound == old : bound - old < size;  // and no other constant
+        if (words[command + i * stride] != words[command] + i || !isBound) break;
         bound += address - old;
     }
 }
