@@ -86,7 +86,7 @@ TEST(WorkGroupCut, DividesTheFirstEvenSize) {
     EXPECT_EQ(cut(large.get(), 2), "8/8 1/0 1/0 ");
     const ShaderPtr usesPrivateMemory = readShader(kernel("8 1 1", ""));
     usesPrivateMemory->privateMemorySize = 16;
-    EXPECT_EQ(cut(usesPrivateMemory.get(), 1), "8/0 1/0 1/0 ");
+    EXPECT_EQ(cut(usesPrivateMemory.get(), 1), "2/4 1/0 1/0 ");
     const ShaderPtr isOpen = readShader(kernel("8 1 1", ""));
     auto& layout = isOpen->layout.compute;
     layout.groupSize[0] = layout.groupSize[1] = layout.groupSize[2] = 0;

@@ -90,6 +90,14 @@ uint32_t placesFor(uint32_t count) {
     return std::min(std::bit_ceil(count), kMost);
 }
 
+// More than one where the work group was cut.
+uint32_t itemsPerThread(const NUR_Shader* shader) {
+    uint32_t count = 1;
+    for (const uint16_t factor : shader->layout.compute.cutFactors)
+        count *= std::max<uint32_t>(factor, 1);
+    return count;
+}
+
 // How many groups' variables lie in local memory; 0 when they lie in the buffer.
 uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
     const uint32_t fitting =
@@ -173,7 +181,8 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
     uint32_t groups = isCompute ? NUR_Shader_CalcConcurrentWorkGroups(shader, ctx->hw) : 1;
     if (isCompute) {
         const uint32_t items = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
-        shader->state->concurrentItems = shader->privateMemorySize ? placesFor(items) : items;
+        shader->state->concurrentItems =
+            shader->privateMemorySize ? placesFor(items * itemsPerThread(shader)) : items;
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
     const uint32_t partSize = NUR_Shader_GetLocalMemorySize(shader);

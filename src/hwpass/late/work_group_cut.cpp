@@ -54,10 +54,9 @@ struct TZC_CUTWGSIZE_CONTEXT {
 // ---- the size
 
 // Whether the work of several invocations can be written into one thread. It cannot in a function
-// that is called, which has one set of registers, nor with private memory, of which a thread has
-// one part.
+// that is called, which has one set of registers. Private memory does no harm: each invocation
+// finds its own by its id.
 bool canCut(const NUR_Shader* shader) {
-    if (shader->privateMemorySize) return false;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (inst->opcode == NUR_OP_CALL) return false;
     }

@@ -83,11 +83,11 @@ class Launch {
         };
         switch (kind) {
             case kThreadCount:
-                return {{productOf(range_.global)}};
+                return {{itemCount()}};
             case kGroupCount:
                 return {{productOf(groups)}};
             case ztUNIFORM_KIND_PRIVATE_ADDRESS:
-                return {{reserve(kernel_->privateMemorySize * productOf(range_.global))}};
+                return {{reserve(kernel_->privateMemorySize * itemCount())}};
             case ztUNIFORM_KIND_LOCAL_ADDRESS:
                 return {{reserve(kernel_->localMemorySize * productOf(groups))}};
             case ztUNIFORM_KIND_CONSTANT_ADDRESS:
@@ -130,8 +130,12 @@ class Launch {
     }
 
     std::array<uint32_t, 3> groups;
+    uint32_t concurrentItems = 0;  // those that have private memory; 0 for all
 
   private:
+    uint32_t itemCount() const {
+        return concurrentItems ? concurrentItems : productOf(range_.global);
+    }
     uint32_t reserve(uint32_t bytes) {
         const uint32_t address = next_;
         memory_[address].assign((bytes + 3) / 4, McMachine::kNotWritten);
@@ -269,9 +273,14 @@ Hardware Kernel::load(const KernelRange& range) const {
                  .stateDeltaSize = made.stateDeltaSize,
                  .stateDelta = made.stateDelta};
     }
-    hints.workGroupSizeX = range.local[0];
-    hints.workGroupSizeY = range.local[1];
-    hints.workGroupSizeZ = range.local[2];
+    // A thread of a work group that was cut does the work of several items. Legacy code has the
+    // size of the group there.
+    const auto threadsFor = [&](uint32_t items, uint32_t factor) {
+        return factor && !isLegacyCode_ ? items / factor : items;
+    };
+    hints.workGroupSizeX = threadsFor(range.local[0], hints.computeHalfA);
+    hints.workGroupSizeY = threadsFor(range.local[1], hints.computeHalfB);
+    hints.workGroupSizeZ = threadsFor(range.local[2], hints.computeHalfC);
     return {*ztGetHWCaps(),
             {state.stateBuffer, state.stateBufferSize / 4},
             {state.stateDelta, state.stateDeltaSize / 4},
@@ -314,6 +323,8 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     Hardware hardware = load(range);
     hardware.idOffset = range.offset;
     Launch launch(shader(), arguments, range, hardware.memory);
+    launch.concurrentItems =
+        (created_ ? created_->states.hints : *program_.state.hints).concurrentItemCount;
     if (created_) {
         created_->write(launch, hardware);
         hardware.dispatch(launch.groups);

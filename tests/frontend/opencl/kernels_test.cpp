@@ -109,6 +109,32 @@ TEST_P(Kernels, ATiledProductOfMatrices) {
     EXPECT_EQ(after[2].as<float>(), product);
 }
 
+// Each thread may do the work of several items, which still have an array each.
+TEST_P(Kernels, ALargeGroupWhoseItemsHaveArrays) {
+    constexpr int kItems = 1024;
+    const auto numbers = randomNumbers<uint32_t>(kItems, 0xffff);
+    const Arguments after =
+        run(R"(
+        kernel __attribute__((reqd_work_group_size(1024, 1, 1)))
+        void k(global const uint* in, global uint* out) {
+            local uint all[1024];
+            uint own[4];
+            const uint id = get_local_id(0), first = in[id];
+            for (uint i = 0; i < 4; ++i) own[(first + i) & 3] = first * i;
+            all[id] = own[id & 3];
+            barrier(CLK_LOCAL_MEM_FENCE);
+            out[id] = all[1023 - id] + own[first >> 2 & 3];
+        })",
+            {numbers, std::vector<uint32_t>(kItems)}, {{kItems, 1, 1}, {kItems, 1, 1}});
+    const auto element = [&](uint32_t id, uint32_t i) {
+        return numbers[id] * ((i - numbers[id]) & 3);
+    };
+    std::vector<uint32_t> expected(kItems);
+    for (uint32_t id = 0; id < kItems; ++id)
+        expected[id] = element(1023 - id, (1023 - id) & 3) + element(id, numbers[id] >> 2 & 3);
+    EXPECT_EQ(after[1].as<uint32_t>(), expected);
+}
+
 // The array could lie on the chip, and the argument cannot.
 TEST_P(Kernels, PointersIntoAnArrayOrAnArgument) {
     const auto numbers = randomNumbers<uint32_t>(16, 0xffff);
