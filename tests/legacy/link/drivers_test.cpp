@@ -1568,6 +1568,13 @@ TEST(LegacyLink, WarnsOfColorsThatNobodyWrites) {
          "never writes its output 'color'"},
         {"output float4 color = t1\n attribute bool gl_FrontFacing\n MOV t1, gl_FrontFacing.x",
          "writes integers to its output 'color'"},
+        // floatBitsToUint() is a MOV.
+        {"output uint color = t1\n attribute float4 gl_Position\n"
+         "MOV u1.x, gl_Position.z.uint",
+         ""},
+        {"output uint color = t1\n attribute float4 gl_Position\n"
+         "RSHIFT u1.x, gl_Position.z.uint, 4u",
+         "takes 'gl_Position' for an integer: it is a float"},
         {"output float4 gl_Position = t1\n MOV t1, 1.0",
          "output 'gl_Position', which comes too late"},
         {"output int gl_Layer = t1\n MOV i1.x, 1", "output 'gl_Layer', which comes too late"},

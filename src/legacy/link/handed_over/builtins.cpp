@@ -155,12 +155,14 @@ ztSTATUS checkBuiltinInput(HandedOver& handed, const Inst& inst, const ztATTRIBU
     return ztSTATUS_OK;
 }
 
-// The chip gives an integer or a float, whatever type the input is declared with.
+// The chip gives an integer or a float, whatever type the input is declared with. A MOV takes the
+// bits of a float on purpose, as floatBitsToInt() does.
 void warnOfBuiltinNumbers(HandedOver& handed, const Inst& inst, const Source& source,
                           const ztATTRIBUTE* input) {
     const Numbers given = numbersOfBuiltin(sl::builtinIdOf(input));
     const Numbers taken = numbersHeld(handed.shader, source, false);
-    if (given == Numbers::kAny || taken == Numbers::kAny || given == taken ||
+    const bool takesBits = inst.opcode == ztSL_MOV && given == Numbers::kFloats;
+    if (given == Numbers::kAny || taken == Numbers::kAny || given == taken || takesBits ||
         !chipHas(TZC_HW_INTEGER))
         return;
     TZC_WARN_ONCE(
