@@ -423,6 +423,39 @@ TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
     }
 }
 
+// Only the passes of NUR convert the place of a texel.
+TEST(LegacyMistakes, AKernelGivesThePlaceOfATexelInIntegers) {
+    useChip("full");
+    for (const uint32_t level : kLevels) {
+        const uint32_t flags = useLevel(level);
+        for (const bool isFloat : {false, true}) {
+            LegacyProgram program(
+                {std::string(
+                     "kernels\n uniform image2d_t picture\n kernel k(global data = u8.x) "
+                     "size(1, 1, 1) {\n MOV i9, 1\n MOV t10, 1.5\n IMAGE_RD t11, picture, ") +
+                 (isFloat ? "t10.xy" : "i9.xy") + "\n STORE t11, u8.x, 0u\n RET\n }"});
+            const bool isTold = isFloat && level != ztNURCG_FULL_LINKER;
+            EXPECT_EQ(faultOf(program, flags, ztSTATUS_OK,
+                              isTold ? "IMAGE_RD .* the place of a texel has integers" : ""),
+                      "")
+                << level << isFloat;
+        }
+    }
+}
+
+TEST(LegacyMistakes, CodeInFrontOfAKernelReachesNoMemory) {
+    useChip("full");
+    for (const bool isOutside : {false, true}) {
+        const std::string body = "MUL u9.x, u7.x, 4u\n STORE u9, u8.x, 0u\n ";
+        LegacyProgram program({"kernels\n MOV u7.x, 1u\n " + (isOutside ? body : "") +
+                               "kernel k(global data = u8.x) size(1, 1, 1) {\n " +
+                               (isOutside ? "" : body) + "RET\n }"});
+        EXPECT_EQ(faultOf(program, kFlags, ztSTATUS_OK,
+                          isOutside ? "STORE stands in front of the kernel 'k'" : ""),
+                  "");
+    }
+}
+
 TEST(LegacyMistakes, ATexelIsWrittenWhole) {
     const std::tuple<uint32_t, const char*, bool> rows[] = {
         {ztIMAGE_RGBA8, "t1", true},

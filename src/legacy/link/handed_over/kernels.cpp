@@ -126,10 +126,31 @@ static void warnOfNoSize(HandedOver& handed) {
     }
 }
 
+// It runs in front of the entry part, where no argument has come yet. A merge of programs computes
+// addresses there.
+static void warnOfCodeOutside(const ztSHADER* shader) {
+    const ztKERNEL_FUNCTION* kernel = shader->currentKernelFunction;
+    if (!kernel) return;
+    for (const Inst& inst : codeOf(shader).first(kernel->function.codeStart)) {
+        const auto isWithin = [&](const ztFUNCTION* routine) {
+            return sl::holds(routine, indexOf(shader, inst));
+        };
+        if (!sl::hasFlag(inst, sl::kReadsMemory | sl::kWritesMemory) ||
+            routinesOf(shader).find(isWithin))
+            continue;
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "%s stands in front of the kernel '%s', and not in its body, which begins with "
+                 "ztSHADER_BeginKernelFunction",
+                 nameOf(inst), kernel->function.name);
+        return;
+    }
+}
+
 // The driver gives a work group its part of the memory by these two kinds.
 void warnOfLocalMemory(HandedOver& handed) {
     const ztSHADER* shader = handed.shader;
     if (shader->type != ztSHADER_TYPE_CL) return;
+    warnOfCodeOutside(shader);
     warnOfNoGroupId(handed);
     warnOfNoKind(shader);
     warnOfNoSize(handed);

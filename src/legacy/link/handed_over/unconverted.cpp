@@ -80,11 +80,18 @@ static bool comparesBits(const ztSHADER* shader, const Inst& inst, uint32_t whic
            numbersHeld(shader, sl::sourceOf(inst, 1 - which), false) == Numbers::kFloats;
 }
 
+// Of a texel, which only a kernel may give so: level 2 converts it, and for a read with a sampler
+// the functions of the library do, which directives put in its place.
+static bool mayBePlaceInFloats(const ztSHADER* shader, const Inst& access) {
+    const uint32_t index = indexOf(shader, access);
+    const bool hasSampler = index && codeOf(shader)[index - 1].opcode == ztSL_IMAGE_SAMPLER;
+    return shader->type == ztSHADER_TYPE_CL && (hasSampler || linkLevel() == ztNURCG_FULL_LINKER);
+}
+
 void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
     warnOfOddBool(handed, inst, sl::sourceOf(inst, which));
-    // The place in an image. Only a kernel may give it in floats, for a sampler.
     const bool isPlace =
-        which && sl::hasFlag(inst, sl::kImageAccess) && handed.shader->type != ztSHADER_TYPE_CL;
+        which && sl::hasFlag(inst, sl::kImageAccess) && !mayBePlaceInFloats(handed.shader, inst);
     const Numbers taken = isPlace ? Numbers::kIntegers : numbersWanted(inst, which);
     if (taken == Numbers::kAny || inst.opcode == ztSL_CONV) return;  // see warnOfConversion()
     // The format of a vertex does not count: what a temp holds is asked at the end, and
