@@ -333,7 +333,7 @@ ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROF
     CompileSession session(request);
     TZC_ERR err = session.begin();
     if (!err) err = checkFeedback(request->shader);
-    if (!err) err = checkLoneStage(request->shader);
+    if (!err) err = checkLoneStage(request->shader, &session.pm.memory->sharedPool.mm);
     if (!err) err = compileLibraries(request, libraryLevelOf(request));
     if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, /*standalone=*/0);
     return tzcERR_ErrToStatus(err);

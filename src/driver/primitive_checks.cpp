@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <utility>
 
 #include "config/chip.h"
@@ -12,6 +13,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "support/map.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 
@@ -62,7 +64,7 @@ const NUR_Inst* findBehind(const NUR_Inst* inst, const NUR_Inst* wanted) {
 
 // Leads to what each invocation runs next, if their ways do not part. One of a geometry stage may
 // have ended before, as by `if (isHidden) return;`, but only in the main function.
-bool goOn(const NUR_Inst** inst, bool entersIfs) {
+bool goOn(const NUR_Inst** inst) {
     const NUR_Inst *last = *inst, *target = targetOf(last);
     *inst = last->next;
     if (!isJump(last)) return true;
@@ -70,7 +72,7 @@ bool goOn(const NUR_Inst** inst, bool entersIfs) {
         const NUR_Function* function = functionOf(last);
         const NUR_Shader* shader = function->shader;
         if (shader->kind != NUR_SHADER_GEOMETRY || function != shader->mainFunction) return false;
-        if (isAtEnd(target) || (entersIfs && findBehind(last, target))) return true;
+        if (isAtEnd(target)) return true;
         if (!isAtEnd(last->next)) return false;
     }
     *inst = findBehind(last, target);
@@ -85,26 +87,24 @@ const NUR_Function* calledBy(const NUR_Inst* inst) {
 }
 
 // Visits what each invocation runs first, up to where their ways part, also in the functions that
-// the main one calls, but not in those that they call. Returns whether that is all. In a geometry
-// stage, it may go the way of those for which each `if` of the main function holds.
+// the main one calls, but not in those that they call. Returns whether that is all.
 template <class Visit>
-bool forEachFirst(const NUR_Function* function, Visit& visit, bool entersIfs) {
+bool forEachFirst(const NUR_Function* function, Visit& visit) {
     const NUR_Inst* inst = function ? firstInst(function) : nullptr;
     while (inst && inst->opcode != NUR_OP_RET) {
         visit(inst);
         if (inst->opcode == NUR_OP_CALL) {
             const bool isMain = function == function->shader->mainFunction;
             const NUR_Function* called = isMain ? calledBy(inst) : nullptr;
-            if (!called || called == function || !forEachFirst(called, visit, entersIfs))
-                return false;
+            if (!called || called == function || !forEachFirst(called, visit)) return false;
         }
-        if (!goOn(&inst, entersIfs)) return false;
+        if (!goOn(&inst)) return false;
     }
     return true;
 }
 template <class Visit>
-bool forEachFirst(const NUR_Shader* shader, Visit visit, bool entersIfs = false) {
-    return forEachFirst(shader->mainFunction, visit, entersIfs);
+bool forEachFirst(const NUR_Shader* shader, Visit visit) {
+    return forEachFirst(shader->mainFunction, visit);
 }
 
 // The bit of the output that an operand of the instruction names, by its place among the first 64.
@@ -125,49 +125,165 @@ uint64_t outputWrittenBy(const NUR_Inst* inst) {
     return written;
 }
 
-// What is written in front of a loop that emits vertices, and not in the loop.
-uint64_t outputsLostInLoops(const NUR_Shader* geometry) {
-    uint64_t lost = 0;
-    for (const NUR_Inst* jump : instsOf(geometry->mainFunction)) {
-        const NUR_Label* label = jumpTarget(jump);
-        uint64_t inside = 0, before = 0;
-        bool emits = false, calls = false;
-        const NUR_Inst* inst = label ? jump : nullptr;
-        for (; inst && inst != label->definition; inst = inst->prev) {
-            inside |= outputWrittenBy(inst);
-            emits |= inst->opcode == NUR_OP_EMIT0;
-            calls |= inst->opcode == NUR_OP_CALL;
-        }
-        if (!inst || !emits || calls) continue;  // it leads forwards, or is another loop
-        for (; inst; inst = inst->prev) before |= outputWrittenBy(inst);
-        lost |= before & ~inside;
-    }
-    return lost;
+// Components of the first 64 outputs: first each x, then each y. One that has several registers has
+// only an x, for all of it.
+using Components = std::bitset<4 * 64>;
+
+Components componentsIn(const NUR_Inst* inst, const NUR_Operand* operand) {
+    Components found;
+    const uint64_t output = outputIn(inst, operand);
+    if (!output) return found;
+    const uint32_t typeId = variableIn(operand)->typeId;
+    const bool isVector = fitsOneRegister(typeId),
+               isWhole = operand != inst->dest || !operand->swizzle || operand->indexWord ||
+                         inst->opcode == NUR_OP_STARR;
+    const uint32_t all = isVector ? (1u << typeInfo(typeId).componentCount) - 1 : 1;
+    for (uint32_t channel = 0; channel < 4; ++channel)
+        if (all >> channel & 1 && (!isVector || isWhole || operand->swizzle >> channel & 1))
+            found.set(64 * channel + std::countr_zero(output));
+    return found;
 }
 
-// An EMIT0 leaves all outputs undefined. One that is written for one vertex and not for another may
-// have been forgotten there.
-void warnOfPartialVertex(const NUR_Shader* geometry) {
-    if (!geometry->mainFunction) return;
-    uint64_t all = 0, written = 0, missing = 0;
-    uint64_t skipping = 0;  // what those have written who skip an `if`
-    forEachFirst(
-        geometry,
-        [&](const NUR_Inst* inst) {
-            if (isConditionalJump(inst)) skipping |= written;
-            if (inst->opcode == NUR_OP_LABEL) written |= skipping;
-            written |= outputWrittenBy(inst);
-            all |= written;
-            if (inst->opcode == NUR_OP_EMIT0) missing |= ~std::exchange(written, 0);
-        },
-        /*entersIfs=*/true);
-    const uint64_t forgotten = outputsLostInLoops(geometry) | (missing & all);
-    if (!forgotten) return;
-    const uint32_t id = idsOf(geometry->outputs)[std::countr_zero(forgotten)];
+// What a call, or an intrinsic such as FREXP, gives in its arguments.
+Components componentsInArguments(const NUR_Inst* inst) {
+    Components found;
+    const NUR_Operand* list = inst->opcode == NUR_OP_PARM        ? inst->src[0]
+                              : inst->opcode == NUR_OP_INTRINSIC ? inst->src[1]
+                                                                 : nullptr;
+    if (!list || list->kind != NUR_OPND_PARAMETERS || !list->parameters) return found;
+    for (const NUR_Operand* argument : argsOf(list->parameters))
+        found |= componentsIn(inst, argument);
+    return found;
+}
+
+// An EMIT0 leaves all outputs undefined. This finds what the code writes for one vertex, and in no
+// case for another.
+class PartialVertices {
+  public:
+    explicit PartialVertices(TZC_MM* mm) : mm_(mm) {}
+
+    TZC_ERR findIn(const NUR_Function* main, Components* forgotten) {
+        Components written, missing;
+        TZC_TRY(follow(main, &written, &missing, /*depth=*/0));
+        *forgotten = missing & given_;
+        for (const NUR_Inst* inst : instsOf(main)) *forgotten |= lostInLoop(inst);
+        if (!stepsLeft_) forgotten->reset();
+        return TZC_OK;
+    }
+
+  private:
+    static constexpr uint32_t kDeepest = 4;  // call in a call that is followed
+
+    // `written` is what may have been written for the next vertex, before the function and then
+    // behind it. Where ways meet, it is what any of them has written.
+    TZC_ERR follow(const NUR_Function* function, Components* written, Components* missing,
+                   uint32_t depth) {
+        Map<const NUR_Inst*, Components> atLabels(mm_);
+        Components atEnd, missingHere;
+        for (bool isSettled = false; !isSettled;) {  // a loop may lead back with more
+            isSettled = true;
+            missingHere.reset();
+            Components now = *written, results;
+            bool isReached = true;
+            for (const NUR_Inst* inst : instsOf(function)) {
+                if (const Components* others = atLabels.find(inst)) {
+                    now |= *others;
+                    isReached = true;
+                }
+                if (!isReached) continue;
+                if (!takeStep()) return TZC_OK;
+                now |= componentsIn(inst, inst->dest);
+                (inst->opcode == NUR_OP_PARM ? results : now) |= componentsInArguments(inst);
+                if (inst->opcode == NUR_OP_EMIT0) {
+                    given_ |= now;
+                    missingHere |= ~now;
+                    now.reset();
+                } else if (inst->opcode == NUR_OP_CALL) {
+                    if (const NUR_Function* called = enter(inst, depth))
+                        TZC_TRY(follow(called, &now, &missingHere, depth + 1));
+                    now |= std::exchange(results, {});
+                } else if (const NUR_Inst* target = targetOf(inst)) {
+                    const Components* known = atLabels.find(target);
+                    const Components there = known ? *known | now : now;
+                    isSettled = isSettled && known && *known == there;
+                    TZC_TRY(atLabels.set(target, there));
+                }
+                if (inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET) continue;
+                if (inst->opcode == NUR_OP_RET) atEnd |= now;
+                now.reset();
+                isReached = false;
+            }
+            atEnd |= now;
+        }
+        *written = atEnd;
+        *missing |= missingHere;
+        return TZC_OK;
+    }
+
+    // What is written in front of a loop that emits vertices, and not in the loop.
+    Components lostInLoop(const NUR_Inst* jump) {
+        const NUR_Inst *start = targetOf(jump), *inst = jump;
+        if (!start || !findBehind(start, jump)) return {};  // it leads forwards
+        const auto leavesLoop = [&](const NUR_Inst* last) {
+            const NUR_Inst* target = last->opcode == NUR_OP_JMP ? targetOf(last) : nullptr;
+            return last->opcode == NUR_OP_RET ||
+                   (target && !(findBehind(start, target) && findBehind(target, jump)));
+        };
+        Components inside, before;
+        bool emits = false, isLastRound = false;
+        for (; inst != start; inst = inst->prev) {
+            if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_RET || isJump(inst))
+                isLastRound = leavesLoop(inst);
+            emits |= collect(inst, &inside, 0) && !isLastRound;
+        }
+        if (!emits) return {};
+        for (; inst; inst = inst->prev) collect(inst, &before, 0);
+        return before & ~inside;
+    }
+    // Adds what the instruction writes, and returns whether it emits a vertex.
+    bool collect(const NUR_Inst* inst, Components* written, uint32_t depth) {
+        if (!takeStep()) return false;
+        *written |= componentsIn(inst, inst->dest) | componentsInArguments(inst);
+        bool emits = inst->opcode == NUR_OP_EMIT0;
+        if (inst->opcode != NUR_OP_CALL) return emits;
+        if (const NUR_Function* called = enter(inst, depth))
+            for (const NUR_Inst* inner : instsOf(called))
+                emits |= collect(inner, written, depth + 1);
+        return emits;
+    }
+
+    const NUR_Function* enter(const NUR_Inst* call, uint32_t depth) {
+        const NUR_Function* called = depth < kDeepest ? calledBy(call) : nullptr;
+        if (!called) stepsLeft_ = 0;
+        return called;
+    }
+
+    bool takeStep() { return stepsLeft_ && --stepsLeft_; }
+
+    TZC_MM* mm_;
+    Components given_;               // to any vertex
+    uint32_t stepsLeft_ = 1u << 18;  // without any, nothing is known
+};
+
+TZC_ERR warnOfPartialVertex(const NUR_Shader* geometry, TZC_MM* mm) {
+    if (!geometry->mainFunction) return TZC_OK;
+    Components forgotten;
+    TZC_TRY(PartialVertices(mm).findIn(geometry->mainFunction, &forgotten));
+    uint32_t first = 0;
+    while (first < forgotten.size() && !forgotten[first]) ++first;
+    if (first == forgotten.size()) return TZC_OK;
+    const NUR_Symbol* output = symbolAt(geometry, idsOf(geometry->outputs)[first % 64]);
+    const uint32_t count =
+        fitsOneRegister(output->typeId) ? typeInfo(output->typeId).componentCount : 1;
+    bool isWhole = true;
+    for (uint32_t channel = 0; channel < count; ++channel)
+        isWhole &= forgotten[64 * channel + first % 64];
+    const char part[] = {"xyzw"[first / 64], '\0'};
     TZC_WARN(TZC_ERR_INVALID_DATA,
-             "the geometry stage writes '%s' for one vertex and not for another, where "
+             "the geometry stage writes %s%s'%s' for one vertex and not for another, where "
              "it is undefined",
-             nameOf(symbolAt(geometry, id)));
+             isWhole ? "" : part, isWhole ? "" : " of ", nameOf(output));
+    return TZC_OK;
 }
 
 // The last vertex may lack its EMIT0. Where jumps or calls lead elsewhere, one may follow.
@@ -342,7 +458,7 @@ void warnOfControlCode(const NUR_Shader* control, uint32_t domain) {
 
 }  // namespace
 
-TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
+TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry, TZC_MM* mm) {
     if (!geometry || wasLegacy(geometry)) return TZC_OK;
     const auto& layout = geometry->layout.geometry;
     const uint32_t kind = layout.outputPrimitive;
@@ -370,7 +486,7 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry) {
                           layout.invocations, layout.maxVertices, kMostInvocations,
                           kMostEmittedVertices);
     }
-    warnOfPartialVertex(geometry);
+    TZC_TRY(warnOfPartialVertex(geometry, mm));
     if (geometry->mainFunction) warnOfLostVertex(geometry);
     return TZC_OK;
 }
@@ -486,7 +602,7 @@ void tzc::settlePatchSize(NUR_Shader* control) {
     }
 }
 
-TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
+TZC_ERR tzc::checkLoneStage(NUR_Shader* shader, TZC_MM* mm) {
     if (wasLegacy(shader) || shader->level > NUR_LEVEL_HIGH_EXPANDED) return TZC_OK;
     switch (shader->kind) {
         case NUR_SHADER_TC: {
@@ -501,7 +617,7 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader) {
         case NUR_SHADER_TE:
             return checkEvaluation(shader);
         case NUR_SHADER_GEOMETRY:
-            return checkGeometry(shader);
+            return checkGeometry(shader, mm);
         default:
             return TZC_OK;
     }

@@ -7,7 +7,7 @@ namespace tzc {
 
 // Checks a geometry stage by itself. Here and in checkPrimitives() it is null when the program has
 // none.
-TZC_ERR checkGeometry(const NUR_Shader* geometry);
+TZC_ERR checkGeometry(const NUR_Shader* geometry, TZC_MM* mm);
 // Warns when it emits too many vertices, or none, or reads more than there are. This follows the
 // code up to the first jump, so it counts a loop only once that is unrolled.
 void warnOfVertexCount(const NUR_Shader* geometry);
@@ -17,7 +17,7 @@ bool asksForVertexCount(const NUR_Shader* shader);
 // vertices; 0 when that is not known.
 TZC_ERR checkTessellation(const NUR_Shader* control, const NUR_Shader* evaluation, uint32_t most);
 // Checks what a stage that is compiled by itself can know: when its front end has just made it.
-TZC_ERR checkLoneStage(NUR_Shader* shader);
+TZC_ERR checkLoneStage(NUR_Shader* shader, TZC_MM* mm);
 // Settles how many vertices the patches have that the control stage takes.
 void settlePatchSize(NUR_Shader* control);
 // Whether the geometry stage takes what the tessellator gives.

@@ -117,7 +117,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
     context_ = {&pm_.memory.sharedPool.mm, hw_,
                 request_->isValidated ? hw_->caps.renderTargetCount
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
-    TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
+    TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY], context_.mm));
     for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
     warnOfIdleFeedback(shaders(), hw_);
     TZC_TRY(prepareStages());
@@ -263,7 +263,7 @@ TZC_ERR ProgramLinker::connectStages() {
         if (!wasLegacy(evaluation)) settlePatchSize(control);
         TZC_TRY(checkPrimitives(evaluation, request_->shaders[TZC_PEP_STAGE_GEOMETRY]));
     } else if (control || evaluation) {
-        TZC_TRY(checkLoneStage(control ? control : evaluation));
+        TZC_TRY(checkLoneStage(control ? control : evaluation, context_.mm));
     }
     // Of stages that are compiled apart, only these two know each other.
     if (!haveNeighbours())

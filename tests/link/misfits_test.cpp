@@ -1286,6 +1286,23 @@ TEST(Misfits, GeometryStages) {
         {"max_vertices 3 in 3 out 0",
          load + "0\n" + leave + "EMIT0\nLABEL out:\nJMPC.ge end, t.x, 0.5\nEMIT0\nLABEL end:",
          ztSTATUS_OK, ""},
+        {"max_vertices 4 in 3 out 0", strip + "\nEMIT0", ztSTATUS_OK,
+         "writes 'gl_Position' for one vertex and not for another"},
+        {"max_vertices 3 in 3 out 0", load + "0\nEMIT0\nMOV gl_Position.xyw, t\nEMIT0", ztSTATUS_OK,
+         "writes z of 'gl_Position' for one vertex and not for another"},
+        {"max_vertices 3 in 3 out 0",
+         load + "0\nMOV i, 0\nLABEL again:\nMOV gl_Position.x, t.y\n" + corner +
+             "MOV gl_Position.y, t.x\nEMIT0\nADD i, i, 1\nJMPC.lt again, i, 3",
+         ztSTATUS_OK, "writes x of 'gl_Position' for one vertex and not for another"},
+        {"max_vertices 3 in 3 out 0",
+         load + "0\nMOV i, 0\nLABEL again:\nATTR_LD t, tone, i, 0\nJMPC.lt next, t.x, 0.5\n"
+                "EMIT0\nJMP end\nLABEL next:\nADD i, i, 1\nJMPC.lt again, i, 3\nLABEL end:",
+         ztSTATUS_OK, ""},
+        // What the last round has written is for the first vertex of the next.
+        {"max_vertices 3 in 3 out 0",
+         "MOV i, 0\nLABEL again:\nJMPC.eq first, i, 0\nEMIT0\nLABEL first:\n" + load +
+             "0\nADD i, i, 1\nJMPC.lt again, i, 3\nEMIT0",
+         ztSTATUS_OK, ""},
         {"max_vertices 3 in 3 out 5", load + "0" + emit, ztSTATUS_OK,
          "ends a strip of 1 vertices, which gives no line"},
         {"max_vertices 3 in 3 out 6", corner + corner + corner, ztSTATUS_OK, ""},
