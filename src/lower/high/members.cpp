@@ -6,6 +6,7 @@
 
 #include "lower/high/expand.h"
 #include "lower/high/misfits.h"
+#include "nur/code/named_symbols.h"
 #include "nur/refusal.h"
 #include "nur/type/size.h"
 #include "nur/type/table.h"
@@ -281,6 +282,55 @@ bool growsInSteps(const NUR_Function* function, const NUR_Symbol* number, uint32
     return false;
 }
 
+// Whether code shortly behind the load computes with the channel of its result, or gives it to the
+// next stage. Other copies may only take it along.
+bool isUsed(const NUR_Inst* load, uint32_t channel) {
+    const auto variableIn = [](const NUR_Operand* operand) {
+        return symbolIn(operand) ? underlyingSymbol(operand) : nullptr;
+    };
+    const auto isOutput = [](const NUR_Symbol* variable) {
+        return variable && variable->storageClass == NUR_STORAGE_OUT;
+    };
+    const NUR_Symbol* result = variableIn(load->dest);
+    const NUR_Inst* inst = load->next;
+    for (; inst && result && misfits::writerOf(inst, result, channel) == load; inst = inst->next) {
+        if (inst->opcode == NUR_OP_RET) return isOutput(result);
+        const bool computes = opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
+                              (inst->opcode != NUR_OP_MOV || isOutput(variableIn(inst->dest)));
+        for (const NUR_Operand* source : sourcesOf(inst))
+            if (computes && variableIn(source) == result &&
+                NUR_Swizzle_GetUsedChannels(misfits::channelsReadFor(inst, source),
+                                            source->swizzle) >>
+                        channel &
+                    1)
+                return true;
+    }
+    return false;
+}
+
+// Of a vector that goes on over the next members. Between these there may be nothing. A front end
+// may have four components for a vec3 everywhere.
+void warnOfGap(const NUR_Inst* load, const NUR_Symbol* block, uint32_t offset,
+               const NUR_BuiltinTypeInfo& type) {
+    const uint32_t size = builtinType(type.componentTypeId).byteSize, enable = load->dest->swizzle;
+    if (load->opcode != NUR_OP_LOAD || type.kind != NUR_TYPEKIND_VECTOR || size != 4) return;
+    for (uint32_t component = 1; component < type.componentCount; ++component) {
+        Place place = placeIn(block, offset + component * size);
+        if (place.member && place.type->kind == NUR_TYPEKIND_MATRIX) place = inVectorOf(place);
+        if (!place.member) return;
+        const uint32_t channel = component + (enable ? std::countr_zero(enable) : 0);
+        if (place.offset < bytesInMemory(*place.type) || place.type->componentCount == 3 ||
+            !isUsed(load, channel))
+            continue;
+        return TZC_WARN(TZC_ERR_INVALID_DATA,
+                        "%s in the %s stage begins at byte %u of '%s', and its %c lies in the gap "
+                        "behind %s'%s'",
+                        nameOf(load), stageName(shaderOf(block)), offset, nameOf(block),
+                        "xyzw"[channel % 4], place.isInArray ? "an element of " : "",
+                        nameOf(place.member));
+    }
+}
+
 }  // namespace
 
 void tzc::warnOfDistance(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& type,
@@ -353,6 +403,8 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
     if (isBehind || isAcross)
         return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind",
                            place.member);
+    if (place.offset + bytesInMemory(type) > bytesInMemory(*place.type))
+        warnOfGap(inst, block, offset, type);
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
                          bytesOf(type) == bytesOf(*place.type);
     // An array may stand for bytes of any kind, as that of a raw buffer does. And a float may be
