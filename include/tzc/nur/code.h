@@ -51,7 +51,7 @@ typedef enum NUR_SourceModifier {
     NUR_SRCMOD_X3 = 4,  /* of the offset of an access to memory: times 3 */
 } NUR_SourceModifier;
 
-/* Modifier value of a destination. */
+/* Modifier value of a destination. A source has the same field, and takes SAT for NEG. */
 typedef enum NUR_DestModifier {
     NUR_DSTMOD_NONE = 0,
     NUR_DSTMOD_SAT = 1,  /* clamps to the range from 0 to 1 */
