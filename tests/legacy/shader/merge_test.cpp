@@ -722,6 +722,13 @@ TEST(MergeShader, AnotherObjectMaySayHowOftenAStageRuns) {
                             "geometry layout(5, -1, -1, -1)" + body};
     ASSERT_EQ(geometry.status, ztSTATUS_OK) << geometry.messages;
     EXPECT_EQ(geometry.result->layout.geometry.invocations, 5u);
+    const std::string unset = "geometry flags(0x800000)", set = " layout(2, 4, 3, 6)";
+    for (const Merge& merge : {Merge{unset + "\nfunction f()\nCALL f", "geometry" + set + body},
+                               Merge{unset + set + "\nfunction f()\nCALL f", "geometry" + body}}) {
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        const auto& [invocations, maxVertices, input, output] = merge.result->layout.geometry;
+        EXPECT_THAT((std::array{invocations, maxVertices, input, output}), ElementsAre(2, 4, 3, 6));
+    }
     const Merge control({"tcs flags(0x800000)\nfunction f()\nCALL f", "tcs" + body},
                         [](ztSHADER& last) { last.layout.tcs.outputVertices = 3; });
     ASSERT_EQ(control.status, ztSTATUS_OK) << control.messages;

@@ -48,9 +48,17 @@ bool reconcile(uint32_t& one, uint32_t& other) {
     return one == other;
 }
 
+// Such a layout is as ztSHADER_Construct leaves it: any that is declared has an invocation.
+bool isUntouched(const ztGEOMETRY_LAYOUT& layout) {
+    return !layout.invocations && !layout.maxVertices && !layout.inputPrimitive &&
+           !layout.outputPrimitive;
+}
+
 ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
     for (ztSHADER* shader : shaders) {
         ztGEOMETRY_LAYOUT& other = shader->layout.geometry;
+        if (isUntouched(other)) continue;
+        if (isUntouched(main)) main = other;
         // Of two counts that of main stands.
         if (main.invocations == ztLAYOUT_UNDECLARED) main.invocations = other.invocations;
         if (!reconcile(main.inputPrimitive, other.inputPrimitive))
