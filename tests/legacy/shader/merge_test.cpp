@@ -653,6 +653,19 @@ TEST(MergeShader, SharedVariablesOfOneObjectLeaveThoseOfOthersAlone) {
     }
 }
 
+TEST(MergeShader, SharedVariablesNeedNoRecordsIfOneObjectUsesThem) {
+    const std::string used = "storageblock S size(16) shared", body = "\nSTORE i4, S.x, 0\n",
+                      main = "compute flags(0x800000)\n" + used + "\nfunction f()\n";
+    for (const Merge& merge :
+         {Merge{main + "CALL f",
+                "compute\n" + used + " { int4 b offset(0) }\nfunction f() {" + body + "RET\n}"},
+          Merge{main + "CALL f", "compute\n" + used + "\nfunction f() {" + body + "RET\n}"},
+          Merge{main + "CALL f" + body, "compute\n" + used + "\nfunction f() {\nRET\n}"}}) {
+        EXPECT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        EXPECT_THAT(checkShader(merge.result), IsEmpty());
+    }
+}
+
 TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {
     const std::string head =
         "fragment flags(0x800000)\nattribute float4 color\n"
@@ -890,6 +903,11 @@ TEST(Merge, SaysWhatIsWrong) {
         {{main + g + g, "vertex\nfunction g()\nfunction f() {\nCALL g\nRET\n}"}, "2 functions 'g'"},
         {{"compute flags(0x800000) layout(8, 1, 1, 1)", "compute layout(4, 2, 1, 1)"},
          "work groups of different sizes"},
+        {{"compute flags(0x800000)\nstorageblock S size(16) shared\nfunction f()\n"
+          "STORE i1, S.x, 0\nCALL f",
+          "compute\nstorageblock S size(16) shared { int4 b offset(0) }\n"
+          "function f() {\nSTORE i2, S.x, 0\nRET\n}"},
+         "several objects use shared variables, so the block needs members"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
         {{geometry + "0, 1)", "geometry layout(1, 4, 1, 1)"}, "mismatched input layout"},

@@ -96,6 +96,9 @@ bool haveTwoSizes(const ztSTAGE_LAYOUT& one, const ztSTAGE_LAYOUT& other) {
 ztSTATUS reconcileLayouts(Shaders shaders, ztSHADER* main) {
     ztSTAGE_LAYOUT& own = main->layout;
     if (main->type == ztSHADER_TYPE_GEOMETRY) return reconcileGeometry(shaders, own.geometry);
+    if (main->type == ztSHADER_TYPE_COMPUTE && sl::areSharedUnlisted(shaders))
+        return complain(
+            "ERROR: several objects use shared variables, so the block needs members\n");
     for (const ztSHADER* shader : shaders) {
         const ztSTAGE_LAYOUT& other = shader->layout;
         if (main->type == ztSHADER_TYPE_COMPUTE && haveTwoSizes(own, other))

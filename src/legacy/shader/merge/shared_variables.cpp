@@ -66,7 +66,26 @@ uint32_t newOffset(const ztSHADER* shader, const ztSHADER* object, uint32_t offs
     return twin ? offset + twin->memoryOffset - holder->memoryOffset : offset;
 }
 
+bool usesSharedMemory(const ztSHADER* shader) {
+    const ztSTORAGE_BLOCK* block = sharedBlockOf(shader);
+    return block && std::ranges::any_of(codeOf(shader), [&](const ztSL_INSTRUCTION& inst) {
+               return readsAddress(sourceOf(inst, 0), block) ||
+                      readsAddress(sourceOf(inst, 1), block);
+           });
+}
+
 }  // namespace
+
+bool areSharedUnlisted(Members<ztSHADER> objects) {
+    uint32_t userCount = 0;
+    bool isUnlisted = false;
+    for (const ztSHADER* object : objects) {
+        if (!usesSharedMemory(object)) continue;
+        ++userCount;
+        isUnlisted |= !placesVariables(sharedBlockOf(object));
+    }
+    return userCount > 1 && isUnlisted;
+}
 
 void appendShared(ztSHADER* shader, ztVARIABLE* copy, int16_t position) {
     copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
@@ -123,7 +142,7 @@ ztSTATUS canFollowShared(const ztSHADER* object, bool* canFollow) {
 ztSTATUS moveSharedMemory(const ztSHADER* shader, ztSHADER* object) {
     const ztSTORAGE_BLOCK* own = sharedBlockOf(shader);
     ztSTORAGE_BLOCK* block = const_cast<ztSTORAGE_BLOCK*>(sharedBlockOf(object));
-    if (!own || !block || !placesVariables(own) || !placesVariables(block)) return ztSTATUS_OK;
+    if (!own || !block || !placesVariables(block)) return ztSTATUS_OK;
     bool canFollow;
     TZC_TRY(canFollowShared(object, &canFollow));
     const int32_t distance = canFollow ? 0 : findDistance(shader, object);

@@ -30,6 +30,10 @@ inline bool placesVariables(const auto*) {  // any other kind of block
     return false;
 }
 
+// Whether several objects use the memory, and one of them does not say what lies where. Then nobody
+// can tell whether they mean the same variables.
+bool areSharedUnlisted(Members<ztSHADER> objects);
+
 // Before the object is joined, which must have no labels.
 ztSTATUS moveSharedMemory(const ztSHADER* shader, ztSHADER* object);
 
