@@ -1121,6 +1121,27 @@ TEST(Mistakes, WarnOfWhatOnlyFragmentsHave) {
     }
 }
 
+// A front end may have one swizzle for all.
+TEST(Mistakes, WhatIsBehindThePlaceInATextureDoesNotCount) {
+    const ShaderPtr fragment = readShader(R"(VK:fragment
+        sampler_2d_array uniform layout(set=0 binding=3) pictures;
+        vec3 in layout(location=0) given;
+        vec4 out layout(location=0) color;
+        vec3 global place;
+        function @main(void)() {
+            MUL place, given, 2.0
+            TEXLD color, pictures, vec3 place.xyzw, [lod, 0.0]
+            RET
+        })");
+    Request request;
+    request.param.shader = fragment.get();
+    request.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+    TZC_SHADER_EXECUTABLE_PROFILE sep;
+    EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+    EXPECT_EQ(request.compile(ztSTATUS_OK, &sep), "");
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+}
+
 // A link says so too, and of tessellation more: it knows both stages.
 TEST(Mistakes, OfStagesThatAreCompiledAloneAreNamed) {
     const std::string control =
@@ -2372,8 +2393,13 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ADD i, int i.xyzw, 1", ""},
         {"MOV numbers[1], i\n JMPC.eq on, int numbers[1].xyzw, 1\n MOV v, 0.5\n LABEL on:", ""},
         {"MOV pair, 0.5\n NORM pair, vec2 pair.xyzw", ""},
+        {"MOV pair, 0.5\n DOT v.w, vec2 pair.xyzw, vec2 pair.xyzw", ""},
+        {"MOV pair, 0.5\n LENGTH v.w, vec2 pair.xyzw", ""},
         {"MOV pair, 0.5\n JMPC.eq on, vec2 pair.xyzw, 0.5\n MOV v, 0.5\n LABEL on:", ""},
         {"MOV whole, 1\n ADD whole.y, i.y, 1", ""},
+        {"MOV pairs[0], 0.5\n MOV pairs[1], 0.5\n MOV pair, vec2 pairs[i].xyzw\n"
+         "ADD v.xy, vec2 pairs[i].xyzw, pair\n STORE vec2 v.xy, b, 0, vec2 pairs[i].xyzw",
+         ""},
         {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers, i",
          "LOAD .* the first element of 'numbers', an array in registers"},
         {"MOV i, 1\n CONVERT numbers[0], v.x\n LOAD v, int numbers[0], i", ""},
@@ -2410,7 +2436,7 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
             vec4 out layout(location=0) color;
             vec4 global v; vec2 global pair; vec4[4] global list; int global i;
             mat4[2] global poses; ivec4 global whole; bool global truth;
-            mat4 global turn; int[2] global numbers; uchar global byte;
+            mat4 global turn; int[2] global numbers; uchar global byte; vec2[2] global pairs;
             bool global other; bool in gl_FrontFacing; int in flat gl_PrimitiveID; )") +
                                             (hasDouble ? "double global d;" : "") +
                                             R"(

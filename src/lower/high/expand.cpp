@@ -103,21 +103,26 @@ void readScalarsAlone(NUR_Inst* inst) {
 }
 
 // Nor do the channels behind a shorter vector count where the result does not tell which ones do,
-// as in a JMPC. A NORM that writes yz reads yz.
+// as in a JMPC or for the place in a texture. A NORM that writes yz reads yz. An element that a
+// variable chooses is read by an instruction of its own, which needs to be told in any case.
 void readVectorsAlone(NUR_Inst* inst) {
-    if (inst->dest && isComponentwise(inst)) return;
     const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
-    const bool isOneTruth = inst->opcode == NUR_OP_ANY || inst->opcode == NUR_OP_ALL;
-    const uint32_t written = info.definesValue && !isOneTruth ? inst->dest->swizzle : 0;
+    const bool isOneTruth = inst->opcode == NUR_OP_ANY || inst->opcode == NUR_OP_ALL,
+               isAccess = info.flags & (NUR_OPF_READS_MEMORY | NUR_OPF_WRITES_MEMORY);
+    const uint32_t written =
+        info.definesValue && !isOneTruth && !isAccess ? inst->dest->swizzle : 0;
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
         const NUR_BuiltinTypeInfo* type = misfits::valueTypeOf(source);
+        const bool followsDest =
+            inst->dest && (isComponentwise(inst) || nurOpcodeSourceFollowsDest(&info, i));
         if (!type || type->kind != NUR_TYPEKIND_VECTOR ||
             type->componentCount >= NUR_CHANNEL_COUNT ||
-            (inst->dest && nurOpcodeSourceFollowsDest(&info, i)))
+            (followsDest && !isIndexedByRegister(source)))
             continue;
         source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(
-            leadingChannels(type->componentCount) | written, source->swizzle);
+            followsDest ? inst->dest->swizzle : leadingChannels(type->componentCount) | written,
+            source->swizzle);
     }
 }
 

@@ -93,13 +93,14 @@ bool misfits::isOneNumber(const NUR_Operand* operand) {
 }
 
 // In a product with a matrix, or one that makes a matrix, a vector is read as long as it is,
-// whatever the length of the result.
+// whatever the length of the result. So is that of a LENGTH.
 uint32_t misfits::channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
     const bool isInProduct =
         inst->opcode == NUR_OP_MUL && type.kind == NUR_TYPEKIND_VECTOR &&
         (holdsMatrix(inst->dest) || holdsMatrix(inst->src[0]) || holdsMatrix(inst->src[1]));
-    return isInProduct ? leadingChannels(type.componentCount) : inst->dest->swizzle;
+    const bool isReadWhole = isInProduct || (inst->opcode == NUR_OP_LENGTH && type.regCount == 1);
+    return isReadWhole ? leadingChannels(type.componentCount) : inst->dest->swizzle;
 }
 
 TZC_ERR misfits::checkComponents(const NUR_Inst* inst, const NUR_Operand* source,

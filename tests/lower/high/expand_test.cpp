@@ -1062,10 +1062,19 @@ TEST(Expand, ChannelsBehindAValueDoNotCount) {
 TEST(Expand, AVectorMayGoIntoTheLastChannels) {
     for (const std::string code :
          {"NORM v.yz, vec2 pair.xxyy", "FWIDTH v.zw, vec2 pair.xxxy", "CONJ v.zw, vec2 pair.xyxy",
-          "NORM v.xy, vec2 pair.xyzw", "MUL v.yz, vec2 pair.xxyy, 2.0"})
-        EXPECT_EQ(compilesRight(inMain("vec2 in layout(location=0) pair; vec4 global v;"
-                                       "vec4 out layout(location=0) color;",
-                                       "MOV v, 0.25\n" + code + "\nMOV color, v")),
+          "NORM v.xy, vec2 pair.xyzw", "MUL v.yz, vec2 pair.xxyy, 2.0",
+          "LENGTH v.w, vec2 pair.xyzw", "DOT v.w, vec2 pair.xyzw, vec2 pair.yxzw",
+          "MOV v.zw, vec2 pairs[at].xyxy", "ADD v.yw, vec2 pairs[at].xxyy, vec2 pair.xyxx"})
+        EXPECT_EQ(compilesRight(inMain(R"(
+            vec2 in layout(location=0) pair; int in flat layout(location=1) any;
+            vec4 global v; vec2[2] global pairs; int global at;
+            vec4 out layout(location=0) color;)",
+                                       R"(
+            MOV v, 0.25
+            MOV pairs[0], pair
+            MOV pairs[1], 0.75
+            AND_BITWISE at, any, 1
+            )" + code + "\nMOV color, v")),
                   "")
             << code;
 }
