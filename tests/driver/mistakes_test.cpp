@@ -782,6 +782,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          "i; bool global b; "
          "function @main(void)() { LDARR v, c, i\n RET }",
          ztSTATUS_INVALID_DATA, "LDARR .* takes for an array 'c'"},
+        {"group_size 1 1 1  vec4 global v; vec4[4] global list; "
+         "function @main(void)() { LDARR v, 3, list\n RET }",
+         ztSTATUS_INVALID_DATA, "LDARR .* takes for an index 'list'"},
         {"group_size 1 1 1  vec4 global v; vec4 global c; vec3 global l; mat4 global m; int global "
          "i; bool global b; "
          "function @main(void)() { STARR c, i, v\n RET }",

@@ -166,6 +166,9 @@ TZC_ERR checkElement(const NUR_Inst* inst) {
     if (index->kind == NUR_OPND_SYMBOL && (!isBuiltinType(index->typeId) || textureIn(index) ||
                                            isReadWhole(index, builtinType(index->typeId))))
         return refuseSymbol(inst, "takes for an index", index->symbol);
+    if (array->kind == NUR_OPND_IMMEDIATE && index->kind == NUR_OPND_SYMBOL && !index->indexWord &&
+        !isBuiltinType(index->symbol->typeId))
+        return refuseSymbol(inst, "takes for an index", index->symbol);
     const bool isArray = array->kind != NUR_OPND_SYMBOL || array->symbol->kind == NUR_SYM_VIRREG ||
                          !isBuiltinType(array->symbol->typeId) ||
                          builtinType(array->symbol->typeId).kind == NUR_TYPEKIND_MATRIX;
