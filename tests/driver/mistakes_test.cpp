@@ -2388,6 +2388,13 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"AND_BITWISE i, 4, 1\n CMOV.eq v, i, 1, 1.0", ""},  // a setting that is off
         {"AND_BITWISE i, i, 4\n CMOV.eq v, i, 1, 1.0", ""},
         {"AND_BITWISE i, i, 4\n ADD i, i, 1\n CMOV.eq v, i, 1, 1.0", ""},
+        // A loop that is unrolled, with a variable for each round.
+        {"ADD i, i, 3\n AND_BITWISE whole.x, i, 3\n CMOV.eq v, int whole.x, 3, 1.0\n"
+         "AND_BITWISE i, i, 3\n CMOV.eq v, i, 4, 2.0",
+         ""},
+        {"ADD i, i, 3\n AND_BITWISE whole.x, i, 4\n CMOV.eq v, int whole.x, 0, 1.0\n"
+         "AND_BITWISE i, i, 4\n CMOV.eq v, i, 1, 2.0",
+         "CMOV .* compares 'i' with 1, .* only the bits 0x4"},
         {"MOV turn, 0.5\n MOV v, vec4 turn", ""},  // its first column
         {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn[0]", ""},

@@ -179,14 +179,22 @@ uint32_t bitsLeftIn(const NUR_Inst* inst, const NUR_Operand* operand) {
     return ~0u;
 }
 
-// A switch, or the choice of a component by an index, asks for one number after the other, whether
-// or not they all can be.
-bool isComparedAgain(const NUR_Inst* inst, const NUR_Symbol* symbol) {
+// Whether it compares something that has the same bits left with a number that this can be.
+bool asksForSomeOf(const NUR_Inst* inst, uint32_t left) {
+    if (inst->srcCount < 2 || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return false;
+    const uint32_t number = inst->src[1]->immediate;
+    return number && !(number & ~left) && bitsLeftIn(inst, inst->src[0]) == left;
+}
+
+// A switch, an unrolled loop, or the choice of a component by an index, asks for one number after
+// the other, whether or not they all can be.
+bool isComparedAgain(const NUR_Inst* inst, const NUR_Symbol* symbol, uint32_t left) {
     const auto reads = [symbol](const NUR_Operand* source) {
         return source->kind == NUR_OPND_SYMBOL && source->symbol == symbol;
     };
     return anyInst(functionOf(inst)->shader, [&](const NUR_Inst* other) {
-        return other != inst && other->condition && std::ranges::any_of(sourcesOf(other), reads);
+        return other != inst && other->condition &&
+               (std::ranges::any_of(sourcesOf(other), reads) || asksForSomeOf(other, left));
     });
 }
 
@@ -197,7 +205,7 @@ void warnOfMissingBits(const NUR_Inst* inst, const NUR_Operand* masked, const NU
                             : truthIn(inst, other) == Truth::kOne ? 1u
                                                                   : 0u;
     if (!cutToWidth(number & ~left, wordTypeOf(masked->typeId)) ||
-        isComparedAgain(inst, masked->symbol))
+        isComparedAgain(inst, masked->symbol, left))
         return;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage compares '%s' with %d, and AND_BITWISE leaves it only the bits "
