@@ -2395,6 +2395,25 @@ TEST(Mistakes, WarnOfDoubtfulCode) {
         {"ADD i, i, 3\n AND_BITWISE whole.x, i, 4\n CMOV.eq v, int whole.x, 0, 1.0\n"
          "AND_BITWISE i, i, 4\n CMOV.eq v, i, 1, 2.0",
          "CMOV .* compares 'i' with 1, .* only the bits 0x4"},
+        {"ADD i, i, 3\n AND_BITWISE truth, i, 4\n SET.lt other, v.x, 0.5\n"
+         "AND_BITWISE truth, truth, other\n CMOV.nz v, truth, 0, 1.0",
+         "AND_BITWISE .* joins 'truth', .* only the bits 0x4, with a boolean"},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 6\n MOV truth, i\n"
+         "XOR_BITWISE truth, gl_FrontFacing, truth\n CMOV.nz v, truth, 0, 1.0",
+         "XOR_BITWISE .* joins 'truth', .* only the bits 0x6, with a boolean"},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 4\n SET.lt other, v.x, 0.5\n"
+         "XOR_BITWISE i, i, int other\n CONVERT v.x, i",
+         ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 4\n SET.lt other, v.x, 0.5\n"
+         "OR_BITWISE truth, bool i, other\n CMOV.nz v, truth, 0, 1.0",
+         ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 5\n SET.lt other, v.x, 0.5\n"
+         "AND_BITWISE i, i, int other\n CONVERT v.x, i",
+         ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 4\n AND_BITWISE i, i, 1\n CONVERT v.x, i", ""},
+        {"ADD i, i, 3\n AND_BITWISE i, i, 4\n COMPARE.lt other, v.x, 0.5\n"
+         "AND_BITWISE truth, bool i, other\n CMOV.nz v, truth, 0, 1.0",
+         ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn", ""},  // its first column
         {"MOV turn, 0.5\n STORE v, b, 0, vec4 turn", ""},
         {"MOV turn, 0.5\n MOV v, vec4 turn[0]", ""},

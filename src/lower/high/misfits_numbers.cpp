@@ -214,6 +214,26 @@ void warnOfMissingBits(const NUR_Inst* inst, const NUR_Operand* masked, const NU
              static_cast<int>(number), left);
 }
 
+// A boolean may be a bit of some flags, and true by itself. But it has nothing in common with the 1
+// of another one. A XOR of integers may put the two together.
+void warnOfOtherBit(const NUR_Inst* inst, const NUR_Operand* masked, const NUR_Operand* other) {
+    const bool isForBoolean = typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_BOOL;
+    const uint32_t left = bitsLeftIn(inst, masked);
+    if ((inst->opcode == NUR_OP_XOR_BITWISE && !isForBoolean) || left & 1 ||
+        truthIn(inst, other) != Truth::kOne || isNumberOfCode(inst, other))
+        return;
+    TZC_WARN(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage joins '%s', which has only the bits 0x%x, with a boolean that is 1 "
+        "where it is true: SET.ne makes a 1 of any bits",
+        nameOf(inst), stageName(functionOf(inst)->shader), nameOf(masked->symbol), left);
+}
+
+void warnOfOtherBits(const NUR_Inst* inst) {
+    warnOfOtherBit(inst, inst->src[0], inst->src[1]);
+    warnOfOtherBit(inst, inst->src[1], inst->src[0]);
+}
+
 }  // namespace
 
 const NUR_Inst* misfits::writerOf(const NUR_Inst* inst, const NUR_Symbol* variable,
@@ -347,7 +367,10 @@ void misfits::warnOfNumbers(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& res
             warnOfTurnedBits(inst);
             return warnOfMask(inst);
         case NUR_OP_XOR_BITWISE:
+            warnOfOtherBits(inst);
             return warnOfMask(inst);
+        case NUR_OP_AND_BITWISE:
+            return warnOfOtherBits(inst);
         default:
             return;
     }
