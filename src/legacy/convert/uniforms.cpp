@@ -31,9 +31,23 @@ constexpr FlagPair kUniformFlags[] = {
     {ztUNIFORM_FLAG_STATICALLY_USED, NUR_SYMFLAG_STATICALLY_USED},
 };
 
+// Each kernel of a program may have brought a uniform of its own for the address of one memory. The
+// first that code reads stands for all of them.
+uint32_t standInFor(const ztSHADER* shader, uint32_t position) {
+    const uint32_t kind = sl::kindOf(shader->uniforms[position]);
+    if (kind != ztUNIFORM_KIND_LOCAL_ADDRESS && kind != ztUNIFORM_KIND_PRIVATE_ADDRESS)
+        return position;
+    const ztUNIFORM* read = uniformsOf(shader).find([kind](const ztUNIFORM* other) {
+        return sl::kindOf(other) == kind && other->flags & sl::kUsedAnywhere;
+    });
+    return read ? sl::uniformPosition(shader, read->index) : position;
+}
+
 // A storage block is known by its own name, and not by that of the uniform with its address. By
 // these names the passes know the memories in which each work group, or each work item, has a part.
-const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
+const char* nameOf(const ztSHADER* shader, uint32_t position) {
+    const ztUNIFORM* uniform = shader->uniforms[position];
+    if (standInFor(shader, position) != position) return uniform->name;
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS) return "#sh_local_address";
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_PRIVATE_ADDRESS) return "#private_address";
     const ztSTORAGE_BLOCK* block =
@@ -97,7 +111,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     const uint32_t symbolKind = symbolKindOf(uniform);
     const uint32_t kind = uniformKindOf(uniform);
     uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, nameOf(c.shader, uniform), &nameId));
+    TZC_TRY(NUR_Shader_AddString(c.nur, nameOf(c.shader, position), &nameId));
     TZC_TRY(typeOfUniform(c, uniform, &typeId));
     // Two blocks may have members of one name.
     if (block && NUR_Shader_FindSymbolByNameId(c.nur, symbolKind, nameId))
@@ -147,9 +161,11 @@ TZC_ERR convertUniforms(Conversion& c) {
         const bool isOutermost = uniform->parent == -1 && uniform->blockIndex == -1;
         if (sl::hasTypeId(uniform) || isOutermost) TZC_TRY(_tzcConv_ConvertUniform(c, position));
     }
-    for (uint32_t position = 0; position < c.uniforms.size(); ++position)
-        if (c.uniforms[position])
-            linkUniform(c, c.shader->uniforms[position], c.uniforms[position]);
+    for (uint32_t position = 0; position < c.uniforms.size(); ++position) {
+        if (!c.uniforms[position]) continue;
+        linkUniform(c, c.shader->uniforms[position], c.uniforms[position]);
+        c.uniforms[position] = c.uniforms[standInFor(c.shader, position)];
+    }
     return TZC_OK;
 }
 

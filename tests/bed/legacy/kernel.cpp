@@ -89,7 +89,8 @@ class Launch {
             case ztUNIFORM_KIND_PRIVATE_ADDRESS:
                 return {{reserve(kernel_->privateMemorySize * itemCount())}};
             case ztUNIFORM_KIND_LOCAL_ADDRESS:
-                return {{reserve(kernel_->localMemorySize * productOf(groups))}};
+                return {{reserve(kernel_->localMemorySize *
+                                 (concurrentGroups ? concurrentGroups : productOf(groups)))}};
             case ztUNIFORM_KIND_CONSTANT_ADDRESS:
                 return {{upload({static_cast<const std::byte*>(kernel_->constantMemory),
                                  kernel_->constantMemorySize})}};
@@ -130,7 +131,8 @@ class Launch {
     }
 
     std::array<uint32_t, 3> groups;
-    uint32_t concurrentItems = 0;  // those that have private memory; 0 for all
+    uint32_t concurrentItems = 0;   // those that have private memory; 0 for all
+    uint32_t concurrentGroups = 0;  // those that have local memory; 0 for all
 
   private:
     uint32_t itemCount() const {
@@ -323,8 +325,9 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     Hardware hardware = load(range);
     hardware.idOffset = range.offset;
     Launch launch(shader(), arguments, range, hardware.memory);
-    launch.concurrentItems =
-        (created_ ? created_->states.hints : *program_.state.hints).concurrentItemCount;
+    const ztHINTS& hints = created_ ? created_->states.hints : *program_.state.hints;
+    launch.concurrentItems = hints.concurrentItemCount;
+    launch.concurrentGroups = hints.concurrentGroupCount;
     if (created_) {
         created_->write(launch, hardware);
         hardware.dispatch(launch.groups);
@@ -333,7 +336,6 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     for (const ztUNIFORM* uniform : uniformsOf(shader())) {
         if (uniform->physical < 0 || uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;
         // The states have the address of memory for as many groups as run at a time.
-        const ztHINTS& hints = *program_.state.hints;
         if (hints.sharedMemNode && sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS) continue;
         const bool isGroupCount = uniform->category == ztUNIFORM_WORK_GROUP_COUNT;
         const auto alias = aliases.find(uniform->name);

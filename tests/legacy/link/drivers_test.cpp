@@ -3,6 +3,7 @@
 
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/kernel.h"
 #include "bed/legacy/random.h"
 #include "bed/listed_app.h"
 #include "bed/option_word.h"
@@ -2602,6 +2603,57 @@ TEST(LegacyLink, AKernelOnSeveralCoresSpillsIntoABlock) {
     // A counter, and the registers that did not fit, for each thread.
     EXPECT_GT(block->byteSize, 16 * (kCount - 128));
     (void)takeResults();  // the block's name has the number of the shader
+}
+
+// Each may have brought uniforms of its own for them, and may read those of another too.
+TEST(LegacyLink, TheKernelsOfAProgramShareTheirMemories) {
+    useChip("full");
+    const std::string declarations = R"(kernels private(64) args(1)
+        attribute uint3 #global_id
+        attribute uint3 #local_id
+        attribute uint3 #group_id
+        uniform uint #private1 flags(8)
+        uniform uint #local1 flags(7)
+        uniform uint #private2 flags(8)
+        uniform uint #local2 flags(7)
+    )";
+    const auto kernel = [](const std::string& name, const std::string& size,
+                           const std::string& first, const std::string& second) {
+        return "kernel " + name + R"((global out = u1.x) size(4, 1, 1) shared(16) {
+            MUL u5.x, #local_id.x, 4u
+            MOV u8.x, #global_id.x
+            STORE u8.x, u2.x, 0u
+            STORE u8.x, u3.x, 4u
+            STORE u8.x, u4.x, u5.x
+            LOAD u6.x, u2.x, 0u
+            LOAD u7.x, u3.x, 4u
+            ADD u6.x, u6.x, u7.x
+            LOAD u7.x, u4.x, u5.x
+            ADD u6.x, u6.x, u7.x
+            MUL u5.x, #global_id.x, 4u
+            STORE u6.x, u1.x, u5.x
+            RET
+        } entry {
+            MUL u2.x, #global_id.x, )" +
+               size + "\n ADD u2.x, u2.x, #private" + first + "\n MUL u3.x, #global_id.x, " + size +
+               "\n ADD u3.x, u3.x, #private" + second +
+               "\n MUL u4.x, #group_id.x, 16u\n ADD u4.x, u4.x, #local" + second + "\n}\n";
+    };
+    const LegacyShaderPtr program =
+        parseLegacy(declarations + kernel("a", "64u", "1", "1") + kernel("b", "64u", "2", "2") +
+                    kernel("c", "8u", "1", "2"));
+    constexpr uint32_t kItems = 5000;  // more than run at a time
+    std::vector<uint32_t> expected(kItems);
+    for (uint32_t i = 0; i < kItems; ++i) expected[i] = 3 * i;
+    for (const uint32_t level : {0, 1, 2})
+        for (const char* name : {"a", "b", "c"}) {
+            const uint32_t flags = useKernelLevel(level);
+            Kernel loaded(program.get(), name);
+            ASSERT_EQ(loaded.link(flags), ztSTATUS_OK);
+            std::vector<KernelArgument> arguments = {std::vector<uint32_t>(kItems)};
+            loaded.run(arguments, {.global = {kItems, 1, 1}, .local = {4, 1, 1}});
+            EXPECT_EQ(arguments[0].as<uint32_t>(), expected) << level << name << loaded.listing();
+        }
 }
 
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
