@@ -1,4 +1,5 @@
 // What front ends and drivers set in a legacy shader and read from it.
+#include <algorithm>
 #include <atomic>
 
 #include "config/chip.h"
@@ -130,7 +131,7 @@ ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count) {
 }
 ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size) {
     TZC_TRY(checkAlive(shader));
-    shader->privateMemorySize = size;
+    shader->privateMemorySize = std::max(shader->privateMemorySize, size);
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size) {

@@ -2605,7 +2605,7 @@ TEST(LegacyLink, AKernelOnSeveralCoresSpillsIntoABlock) {
     (void)takeResults();  // the block's name has the number of the shader
 }
 
-// Each may have brought uniforms of its own for them, and may read those of another too.
+// Each may have brought uniforms and a size of its own for them, and may read those of another too.
 TEST(LegacyLink, TheKernelsOfAProgramShareTheirMemories) {
     useChip("full");
     const std::string declarations = R"(kernels private(64) args(1)
@@ -2642,6 +2642,7 @@ TEST(LegacyLink, TheKernelsOfAProgramShareTheirMemories) {
     const LegacyShaderPtr program =
         parseLegacy(declarations + kernel("a", "64u", "1", "1") + kernel("b", "64u", "2", "2") +
                     kernel("c", "8u", "1", "2"));
+    require(ztSHADER_SetPrivateMemorySize(program.get(), 8));
     constexpr uint32_t kItems = 5000;  // more than run at a time
     std::vector<uint32_t> expected(kItems);
     for (uint32_t i = 0; i < kItems; ++i) expected[i] = 3 * i;
