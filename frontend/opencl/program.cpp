@@ -220,16 +220,15 @@ void Translator::findOwnMemory(bool hasLocalArguments) {
         code_.write(ztSL_MUL, shared(kFirstScratch), number, constant(padded(size)));
         code_.write(ztSL_ADD, shared(temp), shared(kFirstScratch), base);
     };
-    if (privateSize_) {
-        const Value id = shared(kSharedTempCount - 1, 3);
-        code_.write(ztSL_SUB, id, builtIn(spv::BuiltInGlobalInvocationId),
-                    builtIn(spv::BuiltInGlobalOffset));
-        setBase(kPrivateBase, numberOf(id, builtIn(spv::BuiltInGlobalSize)), privateSize_,
-                uniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS));
-    }
-    if (localSize_ || hasLocalArguments)
+    if (privateSize_ || localSize_ || hasLocalArguments)
         code_.move(shared(kGroupNumber),
                    numberOf(builtIn(spv::BuiltInWorkgroupId), builtIn(spv::BuiltInNumWorkgroups)));
+    // The items of a group run side by side, so they have numbers in a row.
+    if (privateSize_)
+        setBase(kPrivateBase,
+                numberOf(builtIn(spv::BuiltInLocalInvocationId), builtIn(spv::BuiltInWorkgroupSize),
+                         shared(kGroupNumber)),
+                privateSize_, uniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS));
     if (localSize_)
         setBase(kLocalBase, shared(kGroupNumber), localSize_,
                 uniform("#sh_local_address", ztUNIFORM_KIND_LOCAL_ADDRESS));
@@ -238,11 +237,13 @@ void Translator::findOwnMemory(bool hasLocalArguments) {
                    uniform("#constant_address", ztUNIFORM_KIND_CONSTANT_ADDRESS));
 }
 
-Value Translator::numberOf(const Value& id, const Value& counts) {
+// Among all, or behind those of the `outer` ones before its own.
+Value Translator::numberOf(const Value& id, const Value& counts, const Value& outer) {
     const Value product = inTemps(kFirstScratch, ztSL_UINT, 1);
     const Value sum = inTemps(kFirstScratch + 1, ztSL_UINT, 1);
-    for (const uint32_t axis : {1, 0}) {
-        code_.write(ztSL_MUL, product, axis ? id[2] : sum, counts[axis]);
+    Value number = outer.count() ? outer : id[2];
+    for (uint32_t axis = outer.count() ? 3 : 2; axis-- > 0; number = sum) {
+        code_.write(ztSL_MUL, product, number, counts[axis]);
         code_.write(ztSL_ADD, sum, product, id[axis]);
     }
     return sum;

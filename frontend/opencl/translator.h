@@ -81,7 +81,7 @@ class Translator {
     void addKernel(const spirv::Module::Kernel& kernel);
     ztUNIFORM* addUniformArgument(const Instruction& parameter, const std::string& typeName);
     void findOwnMemory(bool hasLocalArguments);
-    Value numberOf(const Value& id, const Value& counts);
+    Value numberOf(const Value& id, const Value& counts, const Value& outer = {});
     void addCallees(Id function);
     void addFunction(Id id);
     bool isForeign(Id function) const;
