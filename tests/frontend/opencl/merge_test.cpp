@@ -181,6 +181,33 @@ TEST(JoinedPrograms, KeepTheirPrivateAndConstantMemory) {
     }
 }
 
+// The items of a group lie in several rows of the grid.
+TEST(JoinedPrograms, NoItemOfAWideGridMeetsTheArrayOfAnother) {
+    frontend::legacy::installCompilers();
+    const auto textOf = [](const std::string& name, const std::string& size) {
+        return "kernel void " + name + "(global uint* wrong) { uint own[" + size + R"(];
+            const uint x = get_global_id(0), y = get_global_id(1);
+            for (uint i = 0; i < 4; ++i) own[(x + i) & 3] = y + i;
+            barrier(CLK_LOCAL_MEM_FENCE);
+            if (own[x & 3] != y) atomic_inc(wrong);
+        })";
+    };
+    const frontend::Spirv modules[] = {frontend::compileOpenCl(textOf("a", "4")),
+                                       frontend::compileOpenCl(textOf("b", "6"))};
+    for (const uint32_t level : {ztNURCG_FULL_LINKER, ztNURCG_NUR, ztNURCG_LEGACY}) {
+        useChip("full");
+        const uint32_t flags = useKernelLevel(level);
+        const auto program = frontend::linkOpenCl(modules);
+        for (const char* name : {"a", "b"}) {
+            Kernel kernel(program.get(), name);
+            EXPECT_EQ(resultsOf(kernel, flags, {std::vector{0u}}, {{512, 16, 1}, {16, 16, 1}}),
+                      Results({std::vector<std::byte>(sizeof(uint32_t))}))
+                << name << " at level " << level << "\n"
+                << kernel.listing();
+        }
+    }
+}
+
 class JoinedImages : public images::Images {
   protected:
     Results leaves(const frontend::legacy::ShaderPtr& program) const {

@@ -977,8 +977,10 @@ std::vector<uint32_t> stored(ztSHADER* program, const char* kernel, size_t count
     input.values = {{"gl_GlobalInvocationID", {1, 0, 0}},
                     {"table", {10, 0, 0, 0, 20}},
                     {"bias", {100}},
-                    {"#global_offset", {1, 0, 0}},
-                    {"#global_size", {1, 1, 1}}};
+                    {"gl_WorkGroupID", {0, 0, 0}},
+                    {"gl_LocalInvocationID", {0, 0, 0}},
+                    {"#num_groups", {1, 1, 1}},
+                    {"#local_size", {1, 1, 1}}};
     const EvalResult result = evaluate(program, input);
     EXPECT_EQ(result.error, "");
     std::vector<uint32_t> words;
@@ -1046,7 +1048,7 @@ TEST(MergeKernel, GivesEachInputItsOwnTempsUniformsAndMemories) {
     EXPECT_EQ(program->constantMemorySize, 36);
     EXPECT_EQ(program->privateMemorySize, 16);
     EXPECT_EQ(program->uniformCount, 5);
-    EXPECT_EQ(program->attributeCount, 2);
+    EXPECT_EQ(program->attributeCount, 3);
     EXPECT_THAT(stored(loadLegacy(saveLegacy(program)).get(), "other", 1), ElementsAre(140));
     EXPECT_THAT(stored(program, "main", 5), ElementsAre(70, 2, 6, 50, 80));
     EXPECT_TRUE(loadLegacy(saveLegacy(program)));

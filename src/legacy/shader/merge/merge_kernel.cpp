@@ -136,29 +136,42 @@ class Merger {
         return static_cast<uint8_t*>(shader->constantMemory);
     }
 
+    ztSTATUS addId(const char* name, sl::Source* id) {
+        ztATTRIBUTE* attribute;
+        TZC_TRY(ztSHADER_AddAttribute(merged_, name, ztTYPE_UINT_X3, /*arrayLength=*/1,
+                                      /*texture=*/false, ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH,
+                                      &attribute));
+        *id = sl::read(attribute);
+        return ztSTATUS_OK;
+    }
+
     // Where the work item's private memory begins: address + number * size. There is memory only
     // for the items that run at a time, so TZC_MCPREPROC looks for this MUL and ADD, and wraps the
-    // number.
+    // number. Those of a group run side by side, and have numbers in a row.
     ztSTATUS findPrivateMemory(sl::Emitter& code, sl::Source* base) {
-        sl::Source address, size, offset;
+        sl::Source address, groupCounts, groupSize, groupId, localId;
         TZC_TRY(uniforms_.addBuiltin("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS,
                                      ztTYPE_UINT, &address));
-        TZC_TRY(uniforms_.addBuiltin("#global_size", ztUNIFORM_KIND_GLOBAL_SIZE, ztTYPE_UINT_X3,
-                                     &size));
-        TZC_TRY(uniforms_.addBuiltin("#global_offset", ztUNIFORM_KIND_GLOBAL_OFFSET, ztTYPE_UINT_X3,
-                                     &offset));
-        ztATTRIBUTE* globalId;
-        TZC_TRY(ztSHADER_AddAttribute(merged_, "#global_id", ztTYPE_UINT_X3, /*arrayLength=*/1,
-                                      /*texture=*/false, ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH,
-                                      &globalId));
-        const auto scalar = [&](uint32_t opcode, const sl::Source& a, const sl::Source& b) {
-            return code.compute(opcode, ztSL_ENABLE_X, a, b);
+        TZC_TRY(uniforms_.addBuiltin("#num_groups", ztUNIFORM_KIND_NUM_GROUPS, ztTYPE_UINT_X3,
+                                     &groupCounts));
+        TZC_TRY(uniforms_.addBuiltin("#local_size", ztUNIFORM_KIND_LOCAL_SIZE, ztTYPE_UINT_X3,
+                                     &groupSize));
+        TZC_TRY(addId("#group_id", &groupId));
+        TZC_TRY(addId("#local_id", &localId));
+        const auto product = [&](const sl::Source& a, const sl::Source& b) {
+            return code.compute(ztSL_MUL, ztSL_ENABLE_X, a, b);
         };
-        const sl::Source id = code.compute(ztSL_SUB, ztSL_ENABLE_XYZ, sl::read(globalId), offset);
-        const sl::Source row = scalar(ztSL_ADD, scalar(ztSL_MUL, id.z(), size.y()), id.y());
-        const sl::Source number = scalar(ztSL_ADD, scalar(ztSL_MUL, row, size.x()), id.x());
-        *base = scalar(ztSL_ADD, scalar(ztSL_MUL, number, sl::constant(merged_->privateMemorySize)),
-                       address.x());
+        // Of the one in the outer ones before it, each of which has so many.
+        const auto numberIn = [&](const sl::Source& outer, const sl::Source& count,
+                                  const sl::Source& id) {
+            return code.compute(ztSL_ADD, ztSL_ENABLE_X, product(outer, count), id);
+        };
+        sl::Source number = numberIn(groupId.z(), groupCounts.y(), groupId.y());
+        number = numberIn(number, groupCounts.x(), groupId.x());
+        number = numberIn(number, groupSize.z(), localId.z());
+        number = numberIn(number, groupSize.y(), localId.y());
+        number = numberIn(number, groupSize.x(), localId.x());
+        *base = numberIn(number, sl::constant(merged_->privateMemorySize), address.x());
         return ztSTATUS_OK;
     }
 
