@@ -175,6 +175,39 @@ TEST(BuiltinLongs, AProductThatTheFrontEndDeclares) {
     EXPECT_EQ(arguments[0].as<uint64_t>()[0], a * b);
 }
 
+// Another call lies between its two arguments.
+TEST(BuiltinLongs, AProductOfWhatAFunctionGives) {
+    frontend::legacy::installCompilers();
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(parseLegacy(R"(kernels flags(0x1040)
+        function _kex_mul_long(in t10.ulong.x, in t12.ulong.x, out t14.ulong.x) kind(69)
+        function other(in t30.ulong.x, out t32.ulong.x) {
+            ADD t32.ulong.x, t30.ulong.x, t30.ulong.x
+            RET
+        }
+        kernel k(global data = u8.x) {
+            LOAD t20.ulong.xy, u8.x, 0u
+            MOV t10.ulong.x, t20.ulong.x
+            MOV t30.ulong.x, t20.ulong.y
+            CALL other
+            MOV t12.ulong.x, t32.ulong.x
+            CALL _kex_mul_long
+            MOV t30.ulong.x, t20.ulong.y
+            CALL other
+            ADD t22.ulong.x, t14.ulong.x, t32.ulong.x
+            STORE t22.ulong.x, u8.x, 0u
+            RET
+        })")
+                      .get(),
+                  "k");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const uint64_t a = 0x9e37'79b9'7f4a'7c15, b = 0xbf58'476d'1ce4'e5b9;
+    std::vector<KernelArgument> arguments = {std::vector{a, b}};
+    kernel.run(arguments);
+    EXPECT_EQ(arguments[0].as<uint64_t>()[0], a * 2 * b + 2 * b);
+}
+
 TEST_P(Longs, ComparisonsAndJumps) {
     const std::pair<std::string, std::function<bool(Wide, Wide)>> conditions[] = {
         {"EQ", std::equal_to()},   {"NE", std::not_equal_to()}, {"L", std::less()},

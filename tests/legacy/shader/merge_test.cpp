@@ -330,6 +330,70 @@ TEST(MergeShader, CallsAndInitializersMayBeWrittenInOtherWays) {
     }
 }
 
+// Calls and jumps may lie between a CALL and the code that writes its arguments or reads its
+// results.
+TEST(MergeShader, ArgumentsAndResultsMayBeFarFromTheirCall) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n";
+    const std::string f = "function f(in t3, in t4, out t5)", g = "function g(in t6, out t7)",
+                      h = "function h(inout t8)";
+    const std::string bodyOfF = " {\nMUL t5, t3, 0.5\nADD t5, t5, t4\nRET\n}\n",
+                      bodyOfG = " {\nMUL t7, t6, 3.0\nMOV t6, 9.0\nRET\n}\n",
+                      bodyOfH = " {\nADD t8, t8, 1.0\nRET\n}\n";
+    for (const std::string code : {
+             // f(1, 2) + f(color, g(color))
+             "MOV t3, 1.0\nMOV t4, 2.0\nCALL f\nMOV t9, t5\nMOV t3, color\nMOV t6, color\n"
+             "CALL g\nMOV t4, t7\nCALL f\nADD t1, t9, t5",
+             // f(color, 2) + g(color)
+             "MOV t3, color\nMOV t4, 2.0\nCALL f\nMOV t6, color\nCALL g\nADD t1, t5, t7",
+             // f(color, color.x < 0.5 ? 2 : 3), and the result in one of two arms
+             "MOV t3, color\nJMP.L less, color.x, 0.5\nMOV t4, 3.0\nJMP on\nless:\nMOV t4, 2.0\n"
+             "on:\nCALL f\nMOV t1, color\nJMP.L end, color.y, 0.5\nMUL t1, t5, t5\nend:\nNOP",
+             "MOV t8, color\nCALL h\nMOV t6, 2.0\nCALL g\nCALL h\nJMP on\non:\nADD t1, t8, t7",
+             // A loop hands the result on, and the argument was given in front of it.
+             "MOV t3, color\nMOV t4, color\nMOV t9.x, 0.0\nagain:\nCALL f\nMOV t4, t5\n"
+             "ADD t9.x, t9.x, 1.0\nJMP.L again, t9.x, 3.0\nMOV t1, t5",
+         }) {
+        const LegacyShaderPtr whole =
+            parseLegacy(head + f + bodyOfF + g + bodyOfG + h + bodyOfH + code);
+        const Merge merge = {head + f + "\n" + g + "\n" + h + "\n" + code,
+                             "fragment\n" + f + bodyOfF, "fragment\n" + h + bodyOfH + g + bodyOfG};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        EXPECT_THAT(checkShader(merge.result), IsEmpty());
+        EXPECT_EQ(difference(behaviourOf(whole.get(), 8), merge.result), "") << code;
+    }
+}
+
+TEST(MergeShader, ACalleeThatMainDoesNotDeclareLeavesItsTempsAlone) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n";
+    const Merge merge = {head +
+                             "function f(in t5, out t6)\nMOV t2, color\nMOV t3, 5.0\n"
+                             "MOV t5, color\nCALL f\nADD t1, t6, t2\nMUL t1, t1, t3",
+                         "fragment\nfunction g(in t2, out t3) {\nADD t3, t2, 1.0\nRET\n}\n"
+                         "function f(in t7, out t8) {\nMOV t2, t7\nCALL g\nMOV t8, t3\nRET\n}"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole =
+        parseLegacy(head + "ADD t2, color, color\nADD t2, t2, 1.0\nMUL t1, t2, 5.0");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+}
+
+// Then only the code around a call tells whose argument is meant.
+TEST(MergeShader, FunctionsMayBeDeclaredWithTheSameTemps) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\noutput float4 result = t1\n";
+    const Merge merge = {
+        head +
+            "function f(in t3, out t3)\nfunction g(in t3, out t4)\nMOV t3, color\nCALL f\n"
+            "MOV t5, t3\nMOV t3, t5\nCALL g\nADD t1, t5, t4",
+        "fragment\nfunction f(in t1, out t2) {\nMUL t2, t1, 2.0\nRET\n}\n"
+        "function g(in t3, out t4) {\nMOV t1, t3\nCALL f\nMUL t4, t2, t3\nRET\n}"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole =
+        parseLegacy(head + "ADD t2, color, color\nMUL t3, t2, t2\nADD t3, t3, t3\nADD t1, t2, t3");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 4), merge.result), "");
+}
+
 std::set<int> tempsIn(const std::string& text) {
     std::set<int> temps;
     const std::regex temp("\\b[tiu](\\d+)\\b");

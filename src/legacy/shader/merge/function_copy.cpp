@@ -186,6 +186,7 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(library, shader);
     if (!map) return ztSTATUS_FAILED;
 
+    const bool isDeclared = copy;
     if (!copy) {
         TZC_TRY(ztSHADER_AddFunction(shader, name, &copy));
         TZC_TRY(copyArguments(shader, library, original, copy));
@@ -200,7 +201,7 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
     TZC_TRY(mapArguments(rules, map, original, copy));
     if (original->codeLength) {
         TZC_TRY(takeRoom(shader, original, copy));
-        TZC_TRY(leadCallsToCopy(shader, copy, moves));
+        if (isDeclared) TZC_TRY(leadCallsToCopy(shader, copy, moves));
         const OwnTemps temps = ownTempsOf(original, copy);
         TZC_TRY(copyBody({shader, library, map, rules, temps}, original, copy));
     }

@@ -1,5 +1,6 @@
 #include "legacy/shader/merge/lead_calls.h"
 
+#include "legacy/shader/members/variables.h"
 #include "legacy/shader/temps.h"
 
 namespace tzc::sl {
@@ -54,10 +55,51 @@ ztSTATUS renameBehindCall(std::span<ztSL_INSTRUCTION> window, const ArgumentMove
                            });
 }
 
+// Whether the shader keeps anything else where it has declared the argument. The record of the
+// function names the new temps by now.
+bool isShared(const ztSHADER* shader, const ArgumentMoves& moves, const ArgumentMove& move) {
+    const TempRange place = {move.from, move.from + move.count};
+    const auto overlaps = [&](const TempRange& other) {
+        return other.first < place.end && place.first < other.end;
+    };
+    const auto isElsewhere = [&](const ArgumentMove& other) {
+        return overlaps({other.from, other.from + other.count}) &&
+               other.to - other.from != move.to - move.from;
+    };
+    const auto takes = [&](const ztFUNCTION* function) {
+        return std::ranges::any_of(argumentsOf(function), [&](const ztFUNCTION_ARGUMENT& argument) {
+            return place.holds(argument.temp);
+        });
+    };
+    return std::ranges::any_of(moves, isElsewhere) || routinesOf(shader).find(takes) ||
+           variablesOf(shader).find([&](const ztVARIABLE* variable) {
+               return hasTemps(variable) && overlaps(tempRangeOf(variable));
+           }) ||
+           outputsOf(shader).find(
+               [&](const ztOUTPUT* output) { return place.holds(output->tempIndex); });
+}
+
+ztSTATUS renameEverywhere(std::span<ztSL_INSTRUCTION> code, const ArgumentMoves& moves) {
+    if (!moves.size()) return ztSTATUS_OK;
+    for (ztSL_INSTRUCTION& inst : code)
+        TZC_TRY(renumberTemps(inst, [&](const TempUse& use) {
+            // Temp 0 stands for none where a target is only named.
+            if (use.role == Role::Named && use.temp == 0) return use.temp;
+            for (const ArgumentMove& move : moves)
+                if (use.temp - move.from < move.count) return use.temp - move.from + move.to;
+            return use.temp;
+        }));
+    return ztSTATUS_OK;
+}
+
 }  // namespace
 
-ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const ArgumentMoves& moves) {
+ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const ArgumentMoves& all) {
     const std::span code = codeOf(shader);
+    ArgumentMoves own, moves;
+    for (const ArgumentMove& move : all)
+        TZC_TRY((isShared(shader, all, move) ? moves : own).push(move));
+    TZC_TRY(renameEverywhere(code, own));
     for (size_t call = 0; call < code.size(); ++call) {
         if (code[call].opcode != ztSL_CALL || code[call].target.index != copy->label) continue;
         code[call].target.index = copy->codeStart;

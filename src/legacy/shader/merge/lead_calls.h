@@ -1,6 +1,9 @@
 // Leads a shader's calls of a function that it only declared to the copy which has come in. The
-// copy has its arguments in other temps, so the moves around each call change too. With `f(in t2,
-// inout t5, out t3)` declared, and the copy on t12, t15 and t13:
+// copy has its arguments in other temps, so the caller's code changes too, wherever it names them.
+//
+// Where the shader keeps something else in such a temp, as when two functions are declared with the
+// same ones, only the moves around each call change. With `f(in t2, inout t5, out t3)` declared,
+// and the copy on t12, t15 and t13:
 //
 //     MOV  t2, a           MOV  t12, a          goes in
 //     MOV  t5, t2          MOV  t15, t12        and is read there as well
