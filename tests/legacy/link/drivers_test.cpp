@@ -645,6 +645,15 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
         {"function f(out t5) {\n MOV t2.x, 0.0\n again:\n ADD t5, t5, a\n ADD t2.x, t2.x, 1.0\n"
          "JMP.L again, t2.x, 4.0\n RET\n }\n CALL f\n MOV t1, t5",
          "argument of 'f' in temp 5 .* ztARGUMENT_OUT, which it reads before"},
+        {"function g(out t7) {\n MOV t7, a\n RET\n }\n function f(out t5) {\n CALL g\n"
+         "ADD t2, t5, t7\n MOV t5, t2\n RET\n }\n CALL f\n MOV t1, t5",
+         "argument of 'f' in temp 5 .* ztARGUMENT_OUT, which it reads before"},
+        {"function g() {\n MOV t5, a\n RET\n }\n function f(out t5) {\n CALL g\n"
+         "ADD t2, t5, a\n MOV t5, t2\n RET\n }\n CALL f\n MOV t1, t5",
+         ""},
+        {"function g(out t7) {\n MOV t7, a\n RET\n }\n function f(inout t5) {\n CALL g\n"
+         "ADD t2, t5, t7\n MOV t5, t2\n RET\n }\n CALL f\n MOV t1, t5",
+         "argument of 'f' in temp 5 .* ztARGUMENT_INOUT, and no caller gives it a value"},
         {"function f(out t5) {\n MOV t2.x, 0.0\n again:\n JMP.Z first, t2.x\n ADD t5, t5, a\n"
          "JMP on\n first:\n MOV t5, a\n on:\n ADD t2.x, t2.x, 1.0\n"
          "JMP.L again, t2.x, 4.0\n RET\n }\n CALL f\n MOV t1, t5",

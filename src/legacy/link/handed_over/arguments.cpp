@@ -15,8 +15,9 @@ struct Argument {
     const ztFUNCTION* function;
     const ztFUNCTION_ARGUMENT* record;
     bool isRead;
-    bool isReadFirst;  // before it is written, and in each call
-    bool isReadAbove;  // before it is written, unless a jump leads past that
+    bool isReadFirst;       // before it is written, and in each call
+    bool isReadBehindCall;  // the same, but the function has called another one by then
+    bool isReadAbove;       // before it is written, unless a jump leads past that
     bool isWritten;
     bool isStarted;      // by more than sums of its last value and another
     uint8_t changed;     // the components that are written
@@ -64,23 +65,24 @@ class Arguments {
 
     // What it hands on to another function may be written there, and an index may lead anywhere.
     void noteUses(const ztFUNCTION* function) {
-        bool mayWriteAny = false, writesAtIndex = false;
+        bool isBehindCall = false, writesAtIndex = false;
         bool isAtStart = true;  // up to the first jump all runs in its order
         bool hasLoop = false;
         for (const ztSL_INSTRUCTION& inst : codeOf(shader_, function)) {
-            mayWriteAny |= inst.opcode == ztSL_CALL;
-            isAtStart &= !sl::isJump(inst) && !mayWriteAny;
+            isBehindCall |= inst.opcode == ztSL_CALL;
+            isAtStart &= !sl::isJump(inst) && !writesAtIndex;
             hasLoop |= sl::isJump(inst) && inst.target.index <= &inst - shader_->code;
             const sl::TempUses uses = sl::tempsOf(inst);
             for (const sl::TempUse& use : uses) {
-                mayWriteAny |= use.isIndexed && use.isWritten();
                 writesAtIndex |= use.isIndexed && use.isWritten();
                 Argument* argument = argumentIn(use.temp + use.offset);
                 if (!argument || argument->function != function) continue;
                 // A copy may be in vain.
-                argument->isReadAbove |= !mayWriteAny && use.isRead() && !use.isWritten() &&
-                                         !argument->isWritten && inst.opcode != ztSL_MOV;
-                argument->isReadFirst |= isAtStart && argument->isReadAbove;
+                const bool isUnset = !writesAtIndex && use.isRead() && !use.isWritten() &&
+                                     !argument->isWritten && inst.opcode != ztSL_MOV;
+                argument->isReadAbove |= isUnset && !isBehindCall;
+                argument->isReadFirst |= isUnset && isAtStart && !isBehindCall;
+                argument->isReadBehindCall |= isUnset && isAtStart && isBehindCall;
                 argument->isRead |= use.isRead();
                 argument->isWritten |= use.isWritten();
                 const auto isSame = [&](const sl::TempUse& other) {
@@ -94,6 +96,7 @@ class Arguments {
                     argument->readBeside |= use.components;
             }
         }
+        const bool mayWriteAny = isBehindCall || writesAtIndex;
         if (!mayWriteAny && !hasLoop) return;
         for (Argument& argument : all_) {
             if (argument.function != function) continue;
@@ -127,15 +130,17 @@ class Arguments {
             handed_.markTold(Doubt::kComponents))
             return "is read in a component that ztFUNCTION_AddArgument has not enabled";
         if (argument.record->qualifier == ztARGUMENT_INOUT && argument.isWritten &&
-            (argument.isReadAbove || !argument.isStarted) && isCalled(shader_, argument.function) &&
-            !isGiven(argument))
+            (argument.isReadAbove || argument.isReadBehindCall || !argument.isStarted) &&
+            isCalled(shader_, argument.function) && !isGiven(argument))
             return "is a ztARGUMENT_INOUT, and no caller gives it a value";
         if (argument.record->qualifier != ztARGUMENT_OUT) return nullptr;
         if (sl::asKernel(argument.function))
             return "is a ztARGUMENT_OUT, and a kernel has no results";
         const bool isOnlySum = argument.isWritten && !argument.isStarted &&
                                !(argument.isHandedOn && isGiven(argument));
-        if ((argument.isWritten && argument.isReadFirst) || isOnlySum)
+        const bool isReadFirst =
+            argument.isReadFirst || (argument.isReadBehindCall && !isGiven(argument));
+        if ((argument.isWritten && isReadFirst) || isOnlySum)
             return "is a ztARGUMENT_OUT, which it reads before it writes to it";
         return argument.isWritten || argument.isHandedOn
                    ? nullptr
