@@ -28,10 +28,16 @@ ztSTATUS findCalls(const ztSHADER* shader, const ztFUNCTION* function,
     return ztSTATUS_OK;
 }
 
+bool endsCall(const ztSL_INSTRUCTION& inst, uint32_t callee) {
+    if (inst.opcode == ztSL_CALL) return inst.target.index == callee;
+    return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET;
+}
+
 uint32_t findArgumentMove(const ztSHADER* shader, uint32_t call, uint32_t temp) {
+    const uint32_t callee = shader->code[call].target.index;
     while (call--) {
         const ztSL_INSTRUCTION& inst = shader->code[call];
-        if (sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET) break;
+        if (endsCall(inst, callee)) break;
         if (sl::roleOf(inst) == sl::Role::Written && sl::targetOf(inst).number() == temp)
             return call;
     }

@@ -28,8 +28,10 @@ inline sl::Target argumentOf(const ztFUNCTION* function, uint32_t position, uint
 // Lists the calls of a function that has code. The shader must be packed.
 ztSTATUS findCalls(const ztSHADER* shader, const ztFUNCTION* function,
                    sl::Scratch<uint32_t>& calls);
-// The last instruction before that one, with no jump or call between them, that writes the temp; or
-// kNoPosition.
+// Whether the arguments and results of a call are looked for no further than here: at a jump, and
+// at another call of the same function.
+bool endsCall(const ztSL_INSTRUCTION& inst, uint32_t callee);
+// The last instruction before that call which writes the temp, or kNoPosition.
 uint32_t findArgumentMove(const ztSHADER* shader, uint32_t call, uint32_t temp);
 
 }  // namespace tzc::patch

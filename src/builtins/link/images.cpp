@@ -114,9 +114,14 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
         return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
     };
     for (uint32_t position = 0; position < from->argumentCount; ++position) {
-        const uint32_t move = findArgumentMove(shader, call, from->arguments[position].temp);
-        if (move != sl::kNoPosition)
+        const ztFUNCTION_ARGUMENT& argument = from->arguments[position];
+        // Its components may be written one by one.
+        for (uint32_t missing = argument.enable; missing;) {
+            const uint32_t move = findArgumentMove(shader, call, argument.temp);
+            if (move == sl::kNoPosition) break;
+            missing &= ~sl::targetOf(shader->code[move]).enable;
             TZC_TRY(sl::setTemp(shader->code[move], sl::Place::Target, counterpart(position).temp));
+        }
     }
     shader->code[call].target.index = to->codeStart;
     for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {
@@ -126,7 +131,7 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
             return use.isRead() && position != sl::kNoPosition ? counterpart(position).temp
                                                                : use.temp;
         }));
-        if (sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET) break;
+        if (endsCall(inst, from->codeStart)) break;
     }
     return ztSTATUS_OK;
 }

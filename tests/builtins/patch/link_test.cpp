@@ -340,6 +340,37 @@ TEST_F(Link, EachImageGetsTheVariantOfItsFormat) {
     EXPECT_EQ(mixed.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_UNIFORM_MISMATCH);
 }
 
+// The place of a texel may be what a function gives, and so may what is added to the texel.
+TEST_F(Link, OtherCallsMayLieAroundThatOfAnImage) {
+    useOwnLibrary({{TZC_HW_IMAGE_ALL_STAGES, false}});
+    const std::string text = R"(fragment flags(64)
+        uniform uimage2D single
+        output uint4 texels[2] = t1
+        function load(in u12, in i13.xy, out u14) kind(79)
+        function next(in i30.xy, out i31.xy) {
+            ADD i31.xy, i30, 1
+            RET
+        }
+        MOV u12, single
+        MOV i13.xy, 5
+        CALL load
+        MOV u1, u14
+        MOV u12, single
+        MOV i30.xy, 6
+        CALL next
+        MOV i13.x, i31.x
+        MOV i13.y, i31.y
+        CALL load
+        MOV i30.xy, 8
+        CALL next
+        ADD u2, u14, u31.xxxx)";
+    LegacyShaderPtr shader = parseLegacy(text);
+    shader->uniforms[0]->imageTexelFormat = ztIMAGE_R32UI;
+    const EvalResult result = run(linked(std::move(shader)).get(), {.values = {{"single", {70}}}});
+    const std::vector<uint32_t> texels = wordsIn(result, "texels");
+    EXPECT_THAT(texels, ElementsAre(2, texels[1], 5, 0, 11, texels[1] + 9, 16, 9));
+}
+
 // All calls share one variant, so it can ask for the size of one image alone.
 TEST_F(Link, AVariantMayAskForTheSizeOfItsOnlyImage) {
     const std::string text = R"(fragment flags(64)
