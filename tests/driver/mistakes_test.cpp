@@ -3088,6 +3088,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LSHIFT k, i, 4\n ADD k, k, 32\n LOAD v, b, k\n MUL v, v, 2.0", "its y lies in the gap"},
         {"LOAD v.yz, b, 0u\n MUL v.z, v.z, 2.0", "its z lies in the gap behind 'flag'"},
         {"LOAD v, b, 32u\n MOV v, v.x", ""},
+        {"LOAD v, b, 32u\n MUL v, v, 2.0\n MAX v, v, 0.5\n MOV v, v.x", ""},
         {"LOAD v, b, 32u\n MOV v.yzw, 0.5", ""},
         {"LOAD f, b, 96u", "'n' of 'b' for float"},
         {"LOAD f, b, 104u", ""},

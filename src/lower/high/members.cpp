@@ -8,6 +8,7 @@
 #include "lower/high/misfits.h"
 #include "nur/code/named_symbols.h"
 #include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/type/size.h"
 #include "nur/type/table.h"
 #include "support/map.h"
@@ -141,6 +142,7 @@ bool takesOtherLayout(const NUR_Operand* access, const Place& place) {
                isLaidOut = stride > 0 && access->matrixStride > 0;  // refused later without
     return isLaidOut && (access->matrixStride != stride || takesRows != place.hasRows);
 }
+
 void warnOfLayout(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
     const NUR_Operand* access = inst->src[0];
     const auto partsOf = [](bool isRowMajor) { return isRowMajor ? "rows" : "columns"; };
@@ -282,28 +284,44 @@ bool growsInSteps(const NUR_Function* function, const NUR_Symbol* number, uint32
     return false;
 }
 
-// Whether code shortly behind the load computes with the channel of its result, or gives it to the
-// next stage. Other copies may only take it along.
-bool isUsed(const NUR_Inst* load, uint32_t channel) {
+// Whether the variable is an output whose components the chip takes all. Of any other the next
+// stage may read only some.
+bool isTakenWhole(const NUR_Symbol* variable) {
+    return variable->storageClass == NUR_STORAGE_OUT &&
+           (shaderOf(variable)->kind == NUR_SHADER_FRAGMENT ||
+            variable->nameId == NUR_NAME_GL_POSITION);
+}
+
+// Whether the channel of the writer's result is needed, by the code shortly behind it: for one
+// number, or in the end for an output. Who computes with whole vectors may want only a part.
+bool isNeeded(const NUR_Inst* writer, uint32_t channel, uint32_t mostSteps = 4) {
     const auto variableIn = [](const NUR_Operand* operand) {
         return symbolIn(operand) ? underlyingSymbol(operand) : nullptr;
     };
-    const auto isOutput = [](const NUR_Symbol* variable) {
-        return variable && variable->storageClass == NUR_STORAGE_OUT;
-    };
-    const NUR_Symbol* result = variableIn(load->dest);
-    const NUR_Inst* inst = load->next;
-    for (; inst && result && misfits::writerOf(inst, result, channel) == load; inst = inst->next) {
-        if (inst->opcode == NUR_OP_RET) return isOutput(result);
-        const bool computes = opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE &&
-                              (inst->opcode != NUR_OP_MOV || isOutput(variableIn(inst->dest)));
-        for (const NUR_Operand* source : sourcesOf(inst))
-            if (computes && variableIn(source) == result &&
-                NUR_Swizzle_GetUsedChannels(misfits::channelsReadFor(inst, source),
-                                            source->swizzle) >>
-                        channel &
-                    1)
-                return true;
+    const NUR_Symbol* result = variableIn(writer->dest);
+    if (!result || !mostSteps) return false;
+    const NUR_Inst* inst = writer->next;
+    if (isTakenWhole(result)) {
+        while (inst &&
+               !(variableIn(inst->dest) == result && nurEnableHas(inst->dest->swizzle, channel)))
+            inst = inst->next;
+        return !inst;  // else something may replace it
+    }
+    for (; inst && misfits::writerOf(inst, result, channel) == writer; inst = inst->next) {
+        const NUR_Symbol* next = variableIn(inst->dest);
+        // Other copies may only take it along.
+        if (!next || !(opcodeInfo(inst->opcode).flags & NUR_OPF_COMPONENTWISE) ||
+            (inst->opcode == NUR_OP_MOV && !isTakenWhole(next)))
+            continue;
+        const bool isOneNumber = channelCount(inst->dest->swizzle) == 1 && !isTakenWhole(next);
+        for (const NUR_Operand* source : sourcesOf(inst)) {
+            if (variableIn(source) != result) continue;
+            const uint32_t read = misfits::channelsReadFor(inst, source);
+            for (uint32_t made = 0; made < NUR_CHANNEL_COUNT; ++made)
+                if (read >> made & 1 && nurSwizzleChannel(source->swizzle, made) == channel &&
+                    (isOneNumber || isNeeded(inst, made, mostSteps - 1)))
+                    return true;
+        }
     }
     return false;
 }
@@ -320,7 +338,7 @@ void warnOfGap(const NUR_Inst* load, const NUR_Symbol* block, uint32_t offset,
         if (!place.member) return;
         const uint32_t channel = component + (enable ? std::countr_zero(enable) : 0);
         if (place.offset < bytesInMemory(*place.type) || place.type->componentCount == 3 ||
-            !isUsed(load, channel))
+            !isNeeded(load, channel))
             continue;
         return TZC_WARN(TZC_ERR_INVALID_DATA,
                         "%s in the %s stage begins at byte %u of '%s', and its %c lies in the gap "
@@ -401,8 +419,7 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
         bytesOf(type) < bytesOf(*place.type))
         return;
     if (isBehind || isAcross)
-        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind",
-                           place.member);
+        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind", place.member);
     if (place.offset + bytesInMemory(type) > bytesInMemory(*place.type))
         warnOfGap(inst, block, offset, type);
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
