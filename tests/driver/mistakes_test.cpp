@@ -3118,6 +3118,9 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD n, b{matrix 64}, 112u",
          "'m' of 'b' for columns 64 bytes apart, and it has columns 16"},
         {"LOAD n, b{matrix 16 row_major}, 112u", "'m' of 'b' for rows 16 bytes apart"},
+        // The product may have its sides exchanged for that.
+        {"LOAD n, b{matrix 16}, 224u\n MUL vec3 v.xyz, n, vec3 v", "'rows' of 'b' for columns"},
+        {"LOAD n, b{matrix 16}, 224u\n MUL vec3 v.xyz, vec3 v, n", ""},
         {"LOAD o, b{matrix 16}, 112u", "byte 112 of 'b', and goes on behind 'm'"},
         {"LOAD n, b{matrix 16}, 0u", "'flag' of 'b' for mat3, and its type is int"},
         {"LOAD n, b{matrix 16}, 20u", "byte 20 of 'b', and goes on behind 'k'"},

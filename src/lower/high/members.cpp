@@ -143,8 +143,22 @@ bool takesOtherLayout(const NUR_Operand* access, const Place& place) {
     return isLaidOut && (access->matrixStride != stride || takesRows != place.hasRows);
 }
 
+// Whether code multiplies a vector by the matrix that is loaded. That is right where its rows are
+// taken for columns and the shader's source has them the other way round: v * m for m * v.
+bool isMultipliedFromLeft(const NUR_Inst* load) {
+    for (const NUR_Inst* inst = load->next; inst; inst = inst->next)
+        if (inst->opcode == NUR_OP_MUL && inst->src[1]->kind == NUR_OPND_SYMBOL &&
+            underlyingSymbol(inst->src[1]) == underlyingSymbol(load->dest) &&
+            typeInfo(inst->src[0]->typeId).kind == NUR_TYPEKIND_VECTOR)
+            return true;
+    return false;
+}
+
 void warnOfLayout(const NUR_Inst* inst, const NUR_Symbol* block, const Place& place) {
     const NUR_Operand* access = inst->src[0];
+    if (inst->opcode == NUR_OP_LOAD &&
+        access->matrixStride == place.member->fieldInfo->matrixStride && isMultipliedFromLeft(inst))
+        return;
     const auto partsOf = [](bool isRowMajor) { return isRowMajor ? "rows" : "columns"; };
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage takes '%s' of '%s' for %s %d bytes apart, and it has %s %d apart",
