@@ -13,6 +13,7 @@
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "profile/io_layout.h"
 #include "support/map.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
@@ -25,6 +26,11 @@ namespace {
 const NUR_Symbol* variableIn(const NUR_Operand* operand) {
     const bool isSymbol = operand && operand->kind == NUR_OPND_SYMBOL && operand->symbol;
     return isSymbol ? underlyingSymbol(operand) : nullptr;
+}
+
+// Nobody has looked at the code yet. One with more sources than there is room for is refused later.
+bool hasRoomForSources(const NUR_Shader* shader) {
+    return !anyInst(shader, [](const NUR_Inst* inst) { return inst->srcCount > NUR_MAX_SOURCES; });
 }
 
 // ---- geometry
@@ -265,14 +271,35 @@ class PartialVertices {
     uint32_t stepsLeft_ = 1u << 18;  // without any, nothing is known
 };
 
-TZC_ERR warnOfPartialVertex(const NUR_Shader* geometry, TZC_MM* mm) {
+// Whether the stage behind the geometry stage needs the output of each vertex. That stage is null
+// where it is not known.
+bool isNeededOfEach(const NUR_Symbol* output, const NUR_Shader* next) {
+    if (output->flags & NUR_SYMFLAG_FLAT) return false;  // one vertex decides
+    if (!next || isBuiltIn(output) || !hasRoomForSources(next)) return true;
+    const auto isInput = [output](const NUR_Operand* source) {
+        const NUR_Symbol* input = variableIn(source);
+        return input && input->storageClass == NUR_STORAGE_IN &&
+               (hasLocation(input) && hasLocation(output) ? input->location == output->location
+                                                          : input->nameId == output->nameId);
+    };
+    for (NUR_Inst* inst : AllInsts(next))
+        for (const NUR_Operand* source : AllSources(inst))
+            if (isInput(source)) return true;
+    return false;
+}
+
+TZC_ERR warnOfPartialVertex(const NUR_Shader* geometry, const NUR_Shader* next, TZC_MM* mm) {
     if (!geometry->mainFunction) return TZC_OK;
     Components forgotten;
     TZC_TRY(PartialVertices(mm).findIn(geometry->mainFunction, &forgotten));
+    const auto outputAt = [geometry](uint32_t component) {
+        return symbolAt(geometry, idsOf(geometry->outputs)[component % 64]);
+    };
     uint32_t first = 0;
-    while (first < forgotten.size() && !forgotten[first]) ++first;
+    while (first < forgotten.size() && !(forgotten[first] && isNeededOfEach(outputAt(first), next)))
+        ++first;
     if (first == forgotten.size()) return TZC_OK;
-    const NUR_Symbol* output = symbolAt(geometry, idsOf(geometry->outputs)[first % 64]);
+    const NUR_Symbol* output = outputAt(first);
     const uint32_t count =
         fitsOneRegister(output->typeId) ? typeInfo(output->typeId).componentCount : 1;
     bool isWhole = true;
@@ -443,11 +470,6 @@ void warnOfOwnVertex(const NUR_Shader* control) {
              given, nameOf(input), taken);
 }
 
-// Nobody has looked at the code yet. One with more sources than there is room for is refused later.
-bool hasRoomForSources(const NUR_Shader* shader) {
-    return !anyInst(shader, [](const NUR_Inst* inst) { return inst->srcCount > NUR_MAX_SOURCES; });
-}
-
 void warnOfControlCode(const NUR_Shader* control, uint32_t domain) {
     if (!hasRoomForSources(control)) return;
     warnOfMissingLevels(control, domain);
@@ -458,7 +480,7 @@ void warnOfControlCode(const NUR_Shader* control, uint32_t domain) {
 
 }  // namespace
 
-TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry, TZC_MM* mm) {
+TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry, const NUR_Shader* next, TZC_MM* mm) {
     if (!geometry || wasLegacy(geometry)) return TZC_OK;
     const auto& layout = geometry->layout.geometry;
     const uint32_t kind = layout.outputPrimitive;
@@ -486,7 +508,7 @@ TZC_ERR tzc::checkGeometry(const NUR_Shader* geometry, TZC_MM* mm) {
                           layout.invocations, layout.maxVertices, kMostInvocations,
                           kMostEmittedVertices);
     }
-    TZC_TRY(warnOfPartialVertex(geometry, mm));
+    TZC_TRY(warnOfPartialVertex(geometry, next, mm));
     if (geometry->mainFunction) warnOfLostVertex(geometry);
     return TZC_OK;
 }
@@ -617,7 +639,7 @@ TZC_ERR tzc::checkLoneStage(NUR_Shader* shader, TZC_MM* mm) {
         case NUR_SHADER_TE:
             return checkEvaluation(shader);
         case NUR_SHADER_GEOMETRY:
-            return checkGeometry(shader, mm);
+            return checkGeometry(shader, /*next=*/nullptr, mm);
         default:
             return TZC_OK;
     }

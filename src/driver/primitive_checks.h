@@ -6,8 +6,8 @@
 namespace tzc {
 
 // Checks a geometry stage by itself. Here and in checkPrimitives() it is null when the program has
-// none.
-TZC_ERR checkGeometry(const NUR_Shader* geometry, TZC_MM* mm);
+// none. `next` is the fragment stage, or null where that is not known.
+TZC_ERR checkGeometry(const NUR_Shader* geometry, const NUR_Shader* next, TZC_MM* mm);
 // Warns when it emits too many vertices, or none, or reads more than there are. This follows the
 // code up to the first jump, so it counts a loop only once that is unrolled.
 void warnOfVertexCount(const NUR_Shader* geometry);

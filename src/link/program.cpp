@@ -117,7 +117,8 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool wantsProfile, bool wantsStates) {
     context_ = {&pm_.memory.sharedPool.mm, hw_,
                 request_->isValidated ? hw_->caps.renderTargetCount
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
-    TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY], context_.mm));
+    TZC_TRY(checkGeometry(request_->shaders[TZC_PEP_STAGE_GEOMETRY],
+                          request_->shaders[TZC_PEP_STAGE_FRAGMENT], context_.mm));
     for (const NUR_Shader* shader : shaders()) warnOfLackingStage(shader, hw_);
     warnOfIdleFeedback(shaders(), hw_);
     TZC_TRY(prepareStages());

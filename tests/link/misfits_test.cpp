@@ -1390,10 +1390,12 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         stageText(
             "VK:geometry\ngeometry invocations 1 max_vertices 2 in 3 out 5",
             "vec4 in per_vertex layout(location=0) shade;\nvec4 out gl_Position;\n"
-            "vec4 out layout(location=0) tint;",
-            numbered(2, "ATTR_LD gl_Position, shade, #, 0\nATTR_LD tint, shade, #, 0\nEMIT0") +
+            "int out flat layout(location=1) kind;\nvec4 out layout(location=0) tint;",
+            "MOV kind, 1\n" +
+                numbered(2, "ATTR_LD gl_Position, shade, #, 0\nATTR_LD tint, shade, #, 0\nEMIT0") +
                 "RESTART0"),
-        fragmentText("vec4 in layout(location=0) tint;", "MOV color, tint"),
+        fragmentText("int in flat layout(location=1) kind;\nvec4 in layout(location=0) tint;",
+                     "MOV color, tint\nCONVERT color.w, kind"),
     };
     constexpr bool kVulkanAlone = true;  // of types that differ, and of what no code names
     enum {
@@ -1539,6 +1541,9 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "emits 2 vertices, and may emit 1"},
         {kGeometry, "ATTR_LD tint, shade, 1, 0", "", ztSTATUS_OK,
          "writes 'tint' for one vertex and not for another"},
+        {kGeometry, "\nfunction @main(void)() {",
+         "\nvec4 out layout(location=2) unread;\nfunction @main(void)() {\nMOV unread, 1.0",
+         ztSTATUS_OK, ""},
         {kGeometry, "ATTR_LD tint, shade, 1, 0", "ATTR_ST tint, 1, 0, gl_Position",
          ztSTATUS_INVALID_DATA, "stores what a MOV and its like write, 'tint'"},
         {kControl, "vec4 global t;", "vec4 global t;\nvec4 in gl_Position;", ztSTATUS_INVALID_DATA,
