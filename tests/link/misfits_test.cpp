@@ -1403,6 +1403,10 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
         kEvaluation,
         kGeometry
     };
+    const std::string load = "ATTR_LD t, tone, gl_InvocationID, 0\n",
+                      store =
+                          "\nfunction @main(void)() {\n" + load + "ATTR_ST corner, gl_InvocationID",
+                      counted = "\nint global k;\nfunction @main(void)() {\n" + load;
     const struct {
         uint32_t stage;
         std::string was, is;
@@ -1422,6 +1426,18 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "names vertex 3 of 'corner', which has 3"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,
          "names vertex 1 of 'corner', and writes that of the invocation"},
+        {kControl, store, counted + "ADD k, gl_InvocationID, 1\nATTR_ST corner, k", ztSTATUS_OK,
+         "names a vertex of 'corner' by 'k', and writes that of the invocation"},
+        {kControl, store, counted + "MOV k, gl_InvocationID\nATTR_ST corner, k", ztSTATUS_OK, ""},
+        {kControl, store,
+         counted + "MOV k, 0\nLABEL on:\nATTR_ST corner, k, 0, t\nADD k, k, 1\n"
+                   "JMPC.lt on, k, 3\nATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, "names a vertex of 'corner' by 'k', and writes that of the invocation"},
+        {kControl, store,
+         counted + "MOV k, 0\nLABEL on:\nJMPC.ne next, k, gl_InvocationID\n"
+                   "ATTR_ST corner, k, 0, t\nLABEL next:\nADD k, k, 1\n"
+                   "JMPC.lt on, k, 3\nATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, ""},
         {kControl,
          "\nfunction @main(void)() {\nATTR_LD t, tone, gl_InvocationID, 0\n"
          "ATTR_ST corner, gl_InvocationID",

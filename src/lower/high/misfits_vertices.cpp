@@ -1,4 +1,6 @@
 // Loads and stores of what other vertices or the patch have.
+#include <algorithm>
+
 #include "lower/high/misfits.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -59,6 +61,58 @@ void warnOfPositionInFloat(const NUR_Inst* load) {
              nameOf(load), stageName(functionOf(load)->shader), nameOf(input));
 }
 
+bool isInvocation(const NUR_Inst* inst, const NUR_Operand* vertex) {
+    if (vertex->kind != NUR_OPND_SYMBOL) return false;
+    const NUR_Symbol* variable = underlyingSymbol(vertex);
+    if (variable && variable->nameId == NUR_NAME_GL_INVOCATION_ID) return true;
+    const NUR_Inst* writer = writerOf(inst, vertex->symbol, nurSwizzleChannel(vertex->swizzle, 0));
+    return writer && writer->opcode == NUR_OP_MOV && isInvocation(writer, writer->src[0]);
+}
+
+bool isSum(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
+}
+
+// Whether the variable counts the rounds of a loop, from a number of the code on. One that is
+// compared with another variable may be that of the invocation where code goes on.
+bool isCounter(const NUR_Function* function, const NUR_Symbol* variable) {
+    const auto names = [variable](const NUR_Operand* operand) {
+        return operand && operand->kind == NUR_OPND_SYMBOL && underlyingSymbol(operand) == variable;
+    };
+    const auto isNumber = [](const NUR_Operand* operand) {
+        return operand->kind == NUR_OPND_IMMEDIATE;
+    };
+    bool grows = false;
+    for (const NUR_Inst* inst : instsOf(function)) {
+        const auto sources = sourcesOf(inst);
+        if (inst->condition && std::ranges::any_of(sources, names) &&
+            std::ranges::none_of(sources, isNumber))
+            return false;
+        if (!names(inst->dest)) continue;
+        const bool isStep = isSum(inst) && names(inst->src[0]) && isNumber(inst->src[1]);
+        if (!isStep && !(inst->opcode == NUR_OP_MOV && isNumber(inst->src[0]))) return false;
+        grows |= isStep;
+    }
+    return grows;
+}
+
+// Whether the vertex is surely not that of the invocation, or only by chance.
+bool isOtherVertex(const NUR_Inst* store, const NUR_Operand* vertex) {
+    if (vertex->kind != NUR_OPND_SYMBOL || isInvocation(store, vertex)) return false;
+    const NUR_Inst* writer = writerOf(store, vertex->symbol, nurSwizzleChannel(vertex->swizzle, 0));
+    if (writer && isSum(writer)) {
+        const NUR_Operand *a = writer->src[0], *b = writer->src[1];
+        const auto isDistance = [](const NUR_Operand* operand) {
+            return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate;
+        };
+        if ((isInvocation(writer, a) && isDistance(b)) ||
+            (isDistance(a) && isInvocation(writer, b)))
+            return true;
+    }
+    const NUR_Symbol* variable = underlyingSymbol(vertex);
+    return variable && variable->kind == NUR_SYM_VARIABLE && isCounter(functionOf(store), variable);
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
@@ -104,6 +158,11 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
     if (const NUR_BuiltinTypeInfo* type = valueTypeOf(inst->src[2]))
         warnOfShortVector(inst, inst->src[2], *type);
     const uint32_t count = shader->layout.tess.outputVertexCount;
+    if (!isPerPatch(variable) && count != 1 && isOtherVertex(inst, vertex))
+        TZC_WARN(TZC_ERR_INVALID_DATA,
+                 "%s in the %s stage names a vertex of '%s' by '%s', and writes that of the "
+                 "invocation",
+                 nameOf(inst), stageName(shader), nameOf(output->symbol), nameOf(vertex->symbol));
     if (isPerPatch(variable) || vertex->kind != NUR_OPND_IMMEDIATE || !count) return TZC_OK;
     if (vertex->immediate >= count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
