@@ -535,7 +535,8 @@ void tzc::warnOfVertexCount(const NUR_Shader* geometry) {
                  count, most, layout);
     } else if (const uint32_t lost = verticesOfShortStrip(geometry)) {
         TZC_WARN(TZC_ERR_INVALID_DATA,
-                 "the geometry stage ends a strip of %u vertices, which gives no %s", lost,
+                 "the geometry stage ends a strip of %u %s, which gives no %s", lost,
+                 lost == 1 ? "vertex" : "vertices",
                  verticesPerStrip(geometry) == 2 ? "line" : "triangle");
     }
 }

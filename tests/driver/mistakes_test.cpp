@@ -3113,6 +3113,7 @@ TEST(Mistakes, WarnOfBytesThatAreNoMember) {
         {"LOAD bytes, words, 7u", ""},
         {"LOAD v, b, 128u", ""},
         {"LOAD f, b, 140u", "byte 140 of 'b', behind 'm'"},
+        {"LOAD v, b, 120u", "byte 120 of 'b', and goes on behind a column of 'm'"},
         {"LOAD n, b{matrix 16}, 112u", ""},
         {"LOAD n, b{matrix 16}, 128u", "byte 128 of 'b', and goes on behind 'm'"},
         {"LOAD n, b{matrix 64}, 112u",

@@ -1304,7 +1304,7 @@ TEST(Misfits, GeometryStages) {
              "0\nADD i, i, 1\nJMPC.lt again, i, 3\nEMIT0",
          ztSTATUS_OK, ""},
         {"max_vertices 3 in 3 out 5", load + "0" + emit, ztSTATUS_OK,
-         "ends a strip of 1 vertices, which gives no line"},
+         "ends a strip of 1 vertex, which gives no line"},
         {"max_vertices 3 in 3 out 6", corner + corner + corner, ztSTATUS_OK, ""},
         {"max_vertices 2 in 3 out 6", corner + corner + corner, ztSTATUS_OK,
          "emits 3 vertices, and may emit 2"},

@@ -416,10 +416,12 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
     if (!(type.flags & NUR_BUILTIN_HAS_DATA)) return;
     Place place = placeIn(block, offset);
     if (!place.member || !(place.type->flags & NUR_BUILTIN_HAS_DATA)) return;
+    const char* behind = "and goes on behind";
     if (place.type->kind == NUR_TYPEKIND_MATRIX) {
         // Vectors may be read as a matrix too.
         if (type.kind == NUR_TYPEKIND_MATRIX) return warnOfOtherMatrix(inst, block, offset, place);
         place = inVectorOf(place);
+        behind = place.hasRows ? "and goes on behind a row of" : "and goes on behind a column of";
     }
     if (!place.member) return;
     const bool isBehind = place.offset >= bytesInMemory(*place.type),
@@ -433,7 +435,7 @@ void tzc::warnOfOtherMember(const NUR_Inst* inst, uint32_t offset, const NUR_Bui
         bytesOf(type) < bytesOf(*place.type))
         return;
     if (isBehind || isAcross)
-        return warnOfPlace(inst, block, offset, isBehind ? "behind" : "and goes on behind", place.member);
+        return warnOfPlace(inst, block, offset, isBehind ? "behind" : behind, place.member);
     if (place.offset + bytesInMemory(type) > bytesInMemory(*place.type))
         warnOfGap(inst, block, offset, type);
     const bool isAlike = !((type.flags ^ place.type->flags) & NUR_BUILTIN_FLOAT) &&
