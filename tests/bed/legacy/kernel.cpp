@@ -328,6 +328,10 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
     const ztHINTS& hints = created_ ? created_->states.hints : *program_.state.hints;
     launch.concurrentItems = hints.concurrentItemCount;
     launch.concurrentGroups = hints.concurrentGroupCount;
+    // The chip has registers for fewer items than private memory is kept for.
+    if (launch.concurrentItems && shader()->privateMemorySize)
+        hardware.mostGroups =
+            std::clamp(launch.concurrentItems / productOf(range.local), 1u, hardware.mostGroups);
     if (created_) {
         created_->write(launch, hardware);
         hardware.dispatch(launch.groups);

@@ -550,10 +550,9 @@ uint32_t Hardware::localMemoryParts() const {
 
 // The legacy generator's code takes any number.
 uint32_t Hardware::residentGroups() const {
-    constexpr uint32_t kMost = 4;  // enough to meet each other
     for (const uint32_t allowed : {localMemoryParts(), hints_.concurrentGroupCount})
-        if (allowed) return std::min(allowed, kMost);
-    return kMost;
+        if (allowed) return std::min(allowed, mostGroups);
+    return mostGroups;
 }
 
 McMemory Hardware::localMemory() const {

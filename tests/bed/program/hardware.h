@@ -104,6 +104,8 @@ class Hardware {
     bool givesFloatIds = false;
     // Of the global ids of compute code.
     GroupId idOffset = {};
+    // Of compute code, that run side by side: enough to meet each other.
+    uint32_t mostGroups = 4;
     // Set for programs with robust access; only some chips look at it.
     bool isRobust = false;
     // With a multisampled target a fragment gets them in one more register.
