@@ -1406,7 +1406,7 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
     const std::string load = "ATTR_LD t, tone, gl_InvocationID, 0\n",
                       store =
                           "\nfunction @main(void)() {\n" + load + "ATTR_ST corner, gl_InvocationID",
-                      counted = "\nint global k;\nfunction @main(void)() {\n" + load;
+                      counted = "\nint global j;\nint global k;\nfunction @main(void)() {\n" + load;
     const struct {
         uint32_t stage;
         std::string was, is;
@@ -1433,6 +1433,15 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          counted + "MOV k, 0\nLABEL on:\nATTR_ST corner, k, 0, t\nADD k, k, 1\n"
                    "JMPC.lt on, k, 3\nATTR_ST corner, gl_InvocationID",
          ztSTATUS_OK, "names a vertex of 'corner' by 'k', and writes that of the invocation"},
+        {kControl, store,
+         counted + "MOV k, 0\nLABEL on:\nMOV j, k\nATTR_ST corner, j, 0, t\nMOV j, k\n"
+                   "ADD j, j, 1\nMOV k, j\nJMPC.lt on, k, 3\nATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, "names a vertex of 'corner' by 'j', and writes that of the invocation"},
+        {kControl, store,
+         counted + "MOV k, 0\nLABEL on:\nMOV j, gl_InvocationID\nJMPC.ne next, k, j\n"
+                   "ATTR_ST corner, k, 0, t\nLABEL next:\nADD k, k, 1\n"
+                   "JMPC.lt on, k, 3\nATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, ""},
         {kControl, store,
          counted + "MOV k, 0\nLABEL on:\nJMPC.ne next, k, gl_InvocationID\n"
                    "ATTR_ST corner, k, 0, t\nLABEL next:\nADD k, k, 1\n"

@@ -61,55 +61,78 @@ void warnOfPositionInFloat(const NUR_Inst* load) {
              nameOf(load), stageName(functionOf(load)->shader), nameOf(input));
 }
 
-bool isInvocation(const NUR_Inst* inst, const NUR_Operand* vertex) {
-    if (vertex->kind != NUR_OPND_SYMBOL) return false;
-    const NUR_Symbol* variable = underlyingSymbol(vertex);
-    if (variable && variable->nameId == NUR_NAME_GL_INVOCATION_ID) return true;
-    const NUR_Inst* writer = writerOf(inst, vertex->symbol, nurSwizzleChannel(vertex->swizzle, 0));
-    return writer && writer->opcode == NUR_OP_MOV && isInvocation(writer, writer->src[0]);
+// Where a value comes from that may have been copied since.
+struct Origin {
+    const NUR_Inst* reader;
+    const NUR_Operand* operand;
+
+    const NUR_Inst* writer() const {
+        return operand->kind == NUR_OPND_SYMBOL
+                   ? writerOf(reader, operand->symbol, nurSwizzleChannel(operand->swizzle, 0))
+                   : nullptr;
+    }
+    bool isNumber() const { return operand->kind == NUR_OPND_IMMEDIATE; }
+    bool isFrom(const NUR_Symbol* variable) const {
+        return operand->kind == NUR_OPND_SYMBOL && underlyingSymbol(operand) == variable;
+    }
+    bool isInvocation() const {
+        const NUR_Symbol* variable =
+            operand->kind == NUR_OPND_SYMBOL ? underlyingSymbol(operand) : nullptr;
+        return variable && variable->nameId == NUR_NAME_GL_INVOCATION_ID;
+    }
+};
+Origin originOf(const NUR_Inst* reader, const NUR_Operand* operand) {
+    Origin origin = {reader, operand};
+    for (const NUR_Inst* writer = origin.writer(); writer && writer->opcode == NUR_OP_MOV;
+         writer = origin.writer())
+        origin = {writer, writer->src[0]};
+    return origin;
 }
 
 bool isSum(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
+    return inst && (inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB);
 }
 
 // Whether the variable counts the rounds of a loop, from a number of the code on. One that is
 // compared with another variable may be that of the invocation where code goes on.
 bool isCounter(const NUR_Function* function, const NUR_Symbol* variable) {
-    const auto names = [variable](const NUR_Operand* operand) {
-        return operand && operand->kind == NUR_OPND_SYMBOL && underlyingSymbol(operand) == variable;
-    };
-    const auto isNumber = [](const NUR_Operand* operand) {
-        return operand->kind == NUR_OPND_IMMEDIATE;
-    };
     bool grows = false;
     for (const NUR_Inst* inst : instsOf(function)) {
+        const auto isFromVariable = [&](const NUR_Operand* source) {
+            return originOf(inst, source).isFrom(variable);
+        };
+        const auto isNumber = [&](const NUR_Operand* source) {
+            return originOf(inst, source).isNumber();
+        };
         const auto sources = sourcesOf(inst);
-        if (inst->condition && std::ranges::any_of(sources, names) &&
+        if (inst->condition && std::ranges::any_of(sources, isFromVariable) &&
             std::ranges::none_of(sources, isNumber))
             return false;
-        if (!names(inst->dest)) continue;
-        const bool isStep = isSum(inst) && names(inst->src[0]) && isNumber(inst->src[1]);
-        if (!isStep && !(inst->opcode == NUR_OP_MOV && isNumber(inst->src[0]))) return false;
-        grows |= isStep;
+        if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL ||
+            underlyingSymbol(inst->dest) != variable)
+            continue;
+        const bool isCopy = inst->opcode == NUR_OP_MOV;
+        if (isCopy && isNumber(inst->src[0])) continue;
+        const NUR_Inst* sum = isCopy ? originOf(inst, inst->src[0]).writer() : inst;
+        if (!isSum(sum) || !originOf(sum, sum->src[0]).isFrom(variable) ||
+            !originOf(sum, sum->src[1]).isNumber())
+            return false;
+        grows = true;
     }
     return grows;
 }
 
-// Whether the vertex is surely not that of the invocation, or only by chance.
+// Whether the vertex is that of the invocation only by chance.
 bool isOtherVertex(const NUR_Inst* store, const NUR_Operand* vertex) {
-    if (vertex->kind != NUR_OPND_SYMBOL || isInvocation(store, vertex)) return false;
-    const NUR_Inst* writer = writerOf(store, vertex->symbol, nurSwizzleChannel(vertex->swizzle, 0));
-    if (writer && isSum(writer)) {
-        const NUR_Operand *a = writer->src[0], *b = writer->src[1];
-        const auto isDistance = [](const NUR_Operand* operand) {
-            return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate;
-        };
-        if ((isInvocation(writer, a) && isDistance(b)) ||
-            (isDistance(a) && isInvocation(writer, b)))
+    const Origin origin = originOf(store, vertex);
+    if (origin.operand->kind != NUR_OPND_SYMBOL || origin.isInvocation()) return false;
+    if (const NUR_Inst* sum = origin.writer(); isSum(sum)) {
+        const Origin a = originOf(sum, sum->src[0]), b = originOf(sum, sum->src[1]);
+        if ((a.isInvocation() && b.isNumber() && b.operand->immediate) ||
+            (b.isInvocation() && a.isNumber() && a.operand->immediate))
             return true;
     }
-    const NUR_Symbol* variable = underlyingSymbol(vertex);
+    const NUR_Symbol* variable = underlyingSymbol(origin.operand);
     return variable && variable->kind == NUR_SYM_VARIABLE && isCounter(functionOf(store), variable);
 }
 
