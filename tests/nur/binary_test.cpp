@@ -200,8 +200,10 @@ TEST_P(Kept, HasTheRecordsOfItsSymbols) {
     const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, 0);
     ASSERT_TRUE(info);
     EXPECT_THAT(std::vector(info->items, info->items + info->itemCount), ElementsAre(11, 12));
-    ASSERT_EQ(shader->transformFeedback.regInfos->count, 2u);
+    ASSERT_EQ(shader->transformFeedback.regInfos->count, 3u);
     EXPECT_THAT(std::vector(info[1].items, info[1].items + info[1].itemCount), ElementsAre(13));
+    EXPECT_EQ(info[2].itemCount, 5);
+    EXPECT_EQ(info[2].items, nullptr);
     EXPECT_EQ(NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, 1), nullptr);
     EXPECT_EQ(shader->transformFeedback.strides[1], 32u);
 }

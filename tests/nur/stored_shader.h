@@ -209,6 +209,8 @@ class ShaderFiller {
         const NUR_FeedbackRegInfo second = {
             .symbolId = 2, .byteSize = 8, .itemCount = 1, .items = array<uint64_t>({13})};
         check(!NUR_ValueList_Add(feedback.regInfos, &second));
+        const NUR_FeedbackRegInfo countAlone = {.symbolId = 3, .byteSize = 4, .itemCount = 5};
+        check(!NUR_ValueList_Add(feedback.regInfos, &countAlone));
         feedback.bufferMode = 1;
         feedback.bufferCount = 2;
         feedback.strides = array<uint32_t>({16, 32});

@@ -24,12 +24,19 @@ constexpr uint32_t kLastTag = tagOf("ENDS");
 
 // ---- transform feedback
 
+// Marks the count of one whose items are null, so that none follow.
+constexpr uint32_t kWithoutItems = 1u << 31;
+
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_FeedbackRegInfo>& info) {
-    uint32_t count = static_cast<uint32_t>(info.itemCount);
-    io.words(info.symbolId, info.byteSize);
-    io.counted(count, info.items);
-    if constexpr (Io::kLoads) info.itemCount = static_cast<int32_t>(count);
+    uint32_t count = 0;
+    if constexpr (!Io::kLoads) {
+        count = static_cast<uint32_t>(info.itemCount);
+        if (count && !info.items) count |= kWithoutItems;
+    }
+    io.words(info.symbolId, info.byteSize, count);
+    io.array(info.items, count & kWithoutItems ? 0 : count);
+    if constexpr (Io::kLoads) info.itemCount = static_cast<int32_t>(count & ~kWithoutItems);
 }
 
 void describeRegInfos(Saver& io, const NUR_ValueList* list) {
