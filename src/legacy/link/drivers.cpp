@@ -347,6 +347,24 @@ struct Copies {
         return ztSTATUS_OK;
     }
 
+    // The driver fills the uniforms of the given stages, and some have got their places only here:
+    // those of directives that came after the stage's own link.
+    void tellPlaces(const Stages& given) const {
+        for (uint32_t slot = 0; slot < kSlotCount; ++slot) {
+            if (!given[slot]) continue;
+            for (uint32_t i = 0; i < given[slot]->uniformCount; ++i) {
+                ztUNIFORM* uniform = given[slot]->uniforms[i];
+                const ztUNIFORM* placed = uniformsOf(stages[slot]).at(i);
+                if (!uniform || !placed || uniform->physical != -1 || placed->physical == -1)
+                    continue;
+                uniform->physical = placed->physical;
+                uniform->swizzle = placed->swizzle;
+                uniform->address = placed->address;
+                uniform->usedArraySize = placed->usedArraySize;
+            }
+        }
+    }
+
     Stages stages = {};
 };
 
@@ -363,10 +381,15 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
     TZC_TRY(link.ztLINKTREE_ConvertConv(/*relinks=*/false));
-    if (usesFullNewLinker()) return state ? link.linkThroughNur(state) : ztSTATUS_OK;
+    if (usesFullNewLinker()) {
+        if (state) TZC_TRY(link.linkThroughNur(state));
+        copies.tellPlaces(stages);
+        return ztSTATUS_OK;
+    }
     TZC_TRY(link.linkTrees());
     if (!state) return ztSTATUS_OK;
     TZC_TRY(link.generate(state));
+    copies.tellPlaces(stages);
     for (const Slot slot : {kVertex, kFragment}) {
         if (!stages[slot]) continue;
         // The driver has only the constant block of the given shader.
@@ -391,7 +414,9 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(copies.make(stages));
     Link link(copies.stages, flags, Link::Kind::kPipeline);
     TZC_TRY(link.connectStages());
-    return state ? link.linkThroughNur(state) : ztSTATUS_OK;
+    if (state) TZC_TRY(link.linkThroughNur(state));
+    copies.tellPlaces(stages);
+    return ztSTATUS_OK;
 }
 
 }  // namespace

@@ -44,6 +44,31 @@ TEST(Roads, RandomShadersWithDirectives) {
     }
 }
 
+// The driver learns the places of what these add.
+TEST(Roads, APipelineTakesDirectivesBehindTheLinksOfItsStages) {
+    for (const Road& road : kRoads) {
+        if (road.chip == "basic") continue;
+        useLibraries(road.chip);
+        const uint32_t flags = useLevel(road.level);
+        for (const uint32_t seed : seeds(4)) {
+            const std::vector<std::string> texts = randomPair(seed, road, 20);
+            const LegacyProgram sources(texts);
+            LegacyProgram program(texts);
+            if (program.linkAsPipeline(flags) != ztSTATUS_OK) continue;  // too large for the chip
+            ASSERT_EQ(ztFreeProgramState(&program.state), ztSTATUS_OK);
+            program.state = {};
+            for (const LegacyProgram* patched : {&sources, &std::as_const(program)})
+                ASSERT_EQ(applyTo(patched->shaders[ztHINTS_STAGE_FRAGMENT].get(), emulate),
+                          ztSTATUS_OK);
+            const ztSTATUS status = ztLinkProgramPipeline(
+                ztGRAPHICS_STAGE_COUNT, program.pointers().data(), &program.state);
+            if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
+            ASSERT_EQ(status, ztSTATUS_OK) << road.name() << ", seed " << seed;
+            EXPECT_EQ(difference(sources, program), "") << road.name() << ", seed " << seed;
+        }
+    }
+}
+
 // With the functions of the real library. The evaluator has to be given them.
 TEST(Roads, CentroidsAndLastColors) {
     const std::string text = R"(fragment flags(0x200)

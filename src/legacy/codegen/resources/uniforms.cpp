@@ -148,6 +148,18 @@ class Mapping {
         return ztSTATUS_OK;
     }
 
+    // What directives have added to a stage since the link that placed the others.
+    ztSTATUS placeAdded() {
+        TZC_TRY(isPlaced_.grow(shader_->uniformCount));
+        for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
+            const ztUNIFORM* uniform = shader_->uniforms[position];
+            if (uniform && uniform->physical < 0 && uniform->category == ztUNIFORM_NORMAL &&
+                sl::hasTypeId(uniform) && !sl::isSampler(uniform) && isReadByCode(uniform))
+                TZC_TRY(place(position));
+        }
+        return ztSTATUS_OK;
+    }
+
   private:
     // The columns of the table, from left to right.
     Fate fateOf(const ztUNIFORM* uniform) const {
@@ -302,10 +314,12 @@ class Mapping {
             return false;
         if (uniform->category == ztUNIFORM_BLOCK_MEMBER)
             return !(uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER);
-        return uniform->category == ztUNIFORM_BLOCK_ADDRESS &&
-               std::ranges::none_of(codeOf(shader_), [&](const ztSL_INSTRUCTION& inst) {
-                   return reads(inst, 0, uniform) || reads(inst, 1, uniform);
-               });
+        return uniform->category == ztUNIFORM_BLOCK_ADDRESS && !isReadByCode(uniform);
+    }
+    bool isReadByCode(const ztUNIFORM* uniform) const {
+        return std::ranges::any_of(codeOf(shader_), [&](const ztSL_INSTRUCTION& inst) {
+            return reads(inst, 0, uniform) || reads(inst, 1, uniform);
+        });
     }
     static bool reads(const ztSL_INSTRUCTION& inst, uint32_t which, const ztUNIFORM* uniform) {
         const sl::Source source = sl::sourceOf(inst, which);
@@ -337,7 +351,10 @@ void dumpMapping(const ztSHADER* shader) {
 
 ztSTATUS _ztCG_MapUniforms(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
     ztSHADER* shader = tree->shader;
-    if (_ztSHADER_HasFlag4(shader)) return _ztCG_ReserveMappedUniforms(shader, codegen, hints);
+    if (_ztSHADER_HasFlag4(shader)) {
+        TZC_TRY(_ztCG_ReserveMappedUniforms(shader, codegen, hints));
+        return Mapping(tree, codegen).placeAdded();
+    }
     TZC_TRY(ztSHADER_UpdateUniformUsage(shader, tree->buildFlags));
     TZC_TRY(_ztCG_NumberSamplers(tree, codegen, hints));
     const ztSTATUS status = Mapping(tree, codegen).run();
