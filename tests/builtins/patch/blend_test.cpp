@@ -1,6 +1,7 @@
 // Blending and masking in the shader, against the formulas of OpenGL and of
 // KHR_blend_equation_advanced. The target's colour is what the bed's texture holds at the fragment.
 #include "legacy/shader/operand.h"
+#include "legacy/shader/samples.h"
 #include "patching.h"
 
 using namespace patching;
@@ -338,6 +339,19 @@ TEST(SampleMask, SamplesThatAnyOfTheThreeRemovesAreMarked) {
             EXPECT_EQ(driver.hardware.draw(draw).fragments.at(0).sampleDepths, expected)
                 << program.listing();
         }
+    }
+}
+
+// The stored form has the modes of the outputs alone.
+TEST(AdvancedBlend, ALoadedShaderBlendsOnce) {
+    useLibraries();
+    const auto reloaded = [](const ztSHADER* shader) { return loadLegacy(saveLegacy(shader)); };
+    const auto linked = blending(kPassThrough, ztBLEND_MULTIPLY);
+    const auto early = reloaded(laidOut(kPassThrough, ztBLEND_MULTIPLY).get());
+    const auto late = reloaded(linked.get());
+    for (const LegacyShaderPtr* shader : {&early, &late}) {
+        ASSERT_EQ(linkLibraries(shader->get()), ztSTATUS_OK);
+        EXPECT_EQ(codeOf(shader->get()).size(), codeOf(linked.get()).size());
     }
 }
 

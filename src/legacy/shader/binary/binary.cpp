@@ -12,6 +12,7 @@
 #include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "support/destroyed.h"
+#include "tzc/legacy/patch.h"
 
 using namespace tzc;
 using sl::Variant;
@@ -201,8 +202,19 @@ void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
                            : ztSL_ConvertEnable2PackedSwizzle(own << first & ztSL_ENABLE_XYZW);
 }
 
+// A shader that blends already has the sampler for it.
+void restoreBlendModes(ztSHADER* shader) {
+    const auto readsTarget = [](const ztUNIFORM* uniform) {
+        return sl::nameOf(uniform) == "#sh_blend_sampler";
+    };
+    if (uniformsOf(shader).find(readsTarget)) return;
+    for (const ztOUTPUT* output : outputsOf(shader))
+        shader->blendModeQualifier |= output->layoutQualifier & ztBLEND_ALL;
+}
+
 // Works out what the image leaves out, from what it has:
 //
+//     equations by which it is to blend       those of its outputs
 //     links to blocks that are not in it      none
 //     further addresses of a block            the offsets that stand in place of their values
 //     the place of a uniform's components     its address and its type
@@ -211,6 +223,7 @@ void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
 //     lengths of a kernel program's arrays    all their dimensions
 void restore(ztSHADER* shader, Variant variant) {
     forgetMissingBlocks(shader);
+    restoreBlendModes(shader);
     restoreBlocks(shader, variant);
     restoreAddressChains(shader);
     for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
