@@ -134,10 +134,19 @@ class Writer {
         const auto hasData = [](const ztSHADER* shader) {
             return constantBlockOf(shader) && shader->constantUboData;
         };
-        if (std::ranges::none_of(shaders, hasData)) return;
+        // A pipeline gives the values of its stages' tables to its own states.
+        const auto hasTables = [](const ztSHADER* shader) {
+            return shader && shader->flags & ztSHADER_FLAG_LINKED_ALONE &&
+                   shader->constantMemorySize;
+        };
+        const bool haveTables = std::ranges::any_of(shaders, hasTables);
+        if (!haveTables && std::ranges::none_of(shaders, hasData)) return;
         for (const ztSHADER* shader : shaders)
             part(shader ? shader->constantUboData : nullptr,
                  hasData(shader) ? constantBlockOf(shader)->byteSize : 0);
+        for (const ztSHADER* shader : haveTables ? shaders : std::span<ztSHADER* const>())
+            part(shader ? shader->constantMemory : nullptr,
+                 hasTables(shader) ? shader->constantMemorySize : 0);
     }
 
     uint8_t* buffer_;
@@ -447,6 +456,13 @@ ztSTATUS loadConstants(Bytes rest, std::span<ztSHADER* const> shaders) {
         sl::release(shader->constantUboData);
         TZC_TRY(copyPart(data, data.size(), &shader->constantUboData));
         block->byteSize = data.size();  // of which an image has 16 bits
+    }
+    for (ztSHADER* shader : rest.empty() ? std::span<ztSHADER* const>() : shaders) {
+        Bytes tables;
+        if (!takePart(rest, tables) || (!shader && !tables.empty()))
+            return refuseDamaged("constants");
+        if (!tables.empty())
+            TZC_TRY(ztSHADER_SetConstantMemorySize(shader, tables.size(), tables.data()));
     }
     return rest.empty() ? ztSTATUS_OK : refuseDamaged("constants");
 }

@@ -296,6 +296,27 @@ TEST(Roads, APipelineTakesStagesThatWereStored) {
     }
 }
 
+TEST(Roads, ReloadedStagesKeepTheirTables) {
+    const std::string table =
+        "attribute float4 a location(0)\nvariable float4 table[6] = t10\n"
+        "MOV t10, 0.5\nMOV t11, 0.25\nMOV t12, 3.0\nMOV t13, 4.0\nMOV t14, 5.0\nMOV t15, 7.0\n"
+        "ABS t2.x, a.x\nFRAC t2.x, t2.x\nMUL t2.x, t2.x, 5.9\nF2I i3.x, t2.x\n"
+        "MOV t1, t10[i3.x]\n";
+    const Texts texts = {
+        "vertex\noutput float4 gl_Position = t1\noutput float4 a2 location(0) = t4\n" + table +
+            "MOV t4, a",
+        "fragment\noutput float4 color location(0) = t1\n" + table};
+    for (const Road& road : kRoads) {
+        if (!road.has(TZC_HW_INTEGER)) continue;
+        EXPECT_EQ(linksRight(texts, {.chip = road.chip,
+                                     .level = road.level,
+                                     .isPipeline = true,
+                                     .areStagesReloaded = true}),
+                  "")
+            << road.name();
+    }
+}
+
 // Whatever was linked since.
 TEST(Roads, APipelineGoesTheWayOfItsStages) {
     const Texts texts = {
