@@ -51,7 +51,10 @@ TEST(Roads, APipelineTakesDirectivesBehindTheLinksOfItsStages) {
         useLibraries(road.chip);
         const uint32_t flags = useLevel(road.level);
         for (const uint32_t seed : seeds(4)) {
-            const std::vector<std::string> texts = randomPair(seed, road, 20);
+            std::vector<std::string> texts = randomPair(seed, road, 20);
+            // Directives leave out what is chosen at run time, which a link may find to be
+            // constant.
+            texts[1] = replaced(texts[1], R"(layers\[i[^\]]*\])", "layers[1]");
             const LegacyProgram sources(texts);
             LegacyProgram program(texts);
             if (program.linkAsPipeline(flags) != ztSTATUS_OK) continue;  // too large for the chip
