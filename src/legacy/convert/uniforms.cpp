@@ -32,7 +32,7 @@ constexpr FlagPair kUniformFlags[] = {
 };
 
 // Each kernel of a program may have brought a uniform of its own for the address of one memory. The
-// first that code reads stands for all of them.
+// first that code reads stands for all of them, and only that one is converted.
 uint32_t standInFor(const ztSHADER* shader, uint32_t position) {
     const uint32_t kind = sl::kindOf(shader->uniforms[position]);
     if (kind != ztUNIFORM_KIND_LOCAL_ADDRESS && kind != ztUNIFORM_KIND_PRIVATE_ADDRESS)
@@ -45,9 +45,7 @@ uint32_t standInFor(const ztSHADER* shader, uint32_t position) {
 
 // A storage block is known by its own name, and not by that of the uniform with its address. By
 // these names the passes know the memories in which each work group, or each work item, has a part.
-const char* nameOf(const ztSHADER* shader, uint32_t position) {
-    const ztUNIFORM* uniform = shader->uniforms[position];
-    if (standInFor(shader, position) != position) return uniform->name;
+const char* nameOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_LOCAL_ADDRESS) return "#sh_local_address";
     if (sl::kindOf(uniform) == ztUNIFORM_KIND_PRIVATE_ADDRESS) return "#private_address";
     const ztSTORAGE_BLOCK* block =
@@ -111,7 +109,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     const uint32_t symbolKind = symbolKindOf(uniform);
     const uint32_t kind = uniformKindOf(uniform);
     uint32_t nameId, typeId;
-    TZC_TRY(NUR_Shader_AddString(c.nur, nameOf(c.shader, position), &nameId));
+    TZC_TRY(NUR_Shader_AddString(c.nur, nameOf(c.shader, uniform), &nameId));
     TZC_TRY(typeOfUniform(c, uniform, &typeId));
     // Two blocks may have members of one name.
     if (block && NUR_Shader_FindSymbolByNameId(c.nur, symbolKind, nameId))
@@ -156,15 +154,17 @@ TZC_ERR convertUniforms(Conversion& c) {
         return TZC_ERR_OUT_OF_MEMORY;
     for (uint32_t position = 0; position < c.uniforms.size(); ++position) {
         const ztUNIFORM* uniform = c.shader->uniforms[position];
-        if (!uniform) continue;
+        if (!uniform || standInFor(c.shader, position) != position) continue;
         // A structure within another one, or in a block, is only a field in the type of that.
         const bool isOutermost = uniform->parent == -1 && uniform->blockIndex == -1;
         if (sl::hasTypeId(uniform) || isOutermost) TZC_TRY(_tzcConv_ConvertUniform(c, position));
     }
     for (uint32_t position = 0; position < c.uniforms.size(); ++position) {
-        if (!c.uniforms[position]) continue;
-        linkUniform(c, c.shader->uniforms[position], c.uniforms[position]);
-        c.uniforms[position] = c.uniforms[standInFor(c.shader, position)];
+        const ztUNIFORM* uniform = c.shader->uniforms[position];
+        if (c.uniforms[position])
+            linkUniform(c, uniform, c.uniforms[position]);
+        else if (uniform)
+            c.uniforms[position] = c.uniforms[standInFor(c.shader, position)];
     }
     return TZC_OK;
 }

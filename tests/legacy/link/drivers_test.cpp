@@ -2615,12 +2615,15 @@ TEST(LegacyLink, AKernelOnSeveralCoresSpillsIntoABlock) {
 }
 
 // Each may have brought uniforms and a size of its own for them, and may read those of another too.
+// Nobody may read those with the names that the passes know.
 TEST(LegacyLink, TheKernelsOfAProgramShareTheirMemories) {
     useChip("full");
     const std::string declarations = R"(kernels private(64) args(1)
         attribute uint3 #global_id
         attribute uint3 #local_id
         attribute uint3 #group_id
+        uniform uint #private_address flags(8)
+        uniform uint #sh_local_address flags(7)
         uniform uint #private1 flags(8)
         uniform uint #local1 flags(7)
         uniform uint #private2 flags(8)
