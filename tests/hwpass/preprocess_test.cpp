@@ -516,12 +516,19 @@ TEST(MachinePreprocess, TheNumberOfAPartIsFoundInASum) {
                 SUB r, uint temp(9), 8u)",
              R"(MUL uint temp(9), index, 64u
                 ADD r, "#sh_local_address", uint temp(9))",
+             R"(ADD uint temp(8), "#sh_local_address", place
+                IMADLO0 uint temp(9), index, 64u, uint temp(8)
+                SUB r, uint temp(9), place)",
+             R"(ADD uint temp(8), place, "#sh_local_address"
+                IMADLO0 uint temp(9), index, 64u, uint temp(8)
+                SUB r, uint temp(9), place)",
          }) {
-        Subject subject(withMain(kKernel, code));
+        Subject subject(withMain(kKernel + "uint uniform place;", code));
         giveLocalMemory(subject.shader.get());
         ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "") << code;
         const EvalResult result =
             evaluate(subject.shader.get(), {.values = {{"index", {23}},
+                                                       {"place", {12}},
                                                        {"gl_WorkGroupID", {0, 0, 0}},
                                                        {"#sh_local_address", {50000}},
                                                        {"#workGroupCount", {7}}}});

@@ -23,6 +23,7 @@
 #include <bit>
 #include <cstring>
 
+#include "analysis/address_origins.h"
 #include "hwpass/edit.h"
 #include "hwpass/variables.h"
 #include "hwpass/walks.h"
@@ -56,9 +57,11 @@ bool addsNumber(const NUR_Inst* inst) {
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_IMADLO0) return uniformIn(inst->src[2]);
     if (inst->opcode != NUR_OP_ADD) return nullptr;
-    NUR_Symbol* second = uniformIn(inst->src[1]);
-    const bool isTakenAway = inst->src[0]->modifier;  // by wrapSum()
-    return second || isTakenAway ? second : uniformIn(inst->src[0]);
+    NUR_Symbol *first = uniformIn(inst->src[0]), *second = uniformIn(inst->src[1]);
+    if (inst->src[0]->modifier) return second;  // wrapSum() takes the first away
+    // One of two uniforms is a place inside of the part.
+    const bool isFirst = first && (!second || holdsGroupMemory(first) || holdsPrivateMemory(first));
+    return isFirst ? first : second;
 }
 
 // The instruction before this one, in the same block, that writes what the operand reads.
