@@ -102,6 +102,33 @@ ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function
     return ztSTATUS_OK;
 }
 
+// Lets the code before the call write the argument to another temp. Its components may be written
+// one by one, and changed there: `MOV i13.xy, place; ADD i13.x, i13.x, 1`.
+ztSTATUS renameArgument(ztSHADER* shader, uint32_t call, const ztFUNCTION_ARGUMENT& argument,
+                        uint32_t temp) {
+    const std::span code = codeOf(shader);
+    const uint32_t callee = code[call].target.index;
+    uint32_t first = call, missing = argument.enable;
+    for (uint32_t i = call; missing && i-- && !endsCall(code[i], callee);) {
+        const sl::Target target = sl::targetOf(code[i]);
+        if (sl::roleOf(code[i]) != sl::Role::Written || target.number() != argument.temp) continue;
+        if (!(target.enable & missing)) break;  // it was written for something else
+        missing &= ~target.enable;
+        if (i && sl::isSelectPair(code[i - 1], code[i])) --i;  // both write there
+        first = i;
+    }
+    uint32_t written = 0;
+    for (ztSL_INSTRUCTION& inst : code.subspan(first, call - first)) {
+        const uint32_t before = written;
+        TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+            if (use.temp != argument.temp) return use.temp;
+            if (use.isWritten()) written |= use.components;
+            return use.isWritten() || (use.isRead() && use.components & before) ? temp : use.temp;
+        }));
+    }
+    return ztSTATUS_OK;
+}
+
 // The call writes and reads the temps of the new function in place of the old one's:
 //
 //     MOV   u12, image        MOV   u20, image
@@ -114,14 +141,8 @@ ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, con
         return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
     };
     for (uint32_t position = 0; position < from->argumentCount; ++position) {
-        const ztFUNCTION_ARGUMENT& argument = from->arguments[position];
-        // Its components may be written one by one.
-        for (uint32_t missing = argument.enable; missing;) {
-            const uint32_t move = findArgumentMove(shader, call, argument.temp);
-            if (move == sl::kNoPosition) break;
-            missing &= ~sl::targetOf(shader->code[move]).enable;
-            TZC_TRY(sl::setTemp(shader->code[move], sl::Place::Target, counterpart(position).temp));
-        }
+        TZC_TRY(
+            renameArgument(shader, call, from->arguments[position], counterpart(position).temp));
     }
     shader->code[call].target.index = to->codeStart;
     for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {

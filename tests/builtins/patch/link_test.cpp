@@ -371,6 +371,27 @@ TEST_F(Link, OtherCallsMayLieAroundThatOfAnImage) {
     EXPECT_THAT(texels, ElementsAre(2, texels[1], 5, 0, 11, texels[1] + 9, 16, 9));
 }
 
+TEST_F(Link, ThePlaceInAnImageMayBeComputedWhereItIsPassed) {
+    useOwnLibrary({{TZC_HW_IMAGE_ALL_STAGES, false}});
+    for (const char* place : {
+             "MOV i13.xy, 5\nADD i13.y, i13.y, 1",
+             "MOV i13.y, 5\nMOV i13.x, 9\nADD i13.y, i13.y, 1",
+             "MOV i13.xy, 5\nCMP.Z i13.y, i9.x, 6\nCMP.NZ i13.y, i9.x, 7",
+         }) {
+        LegacyShaderPtr shader = parseLegacy(std::string(R"(fragment flags(64)
+            uniform uimage2D single
+            output uint4 texel = t1
+            function load(in u12, in i13.xy, out u14) kind(79)
+            MOV u12, single
+            MOV i9.x, 0
+            )") + place + "\nCALL load\nMOV u1, u14");
+        shader->uniforms[0]->imageTexelFormat = ztIMAGE_R32UI;
+        const EvalResult result =
+            run(linked(std::move(shader)).get(), {.values = {{"single", {70}}}});
+        EXPECT_EQ(wordsIn(result, "texel")[2], 6u) << place;
+    }
+}
+
 // All calls share one variant, so it can ask for the size of one image alone.
 TEST_F(Link, AVariantMayAskForTheSizeOfItsOnlyImage) {
     const std::string text = R"(fragment flags(64)
