@@ -166,13 +166,19 @@ Components componentsInArguments(const NUR_Inst* inst) {
 // case for another.
 class PartialVertices {
   public:
-    explicit PartialVertices(TZC_MM* mm) : mm_(mm) {}
+    explicit PartialVertices(TZC_MM* mm) : mm_(mm), labels_(mm) {}
 
     TZC_ERR findIn(const NUR_Function* main, Components* forgotten) {
         Components written, missing;
         TZC_TRY(follow(main, &written, &missing, /*depth=*/0));
         *forgotten = missing & given_;
-        for (const NUR_Inst* inst : instsOf(main)) *forgotten |= lostInLoop(inst);
+        for (const NUR_Inst* inst : instsOf(main))
+            if (inst->opcode == NUR_OP_LABEL) TZC_TRY(labels_.set(inst, labels_.size()));
+        uint32_t passed = 0;
+        for (const NUR_Inst* inst : instsOf(main)) {
+            passed += inst->opcode == NUR_OP_LABEL;
+            *forgotten |= lostInLoop(inst, passed);
+        }
         if (!stepsLeft_) forgotten->reset();
         return TZC_OK;
     }
@@ -226,14 +232,16 @@ class PartialVertices {
         return TZC_OK;
     }
 
-    // What is written in front of a loop that emits vertices, and not in the loop.
-    Components lostInLoop(const NUR_Inst* jump) {
+    // What is written in front of a loop that emits vertices, and not in the loop. So many labels
+    // have passed before the jump.
+    Components lostInLoop(const NUR_Inst* jump, uint32_t passed) {
         const NUR_Inst *start = targetOf(jump), *inst = jump;
-        if (!start || !findBehind(start, jump)) return {};  // it leads forwards
+        const uint32_t first = labels_.get(start, passed);
+        if (first >= passed || !stepsLeft_) return {};  // it leads forwards
         const auto leavesLoop = [&](const NUR_Inst* last) {
             const NUR_Inst* target = last->opcode == NUR_OP_JMP ? targetOf(last) : nullptr;
-            return last->opcode == NUR_OP_RET ||
-                   (target && !(findBehind(start, target) && findBehind(target, jump)));
+            const uint32_t label = labels_.get(target, passed);
+            return last->opcode == NUR_OP_RET || (target && (label < first || label >= passed));
         };
         Components inside, before;
         bool emits = false, isLastRound = false;
@@ -267,8 +275,9 @@ class PartialVertices {
     bool takeStep() { return stepsLeft_ && --stepsLeft_; }
 
     TZC_MM* mm_;
-    Components given_;               // to any vertex
-    uint32_t stepsLeft_ = 1u << 18;  // without any, nothing is known
+    Map<const NUR_Inst*, uint32_t> labels_;  // the number of each in the main function
+    Components given_;                       // to any vertex
+    uint32_t stepsLeft_ = 1u << 18;          // without any, nothing is known
 };
 
 // Whether the stage behind the geometry stage needs the output of each vertex. That stage is null
