@@ -283,7 +283,10 @@ class PartialVertices {
 // Whether the stage behind the geometry stage needs the output of each vertex. That stage is null
 // where it is not known.
 bool isNeededOfEach(const NUR_Symbol* output, const NUR_Shader* next) {
-    if (output->flags & NUR_SYMFLAG_FLAT) return false;  // one vertex decides
+    const bool isOfPrimitive = output->flags & NUR_SYMFLAG_FLAT ||
+                               output->nameId == NUR_NAME_GL_LAYER ||
+                               output->nameId == NUR_NAME_GL_PRIMITIVE_ID;
+    if (isOfPrimitive) return false;  // one vertex decides
     if (!next || isBuiltIn(output) || !hasRoomForSources(next)) return true;
     const auto isInput = [output](const NUR_Operand* source) {
         const NUR_Symbol* input = variableIn(source);

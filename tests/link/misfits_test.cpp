@@ -1264,6 +1264,8 @@ TEST(Misfits, GeometryStages) {
         {"max_vertices 0 in 3 out 6", load + "0" + emit, ztSTATUS_OK, "may emit no vertex"},
         {"max_vertices 3 in 3 out 6", load + "0", ztSTATUS_OK, "emits no vertex"},
         {"max_vertices 3 in 3 out 6", strip, ztSTATUS_OK, ""},
+        {"max_vertices 3 in 3 out 6", "MOV gl_Layer, 1\nMOV gl_PrimitiveID, 2\n" + strip,
+         ztSTATUS_OK, ""},
         {"max_vertices 3 in 3 out 6",
          "MOV gl_Position, 1.0\nMOV i, 0\nLABEL again:\nEMIT0\nADD i, i, 1\n"
          "JMPC.lt again, i, 3\nRESTART0",
@@ -1322,6 +1324,9 @@ TEST(Misfits, GeometryStages) {
             {vertexText(out, "MOV tone, place"),
              stageText("VK:geometry\ngeometry invocations 1 " + layout,
                        "int global i; vec4 global t; vec4 out gl_Position;" + in +
+                           (code.find("gl_Layer") != std::string::npos
+                                ? "int out gl_Layer; int out gl_PrimitiveID;"
+                                : "") +
                            (code.find("CALL") != std::string::npos ? functions : ""),
                        code),
              fragmentText()});
