@@ -3,6 +3,7 @@
 
 #include "builtins/patch/name.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/opcodes.h"
 #include "legacy/shader/refusal.h"
 
 using namespace tzc;
@@ -43,7 +44,18 @@ ztSTATUS findSampler(const ztSHADER* shader, const ztUNIFORM* named, const ztUNI
         TZC_WARN(ztSTATUS_NOT_A_SAMPLER,
                  "the %s shader has no sampler '%s', which a directive names",
                  sl::stageName(shader), named->name);
+        return ztSTATUS_OK;
     }
+    const auto isOpen = [&](const ztSL_INSTRUCTION& inst) {
+        const sl::Source sampler = sl::sourceOf(inst, 0);
+        return sl::hasFlag(inst, sl::kTextureLoad) && sampler.isIndexed() && sampler.isUniform() &&
+               sampler.number() == (*own)->index;
+    };
+    if (std::ranges::any_of(codeOf(shader), isOpen))
+        TZC_WARN(ztSTATUS_INVALID_ARGUMENT,
+                 "the %s shader chooses a texture of '%s' at run time, and there a directive "
+                 "changes nothing",
+                 sl::stageName(shader), named->name);
     return ztSTATUS_OK;
 }
 

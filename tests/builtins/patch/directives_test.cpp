@@ -245,6 +245,21 @@ TEST_F(Directive, TheSamplerOfAnotherShaderIsLeftAlone) {
     EXPECT_EQ(dumpCode(shader.get()), dumpCode(parseLegacy(kColorHead + load).get()));
 }
 
+TEST_F(Directive, ATextureThatIsChosenAtRunTimeIsNotChanged) {
+    const auto consoleWith = [](const std::string& index) {
+        hepTestCaptureConsole();
+        (void)patched(
+            kColorHead + "uniform sampler2D tex[2]\nABS t6, v\nF2I i5, t6\nTEXLD t1, tex[" + index +
+                "], v.xy",
+            [](ztSHADER* shader, List list) {
+                return ztCreateYFlippedTextureDirective(uniformNamed(shader, "tex"), list);
+            });
+        return hepTestTakeConsole();
+    };
+    EXPECT_EQ(consoleWith("1"), "");
+    EXPECT_THAT(consoleWith("i5.x"), HasSubstr("chooses a texture of 'tex' at run time"));
+}
+
 TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
     const auto flip = [](ztSHADER* shader, List list) {
         return ztCreateYFlippedTextureDirective(uniformNamed(shader, "tex"), list);
