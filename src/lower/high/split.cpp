@@ -59,13 +59,20 @@ void copyResources(WholeInst& copy, const NUR_Type* array) {
         copy.destPart(i, typeId).mov(copy.part(copy.inst->src[0], i, typeId));
 }
 
+bool isScalar(const NUR_Operand* operand) {
+    return isBuiltinType(operand->typeId) &&
+           builtinType(operand->typeId).kind == NUR_TYPEKIND_SCALAR;
+}
+
 void splitCopy(WholeInst& copy) {
     NUR_Shader* shader = copy.shader;
     const NUR_Operand* dest = copy.inst->dest;
     const NUR_Operand* source = copy.inst->src[0];
     if (source->kind == NUR_OPND_UNDEF) return;
     const NUR_Type* type = typeAt(shader, dest->typeId);
-    if (type->kind == NUR_TYPEKIND_MATRIX && (!namesSymbol(source->kind) || source->modifier)) {
+    // A scalar fills the whole matrix. What lies behind it is something else.
+    if (type->kind == NUR_TYPEKIND_MATRIX &&
+        (!namesSymbol(source->kind) || source->modifier || isScalar(source))) {
         return splitByColumns(copy);
     }
     if (!copy.code.check(namesSymbol(source->kind) ? TZC_OK : TZC_ERR_INVALID_DATA)) return;

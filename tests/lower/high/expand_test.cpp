@@ -106,8 +106,8 @@ TEST(Expand, MultipliesMatricesAlsoIntoTheirOwnSources) {
     }
 }
 
-// The evaluator knows neither, so each has other code that means the same.
-TEST(Expand, SplitsConstantAndNegatedMatrices) {
+// The evaluator knows none of these, so each has other code that means the same.
+TEST(Expand, FillsMatricesWithConstantsNegatedOnesAndScalars) {
     const std::string declarations = R"(
         mat2[2] in layout(location=0) a;
         vec2 in layout(location=4) v;
@@ -115,6 +115,8 @@ TEST(Expand, SplitsConstantAndNegatedMatrices) {
         mat2[2] uniform u;
         mat2 global m;
         int global k;
+        float global f;
+        float global behind;
         vec2 out layout(location=0) w;)";
     const std::string start = "AND_BITWISE k, i, 2\n";
     const std::pair<const char*, const char*> cases[] = {
@@ -123,8 +125,19 @@ TEST(Expand, SplitsConstantAndNegatedMatrices) {
         {"MOV m, u[2].neg\n MUL w, m, v", "MOV m, u[2]\n MUL w, m, v.neg"},
         {"MOV m, u[k.x].neg\n MUL w, m, v", "MOV m, u[k.x]\n MUL w, m, v.neg"},
         {"MOV m, a[k.x].neg\n MUL w, m, v", "MOV m, a[k.x]\n MUL w, m, v.neg"},
+        {"MOV m, 3.0\n MUL w, m, v", "MUL w, vec2(3.0, 3.0), v.x\n MAD w, vec2(3.0, 3.0), v.y, w"},
+        {"MOV f, v.x\n MOV behind, v.y\n MOV m, f\n MUL w, m, v",
+         "MUL w, v.xx, v.x\n MAD w, v.xx, v.y, w"},
+        {"MOV m, float v.y\n MUL w, m, v", "MUL w, v.yy, v.x\n MAD w, v.yy, v.y, w"},
+        {"MOV m, float u[1].y\n MUL w, m, v",
+         "MUL w, vec2 u[1].yy, v.x\n MAD w, vec2 u[1].yy, v.y, w"},
+        {"MOV m, mat2 a\n MOV m, float m[0].y\n MUL w, m, v",
+         "MUL w, vec2 a[0].yy, v.x\n MAD w, vec2 a[0].yy, v.y, w"},
+        {"MOV m, float a[k.x].y\n MUL w, m, v",
+         "MOV f, float a[k.x].y\n MUL w, f, v.x\n MAD w, f, v.y, w"},
     };
     for (const auto& [code, meaning] : cases) {
+        SCOPED_TRACE(code);
         const ShaderPtr shader = readShader(inMain(declarations, start + code));
         ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
         EXPECT_EQ(
