@@ -1431,6 +1431,15 @@ TEST(Misfits, WhatGoesWrongWithVerticesAndPatches) {
          "names vertex 3 of 'corner', which has 3"},
         {kControl, "ATTR_ST corner, gl_InvocationID", "ATTR_ST corner, 1", ztSTATUS_OK,
          "names vertex 1 of 'corner', and writes that of the invocation"},
+        {kControl, store,
+         counted + "JMPC.ne next, gl_InvocationID, 0\nATTR_ST corner, 0, 0, t\nLABEL next:\n"
+                   "MOV k, gl_InvocationID\nJMPC.ne last, k, 1\nATTR_ST corner, 1, 0, t\n"
+                   "LABEL last:\nATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, ""},
+        {kControl, store,
+         counted + "JMPC.ne next, gl_InvocationID, 0\nATTR_ST corner, 2, 0, t\nLABEL next:\n"
+                   "ATTR_ST corner, gl_InvocationID",
+         ztSTATUS_OK, "names vertex 2 of 'corner', and writes that of the invocation"},
         {kControl, store, counted + "ADD k, gl_InvocationID, 1\nATTR_ST corner, k", ztSTATUS_OK,
          "names a vertex of 'corner' by 'k', and writes that of the invocation"},
         {kControl, store, counted + "MOV k, gl_InvocationID\nATTR_ST corner, k", ztSTATUS_OK, ""},

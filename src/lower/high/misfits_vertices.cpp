@@ -136,6 +136,24 @@ bool isOtherVertex(const NUR_Inst* store, const NUR_Operand* vertex) {
     return variable && variable->kind == NUR_SYM_VARIABLE && isCounter(functionOf(store), variable);
 }
 
+// Whether the code compares that of the invocation with the number, as a jump around a store does.
+bool comparesInvocation(const NUR_Function* function, uint32_t number) {
+    for (const NUR_Inst* inst : instsOf(function)) {
+        const auto isInvocation = [&](const NUR_Operand* source) {
+            return originOf(inst, source).isInvocation();
+        };
+        const auto isNumber = [&](const NUR_Operand* source) {
+            const Origin origin = originOf(inst, source);
+            return origin.isNumber() && origin.operand->immediate == number;
+        };
+        const auto sources = sourcesOf(inst);
+        if (inst->condition && std::ranges::any_of(sources, isInvocation) &&
+            std::ranges::any_of(sources, isNumber))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 TZC_ERR misfits::checkAttributeAccess(const NUR_Inst* inst) {
@@ -193,6 +211,7 @@ TZC_ERR misfits::checkAttributeStore(const NUR_Inst* inst) {
                           stageName(shader), vertex->immediate, nameOf(output->symbol), count);
     }
     if (count == 1) return TZC_OK;  // there is only that of the invocation
+    if (comparesInvocation(functionOf(inst), vertex->immediate)) return TZC_OK;
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage names vertex %u of '%s', and writes that of the "
              "invocation",
