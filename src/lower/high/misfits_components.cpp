@@ -1,6 +1,7 @@
 // Whether the components that an instruction reads are there, and a vector as long as what is made
 // of it.
 #include <algorithm>
+#include <bit>
 
 #include "lower/high/builtin_io.h"
 #include "lower/high/misfits.h"
@@ -59,6 +60,18 @@ const NUR_Type* partNamedBy(const NUR_Operand* operand, bool countsWholeStructs)
         type = typeInsideArrays(shader, symbolAt(shader, *id)->typeId);
     }
     return type;
+}
+
+// Whether a vector is made of so many components of a longer variable, each once, as in v.xz. One
+// with the type of its variable may repeat what it likes.
+bool picksComponents(const NUR_Operand* source, const NUR_BuiltinTypeInfo& type) {
+    const uint32_t named = leadingChannels(type.componentCount),
+                   rest = NUR_ENABLE_XYZW & ~(named >> 1);
+    return source->kind == NUR_OPND_SYMBOL && type.kind == NUR_TYPEKIND_VECTOR &&
+           type.componentCount < componentsOf(source) &&
+           std::popcount(NUR_Swizzle_GetUsedChannels(named, source->swizzle)) ==
+               static_cast<int>(type.componentCount) &&
+           std::has_single_bit(NUR_Swizzle_GetUsedChannels(rest, source->swizzle));
 }
 
 }  // namespace
@@ -179,7 +192,8 @@ void misfits::warnOfShortVector(const NUR_Inst* inst, const NUR_Operand* source,
     const uint32_t made = typeInfo(inst->dest).componentCount, read = channelsReadFor(inst, source);
     const bool isHalf = made > NUR_CHANNEL_COUNT && type.componentCount < made;
     if (!isHalf && !(read & NUR_ENABLE_X)) return warnOfUnshiftedVector(inst, source, type);
-    if (!namesAllInOrder(source, type) || (!isHalf && !repeatsLast(type, read))) return;
+    if (!namesAllInOrder(source, type) && !picksComponents(source, type)) return;
+    if (!isHalf && !repeatsLast(type, read)) return;
     const auto [quote, name] = nameInMessage(source);
     TZC_WARN(TZC_ERR_INVALID_DATA,
              "%s in the %s stage makes more components than %s%s%s has, read as a %s", nameOf(inst),
