@@ -409,6 +409,12 @@ TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
         {"TEXLD t10, picture, t9.xy", ztSTATUS_OK, ""},
         {"TEXLD t10, how, t9.xy", ztSTATUS_NOT_A_SAMPLER, "'how', .* of type sampler_t"},
         {"IMAGE_RD t10, how, i9.xy", ztSTATUS_INVALID_DATA, "the sampler 'how' for an image"},
+        {"IMAGE_SAMPLER u12, picture, how.x\n IMAGE_RD t10, picture, i9.xy", ztSTATUS_OK, ""},
+        {"IMAGE_SAMPLER u12, picture, how.x\n MOV i9, 1\n IMAGE_RD t10, picture, i9.xy",
+         ztSTATUS_OK, "IMAGE_SAMPLER .* no image access right behind it"},
+        {"IMAGE_SAMPLER u12, picture, how.x\n again:\n IMAGE_RD t10, picture, i9.xy\n "
+         "JMP.G again, t10.x, 0.5",
+         ztSTATUS_INVALID_DATA, "its label stands between IMAGE_SAMPLER and the IMAGE_RD"},
     };
     useChip("full");
     for (const uint32_t level : kLevels) {

@@ -173,6 +173,8 @@ namespace {
 bool isWithinGroup(std::span<const Inst> code, uint32_t index) {
     if (!index || index >= code.size()) return false;
     return sl::hasFlag(code[index - 1], sl::kTextureModifier) ||
+           (code[index - 1].opcode == ztSL_IMAGE_SAMPLER &&
+            sl::hasFlag(code[index], sl::kImageAccess)) ||
            code[index].opcode == ztSL_BITEXTRACT || code[index].opcode == ztSL_BITINSERT;
 }
 

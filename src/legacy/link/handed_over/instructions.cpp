@@ -57,11 +57,12 @@ bool isLostSelect(const Inst& first, const Inst& second) {
 ztSTATUS checkGroups(const ztSHADER* shader) {
     sl::GroupScanner scanner;
     const Inst *last = nullptr, *half = nullptr, *uneven = nullptr, *bare = nullptr;
-    const Inst* lost = nullptr;
+    const Inst *lost = nullptr, *sampler = nullptr;
     bool isAlone = false;  // the last one, so far
     const auto endGroup = [&] {
         if (!last) return ztSTATUS_OK;
         if (isAlone && isHalfOfSelect(*last)) half = last;
+        if (isAlone && last->opcode == ztSL_IMAGE_SAMPLER) sampler = last;
         return checkEndOfGroup(shader, *last, isAlone);
     };
     for (const Inst& inst : codeOf(shader)) {
@@ -99,6 +100,10 @@ ztSTATUS checkGroups(const ztSHADER* shader) {
         TZC_WARN(ztSTATUS_INVALID_DATA,
                  "%s in the %s shader undoes the one before it: a select tests against zero",
                  nameOf(*lost), sl::stageName(shader));
+    if (sampler)
+        TZC_WARN(ztSTATUS_INVALID_DATA,
+                 "%s in the %s shader has no image access right behind it, and its sampler is lost",
+                 nameOf(*sampler), sl::stageName(shader));
     return ztSTATUS_OK;
 }
 
