@@ -144,9 +144,15 @@ bool readsSeveral(const NUR_Inst* inst, const NUR_Operand* source) {
         case NUR_OP_DP4:
         case NUR_OP_CROSS:
         case NUR_OP_LENGTH:
+        case NUR_OP_NORM:
+        case NUR_OP_NORM_DP2:
+        case NUR_OP_NORM_DP3:
+        case NUR_OP_NORM_DP4:
         case NUR_OP_ALL:
         case NUR_OP_ANY:
             return true;
+        case NUR_OP_FWIDTH:
+            return writesSeveral;
         case NUR_OP_ATOMCMPXCHG:
             return source == inst->src[2];
         case NUR_OP_STARR:
