@@ -1049,6 +1049,7 @@ TEST(Mistakes, OfVertexStagesAreNamed) {
         const char* reason;
     } stages[] = {
         {"vec4 in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_OK, ""},
+        {"", "MOV gl_Position, 1.0\n MOV gl_Position.xy, -1", ztSTATUS_OK, "the integer -1 for a"},
         {"float in gl_PointSize;", "MOV gl_Position, gl_PointSize", ztSTATUS_INVALID_DATA,
          "vertex stage has no built-in input 'gl_PointSize'"},
         {"vec4 in gl_LastFragData;", "MOV gl_Position, gl_LastFragData", ztSTATUS_INVALID_DATA,

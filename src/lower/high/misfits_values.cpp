@@ -6,6 +6,7 @@
 #include <initializer_list>
 
 #include "lower/high/misfits.h"
+#include "nur/symbol/builtin_names.h"
 #include "support/numeric.h"
 #include "tzc/nur/constant.h"
 
@@ -69,14 +70,17 @@ void warnOfBits(const NUR_Inst* inst, const NUR_Operand* source, const NUR_Built
 }
 
 // The bits of a small integer are nearly 0 as a float, and those of one below 0 are no number.
-// Those of -1 may be a mask.
+// Those of -1 may be a mask, but for a position.
 void warnOfTinyBits(const NUR_Inst* inst, const NUR_Operand* literal,
                     const NUR_BuiltinTypeInfo& type) {
     NUR_Shader* shader = functionOf(inst)->shader;
     if (holdsFloats(&type) || !hasTypedNumbers(shader)) return;
+    const NUR_Symbol* result = underlyingSymbol(inst->dest);
+    const bool isPosition = result && result->nameId == NUR_NAME_GL_POSITION;
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {
         const uint32_t word = NUR_Operand_GetConstChannelValue(literal, shader, channel, nullptr);
-        const bool isNegative = type.flags & NUR_BUILTIN_SIGNED && isSmallIntegerInFloat(~word);
+        const bool isNegative = type.flags & NUR_BUILTIN_SIGNED &&
+                                (isSmallIntegerInFloat(~word) || (isPosition && !~word));
         if (!isNoUsualFloat(word) && !isNegative) continue;
         return TZC_WARN(TZC_ERR_INVALID_DATA,
                         "%s in the %s stage takes the bits of the integer %d for a float",
