@@ -415,6 +415,10 @@ TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
         {"IMAGE_SAMPLER u12, picture, how.x\n again:\n IMAGE_RD t10, picture, i9.xy\n "
          "JMP.G again, t10.x, 0.5",
          ztSTATUS_INVALID_DATA, "its label stands between IMAGE_SAMPLER and the IMAGE_RD"},
+        {"IMAGE_RD_3D t10, deep, i9", ztSTATUS_OK, ""},
+        {"IMAGE_RD t10, deep, i9", ztSTATUS_OK, "two coordinates, and 'deep' is of type image3d_t"},
+        {"IMAGE_RD_3D t10, picture, i9", ztSTATUS_OK, "three coordinates, and 'picture' is of"},
+        {"IMAGE_RD t10, picture.x, i9.xy", ztSTATUS_OK, "one component of 'picture' for an image"},
     };
     useChip("full");
     for (const uint32_t level : kLevels) {
@@ -422,6 +426,7 @@ TEST(LegacyMistakes, AKernelReadsThroughNoSamplerAlone) {
         for (const auto& [read, status, reason] : rows) {
             LegacyProgram program(
                 {"kernels\n uniform sampler_t how\n uniform image2d_t picture\n"
+                 "uniform image3d_t deep\n"
                  "kernel k(global data = u8.x) size(1, 1, 1) {\n MOV t9, 0.5\n " +
                  std::string(read) + "\n STORE t10, u8.x, 0u\n RET\n }"});
             EXPECT_EQ(faultOf(program, flags, status, reason), "") << read << level;

@@ -124,13 +124,33 @@ bool takesPartOfDescription(const Inst& inst, uint32_t which) {
                sl::componentsRead(inst.source[which].swizzle, sl::positionsRead(inst)));
 }
 
-ztSTATUS checkImageOfKernel(const Inst& inst, const ztUNIFORM* uniform) {
-    if (!sl::hasFlag(inst, sl::kImageAccess) ||
-        sl::typeInfoOf(uniform).category != ztCATEGORY_CL_SAMPLER)
-        return ztSTATUS_OK;
-    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
-                      "%s in the kernel shader takes the sampler '%s' for an image", nameOf(inst),
-                      uniform->name);
+// Only warned of: a kernel may get a description in a uniform of its own making, and read the first
+// slice as a flat image.
+void warnOfImageOfKernel(HandedOver& handed, const Inst& access, const ztUNIFORM* uniform) {
+    const uint32_t type = uniform->type;
+    const bool isFlat = type == ztTYPE_IMAGE_1D_T || type == ztTYPE_IMAGE_2D_T;
+    const bool hasSlices = type == ztTYPE_IMAGE_3D_T || type == ztTYPE_IMAGE_2D_ARRAY_T;
+    if (takesSlices(access) ? isFlat : hasSlices)
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the kernel shader takes an image with %s coordinates, and '%s' is of "
+                      "type %s",
+                      nameOf(access), isFlat ? "three" : "two", uniform->name,
+                      sl::typeInfoOf(uniform).name);
+    else if (std::has_single_bit(sl::componentsRead(access.source[0].swizzle, ztSL_ENABLE_XYZW)))
+        TZC_WARN_ONCE(handed, Doubt::kAccess,
+                      "%s in the kernel shader takes one component of '%s' for an image, which has "
+                      "four",
+                      nameOf(access), uniform->name);
+}
+
+ztSTATUS checkImageOfKernel(HandedOver& handed, const Inst& inst, const ztUNIFORM* uniform) {
+    if (!sl::hasFlag(inst, sl::kImageAccess)) return ztSTATUS_OK;
+    if (sl::typeInfoOf(uniform).category == ztCATEGORY_CL_SAMPLER)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "%s in the kernel shader takes the sampler '%s' for an image",
+                          nameOf(inst), uniform->name);
+    warnOfImageOfKernel(handed, inst, uniform);
+    return ztSTATUS_OK;
 }
 
 }  // namespace
@@ -139,7 +159,7 @@ ztSTATUS checkImage(HandedOver& handed, const Inst& inst, uint32_t which,
                     const ztUNIFORM* uniform) {
     const ztSHADER* shader = handed.shader;
     if (shader->type == ztSHADER_TYPE_CL)
-        return which ? ztSTATUS_OK : checkImageOfKernel(inst, uniform);
+        return which ? ztSTATUS_OK : checkImageOfKernel(handed, inst, uniform);
     const bool isImage = sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE;
     // A MOV may hand it to a function.
     const bool wantsValue = sl::hasFlag(inst, sl::kImageAccess)
