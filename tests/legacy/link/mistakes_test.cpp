@@ -535,6 +535,7 @@ TEST(LegacyMistakes, ATextureIsReadInTheWayOfItsKind) {
         "uniform sampler2DShadow dark\n output float4 color location(0) = t1\n F2I i3, g\n ";
     const std::tuple<const char*, ztSTATUS, const char*> rows[] = {
         {"TEXFETCH_MS several, 1\n TEXLD t1, several, i3.xy", ztSTATUS_OK, ""},
+        {"TEXFETCH_MS several, 1\n TEXLD t1, several, g.xy", ztSTATUS_OK, "a coordinate of floats"},
         {"TEXLD t1, several, i3.xy", kInvalid, "'several', which has several samples, without a"},
         {"TEXFETCH_MS s, 1\n TEXLD t1, s, i3.xy", kInvalid, "'s', which has no samples, with a"},
         {"TEXLD t1, row, g", kInvalid, "the buffer texture 'row', which only IMAGE_RD does"},

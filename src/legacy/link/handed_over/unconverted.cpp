@@ -230,6 +230,12 @@ void warnOfLevelNumbers(HandedOver& handed, const Inst& modifier, const Inst& lo
 // Only TEXLD_U and some modifiers count texels. Any other load takes the bits for a place from 0.0
 // to 1.0.
 void warnOfWholeCoordinate(HandedOver& handed, const Inst& load, const Inst* modifier) {
+    if (modifier && modifier->opcode == ztSL_TEXFETCH_MS && chipHas(TZC_HW_INTEGER) &&
+        numbersHeld(handed.shader, sl::sourceOf(load, 1), false) == Numbers::kFloats)
+        TZC_WARN_ONCE(handed, Doubt::kNumbers,
+                      "%s in the %s shader has a coordinate of floats, and counts texels behind a "
+                      "TEXFETCH_MS",
+                      nameOf(load), sl::stageName(handed.shader));
     const bool countsTexels =
         load.opcode == ztSL_TEXLD_U ||
         (modifier && (modifier->opcode == ztSL_TEXFETCH_MS || modifier->opcode == ztSL_TEXU ||
