@@ -1985,6 +1985,35 @@ TEST(Mistakes, WarnOfMatricesThatOverlap) {
     }
 }
 
+// Also where it is an argument, or what a texture is read with.
+TEST(Mistakes, AConstantIsOneThatThereIs) {
+    for (const uint32_t opcode : {NUR_OP_INTRINSIC, NUR_OP_TEXLD}) {
+        const ShaderPtr shader = readShader(R"(VK:fragment
+            sampler2D uniform layout(set=0 binding=3) picture;
+            vec4 in layout(location=0) given;
+            vec4 out layout(location=0) color;
+            function @main(void)() { INTRINSIC color, max, [given, given]
+                TEXLD color, picture, given.xy
+                RET })");
+        Request request;
+        request.param.shader = shader.get();
+        request.binding.type = TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;
+        NUR_Inst* inst = Request::inst(opcode, shader.get());
+        NUR_Operand* number;
+        if (opcode == NUR_OP_TEXLD) {
+            ASSERT_EQ(NUR_Function_NewOperand(shader->mainFunction, &number), TZC_OK);
+            NUR_Operand_SetTexldLod(inst->src[2], number);
+        } else {
+            number = tzc::argsOf(inst->src[1]->parameters)[1];
+        }
+        NUR_Operand_SetConst(number, NUR_TYPE_FLOAT_X4, 999);
+        EXPECT_EQ(faultOfReport(request.compile(ztSTATUS_INVALID_DATA), ztSTATUS_INVALID_DATA,
+                                "no constant with the id"),
+                  "")
+            << opcode;
+    }
+}
+
 // One id in place of the list is taken for an address.
 TEST(Mistakes, AnArrayOfConstantsNeedsAListOfThem) {
     for (const uint32_t id : {0u, 3u, uint32_t{NUR_NONE}}) {

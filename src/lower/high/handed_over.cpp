@@ -101,6 +101,15 @@ TZC_ERR checkConstant(const NUR_Inst* inst, const NUR_Operand* source) {
     return refuse(inst, "constant with as many components as it reads");
 }
 
+TZC_ERR checkNumber(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (source->kind != NUR_OPND_CONST && source->kind != NUR_OPND_IMMEDIATE) return TZC_OK;
+    if (!(typeFlagsOf(source->typeId) & NUR_BUILTIN_HAS_DATA))
+        return refuse(inst, "type for a number");
+    if (source->kind == NUR_OPND_CONST) return checkConstant(inst, source);
+    warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});
+    return TZC_OK;
+}
+
 TZC_ERR checkModifiers(const NUR_Inst* inst, const NUR_Operand* modifiers) {
     constexpr const char* kNames[] = {"value for its bias",
                                       "value for its level or sample",
@@ -503,12 +512,7 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             warnOfNoSwizzle(inst, source);
         if (i >= info.sourceCount && info.flags & NUR_OPF_COMPONENTWISE && !isEmpty(source))
             return refuse(inst, "place for so many sources");
-        const bool isNumber = source->kind == NUR_OPND_CONST || source->kind == NUR_OPND_IMMEDIATE;
-        if (isNumber && !(typeFlagsOf(source->typeId) & NUR_BUILTIN_HAS_DATA))
-            return refuse(inst, "type for a number");
-        if (source->kind == NUR_OPND_CONST) TZC_TRY(checkConstant(inst, source));
-        if (source->kind == NUR_OPND_IMMEDIATE)
-            warnOfTinyFloats(inst, source, source->typeId, {&source->immediate, 1});
+        TZC_TRY(checkNumber(inst, source));
         if (isEmpty(source) && !mayLack(inst, info, i)) {
             constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
                                               "source 4"};
@@ -527,6 +531,12 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             return refuse(inst,
                           "value in a source, but modifiers, which source 2 of a TEXLD takes");
         TZC_TRY(checkModifiers(inst, source));
+    }
+    // What stands in a list of arguments, or in the modifiers of a texture read
+    for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) {
+        if (std::ranges::count(sourcesOf(inst), source)) continue;
+        if (!hasKnownType(shader, source)) return refuseType(source->typeId);
+        TZC_TRY(checkNumber(inst, source));
     }
     if (inst->opcode == NUR_OP_INTRINSIC) TZC_TRY(checkIntrinsic(inst));
     if (inst->opcode == NUR_OP_INTRINSIC || isVision(inst->opcode)) TZC_TRY(checkStage(inst));
