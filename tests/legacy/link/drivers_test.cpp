@@ -499,6 +499,22 @@ TEST(LegacyLink, WarnsOnceOfCodeThatMayBeMeant) {
          "reads temp 9, to which nothing writes"},
         {"again:\n JMP.GE end, t2.x, a.x\n ADD t2.x, t2.x, 1.0\n JMP again\n end:\n MOV t1, a",
          "reads temp 2 before it is written"},
+        // So is an index, whatever becomes of the element.
+        {"uniform float4 k[4]\n MOV t1, a\n again:\n ADD t1, t1, k[i2.x]\n ADD i2.x, i2.x, 1\n"
+         "JMP.L again, i2.x, 4",
+         "reads temp 2 before it is written"},
+        {"uniform float4 k[4]\n MOV t3, k[i2.x]\n F2I i2.x, a.x\n ADD t1, t3, k[i2.x]",
+         "reads temp 2 before it is written"},
+        {"variable float4 own[2] = t7\n MOV t7, a\n MOV t8, a\n MOV own[i2.x], a\n"
+         "F2I i2.x, a.x\n MOV t1, own[i2.x]",
+         "reads temp 2 before it is written"},
+        {"uniform float4 k[4]\n MOV t1, a\n MOV i3.x, 0\n again:\n JMP.Z first, i3.x\n"
+         "ADD t1, t1, k[i2.x]\n first:\n F2I i2.x, t1.x\n ADD i3.x, i3.x, 1\n"
+         "JMP.L again, i3.x, 4",
+         ""},
+        {"F2I i3.x, a.x\n BITRANGE i4.x, i2.x, 4\n BITEXTRACT i5.x, i3.x\n MOV i2.x, i5.x\n"
+         "I2F t1, i2.x",
+         "reads temp 2 before it is written"},
         {"MOV t1, a\n JMP.L on, a.x, 0.5\n MOV t1, t2\n on: MUL t2, a, a\n ADD t1, t1, t2",
          "reads temp 2 before it is written"},
         {"MOV t1, a\n again:\n JMP.L on, a.x, 0.5\n MOV t1, t2\n on: MUL t2, a, a\n"

@@ -61,6 +61,11 @@ void EarlyReads::noteFunction(const ztFUNCTION* function) {
 
 // ---------------------------------------------------------------- reads and writes
 
+// An index is not: it says what is copied.
+static bool isCopied(const Inst& inst, const sl::TempUse& read) {
+    return inst.opcode == ztSL_MOV && read.place == sl::Place::Source0;
+}
+
 void EarlyReads::noteTemps(const Inst& inst, const sl::TempUses& uses) {
     if (inst.opcode == ztSL_CALL) noteArguments(inst);
     for (const sl::TempUse& use : uses) {
@@ -74,7 +79,8 @@ void EarlyReads::noteTemps(const Inst& inst, const sl::TempUses& uses) {
         for (uint32_t temp = temps.first; temp < std::min(temps.end, notes_.size()); ++temp) {
             // What is only updated, as the output that an ATTR_ST names, needs no value before.
             if (use.role == sl::Role::Read)
-                noteRead(inst, componentsTaken(shader_, inst, use), notes_[temp]);
+                noteRead(inst, componentsTaken(shader_, inst, use), isCopied(inst, use),
+                         notes_[temp]);
             else if (use.isWritten())
                 noteWrite(inst, componentsGiven(inst, use), notes_[temp]);
         }
@@ -96,7 +102,7 @@ void EarlyReads::noteArguments(const Inst& call) {
                 notes.callee = callee;
                 notes.neededByCallee = firstRead(callee, argument.temp);
             }
-            noteRead(call, argument.enable & notes.neededByCallee, notes);
+            noteRead(call, argument.enable & notes.neededByCallee, /*isCopied=*/false, notes);
         }
     }
 }
@@ -169,12 +175,12 @@ uint32_t EarlyReads::readBehind(const Inst& move) const {
 }
 
 // Only the first read of what is unwritten counts.
-void EarlyReads::noteRead(const Inst& inst, uint32_t components, Notes& notes) {
+void EarlyReads::noteRead(const Inst& inst, uint32_t components, bool isCopied, Notes& notes) {
     constexpr uint32_t kMostStretches = 64;  // each goes over the code of a function
     uint8_t unwritten = components & ~notes.inTime;
     if (!unwritten || notes.read) return;
     // A copy may be in vain, such as that of a variable that a function will only write.
-    if (inst.opcode == ztSL_MOV && !writesOutput(shader_, inst)) unwritten &= readBehind(inst);
+    if (isCopied && !writesOutput(shader_, inst)) unwritten &= readBehind(inst);
     if (!unwritten) return;
     const uint32_t index = indexOf(shader_, inst);
     notes.read = unwritten;

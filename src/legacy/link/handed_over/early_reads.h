@@ -65,7 +65,7 @@ class EarlyReads {
     uint32_t firstRead(const ztFUNCTION* function, uint32_t temp) const;
     uint32_t readByCallee(const Inst& call, uint32_t temp) const;
     uint32_t readBehind(const Inst& move) const;
-    void noteRead(const Inst& inst, uint32_t components, Notes& notes);
+    void noteRead(const Inst& inst, uint32_t components, bool isCopied, Notes& notes);
     void noteWrite(const Inst& inst, uint32_t components, Notes& notes) const;
     void findStretch(uint32_t index, Notes& notes) const;
 

@@ -29,6 +29,7 @@ bool takes(const Inst& inst, const sl::TempUse& use) {
 // that these are needed only if the result is.
 bool passesOn(const Inst& inst) {
     if (inst.opcode == ztSL_MOV) return true;
+    if (inst.opcode == ztSL_BITRANGE) return false;  // the instruction behind it takes them
     return sl::hasFlag(inst, sl::kPerComponent) && sl::roleOf(inst) == sl::Role::Written &&
            !inst.target.packedCount && !inst.source[0].packedCount && !inst.source[1].packedCount;
 }
@@ -334,10 +335,12 @@ uint32_t Temps::readOnFrom(uint32_t temp, const Inst& reader) const {
         outputsOf(shader_).find(isThere))
         return ztSL_ENABLE_XYZW;
     uint32_t components = 0;
-    for (const Source& source : {sl::sourceOf(reader, 0), sl::sourceOf(reader, 1)})
-        if (source.isTemp() && source.number() + source.offset() == temp)
-            components |=
-                sl::componentsRead(source.swizzle, notes_[to].read & reader.target.enable);
+    for (const sl::TempUse& use : sl::tempsOf(reader)) {
+        if (!use.isRead() || use.temp + use.offset != temp) continue;
+        if (!isPassedOn(reader, use)) return ztSL_ENABLE_XYZW;  // an index
+        const uint32_t swizzle = reader.source[use.place == sl::Place::Source1].swizzle;
+        components |= sl::componentsRead(swizzle, notes_[to].read & reader.target.enable);
+    }
     return components;
 }
 
