@@ -27,12 +27,6 @@ ztSTATUS checkEndOfGroup(const ztSHADER* shader, const Inst& last, bool isAlone)
     return ztSTATUS_OK;
 }
 
-// A SET or CMP that tests against zero has a second source only as one of two.
-bool isHalfOfSelect(const Inst& inst) {
-    return (inst.opcode == ztSL_CMP || inst.opcode == ztSL_SET) &&
-           inst.target.condition >= ztSL_COND_NZ && inst.source[1].kind != ztSL_KIND_NONE;
-}
-
 bool readsTargetOf(const Inst& first, const Inst& second) {
     return std::ranges::any_of(sl::tempsOf(second), [&](const sl::TempUse& use) {
         return use.isRead() && use.temp == sl::targetOf(first).number();

@@ -165,9 +165,9 @@ Numbers numbersWanted(const Inst& inst, uint32_t which) {
         return numbersOfFormat(told.bits());
     if (inst.opcode == ztSL_ABS || inst.opcode == ztSL_NEG || inst.opcode == ztSL_SIGN)
         return numbersOfFormat(inst.target.format);
-    const bool isConstant = inst.opcode == ztSL_MOV && inst.source[0].kind == ztSL_KIND_CONSTANT;
-    return sl::isArithmetic(inst) || isConstant ? numbersOfFormat(inst.target.format)
-                                                : Numbers::kAny;
+    const bool movesConstant = moves(inst, which) && inst.source[which].kind == ztSL_KIND_CONSTANT;
+    return sl::isArithmetic(inst) || movesConstant ? numbersOfFormat(inst.target.format)
+                                                   : Numbers::kAny;
 }
 
 // A format of floats may only mean that the builder was told none, and an address is read as an

@@ -23,6 +23,15 @@ inline bool compares(const ztSL_INSTRUCTION& inst) {
     return sl::isJump(inst) || inst.opcode == ztSL_KILL || inst.opcode == ztSL_SET ||
            inst.opcode == ztSL_CMP;
 }
+// A SET or CMP that tests against zero has a second source only as one of two, and gives it.
+inline bool isHalfOfSelect(const ztSL_INSTRUCTION& inst) {
+    return (inst.opcode == ztSL_CMP || inst.opcode == ztSL_SET) &&
+           inst.target.condition >= ztSL_COND_NZ && inst.source[1].kind != ztSL_KIND_NONE;
+}
+// Whether the target gets the source as it is.
+inline bool moves(const ztSL_INSTRUCTION& inst, uint32_t which) {
+    return which ? isHalfOfSelect(inst) : inst.opcode == ztSL_MOV;
+}
 // Whether the first source is an address in memory.
 bool takesAddress(const ztSL_INSTRUCTION& inst);
 // Whether the second one is added to it. For all others that take an address it is a value.

@@ -64,10 +64,11 @@ static void warnOfOddBool(HandedOver& handed, const Inst& inst, const Source& so
 
 // As in uintBitsToFloat(0x7f800000u), which is infinity. No float has the bits of a small integer,
 // but the registers of Direct3D may hold anything.
-static bool makesFloatOfBits(const ztSHADER* shader, const Inst& inst, const Source& source) {
+static bool makesFloatOfBits(const ztSHADER* shader, const Inst& inst, uint32_t which) {
+    const Source source = sl::sourceOf(inst, which);
     const bool isSmall =
         isSmallIntegerInFloat(source.bits()) || isSmallIntegerInFloat(0 - source.bits());
-    return inst.opcode == ztSL_MOV && source.isConstant() &&
+    return moves(inst, which) && source.isConstant() &&
            (!isSmall || shader->clientApiVersion == ztCLIENT_D3D);
 }
 
@@ -103,8 +104,8 @@ void warnOfOtherNumbers(HandedOver& handed, const Inst& inst, uint32_t which) {
         numbersHeld(handed.shader, sl::sourceOf(inst, which), !which && takesAddress(inst));
     if (!areOpposite(given, taken) || !chipHas(TZC_HW_INTEGER)) return;
     const bool isFloat = given == Numbers::kFloats;
-    if (!isFloat && (makesFloatOfBits(handed.shader, inst, sl::sourceOf(inst, which)) ||
-                     comparesBits(handed.shader, inst, which)))
+    if (!isFloat &&
+        (makesFloatOfBits(handed.shader, inst, which) || comparesBits(handed.shader, inst, which)))
         return;
     TZC_WARN_ONCE(
         handed, Doubt::kNumbers, "%s in the %s shader takes the bits of %s: %s", nameOf(inst),
