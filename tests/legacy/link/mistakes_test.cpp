@@ -83,6 +83,8 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "v, i10.x", "v", kInvalid, "ATTR_LD .* has no second source"},
         {kControl, "gl_InvocationID", "gl_PrimitiveID", ztSTATUS_OK,
          "stores to the vertex gl_PrimitiveID, and writes that of its gl_InvocationID"},
+        {kControl, "ATTR_LD t9, v, i10.x\n ATTR_ST t1, t9", "ATTR_ST t1, v", ztSTATUS_OK,
+         "ATTR_ST .* reads 'v' of the first vertex: ATTR_LD names others"},
         {kControl, "ATTR_ST t1, t9, i10.x", "", ztSTATUS_OK, "control stage never writes .* 'c'"},
         {kControl, "t9, i10.x", "gl_InvocationID.x, t9.x", ztSTATUS_OK,
          "the integer gl_InvocationID to 'c', of floats: the vertex comes second"},
