@@ -88,6 +88,8 @@ TEST(LegacyMistakes, TellWhatIsWrongWithPatchesAndPrimitives) {
         {kControl, "MOV t2.x, 1.0", "MOV t2.x, t1.x", ztSTATUS_OK,
          "MOV .* reads its output 'c' of the first vertex: ATTR_LD names others"},
         {kControl, "MOV t2.x, 1.0", "ATTR_LD t9, t1, i10.x\n MOV t2.x, t9.x", ztSTATUS_OK, ""},
+        {kControl, "attribute int", "uniform float4 u[3]\n ATTR_LD t9, u, 1\n$&", kInvalid,
+         "ATTR_LD .* takes the uniform 'u', which has no vertices"},
         {kControl, "ATTR_ST t1, t9, i10.x", "", ztSTATUS_OK, "control stage never writes .* 'c'"},
         {kControl, "t9, i10.x", "gl_InvocationID.x, t9.x", ztSTATUS_OK,
          "the integer gl_InvocationID to 'c', of floats: the vertex comes second"},

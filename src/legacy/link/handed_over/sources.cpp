@@ -193,6 +193,10 @@ ztSTATUS checkUniform(HandedOver& handed, Textures& textures, const Inst& inst,
     const ztUNIFORM* uniform = sl::uniformByNumber(shader, source.number());
     if (!uniform) return refuseMissing(shader, inst, "uniform", source);
     TZC_TRY(checkType(shader, inst, uniform));
+    if (!which && inst.opcode == ztSL_ATTR_LD)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "ATTR_LD in the %s shader takes the uniform '%s', which has no vertices",
+                          sl::stageName(shader), sl::shownName(uniform));
     if (!which && takesTexture(inst) && givesNoTexture(shader, inst, uniform))
         return refuseTexture(shader, uniform);
     if (uniform->arrayLength < 0 && uniform->category == ztUNIFORM_NORMAL)
