@@ -209,7 +209,7 @@ ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which,
                           nameOf(inst), sl::stageName(shader), sl::shownName(input));
     }
     const bool isLoaded = inst.opcode == ztSL_ATTR_LD && !which;
-    if (isOfVertices && !isLoaded)
+    if (isOfVertices && inst.opcode != ztSL_ATTR_LD)
         TZC_WARN_ONCE(handed, Doubt::kNoVertex,
                       "%s in the %s shader reads '%s' of the first vertex: ATTR_LD names others",
                       nameOf(inst), sl::stageName(shader), sl::shownName(input));
