@@ -204,8 +204,6 @@ ztSTATUS checkLayout(const ztSHADER* shader);
 ztSTATUS checkVertex(const ztSHADER* shader, const Inst& access);
 // For an input that is read: whether it says rightly whose it is.
 ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which, const ztATTRIBUTE* input);
-// For a temp that is read.
-void warnOfReadOutput(HandedOver& handed, const Inst& inst, const sl::TempUse& use);
 // For an ATTR_LD.
 void warnOfMissingVertex(HandedOver& handed, const Inst& load);
 // For an ATTR_LD or ATTR_ST whose vertex a temp names, which has got the number from the maker.

@@ -224,23 +224,6 @@ ztSTATUS checkOwner(HandedOver& handed, const Inst& inst, uint32_t which,
         shader->type == ztSHADER_TYPE_TES ? ", and no ztATTRIBUTE_FLAG_PER_PATCH either" : "");
 }
 
-// A control stage writes an output as others do, by its temp, but this reads that of vertex 0:
-//
-//     MUL     t2, t1, 2.0
-//     ATTR_LD t3, t1, gl_InvocationID        is what the invocation has written
-void warnOfReadOutput(HandedOver& handed, const Inst& inst, const sl::TempUse& use) {
-    const ztSHADER* shader = handed.shader;
-    const bool isLoaded = inst.opcode == ztSL_ATTR_LD && use.place == sl::Place::Source0;
-    if (shader->type != ztSHADER_TYPE_TCS || shader->layout.tcs.outputVertices < 2 || isLoaded)
-        return;
-    const ztOUTPUT* output = outputAt(shader, use.temp + use.offset);
-    if (output && output->flags & ztOUTPUT_FLAG_PER_VERTEX_ARRAY)
-        TZC_WARN_ONCE(handed, Doubt::kNoVertex,
-                      "%s in the %s shader reads its output '%s' of the first vertex: ATTR_LD "
-                      "names others",
-                      nameOf(inst), sl::stageName(shader), sl::shownName(output));
-}
-
 void warnOfPatchSize(HandedOver& handed, const ztATTRIBUTE* input) {
     const ztSHADER* shader = handed.shader;
     const uint32_t given = shader->inputPatchVertices, counted = shader->layout.tcs.outputVertices;

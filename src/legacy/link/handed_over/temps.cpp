@@ -73,7 +73,6 @@ void Temps::note(const Inst& inst, const sl::TempUses& uses) {
         shader_->type == ztSHADER_TYPE_CL && kernel && sl::holds(&kernel->function, index);
     numbers_.begin(inst);
     for (const sl::TempUse& use : uses) {
-        if (use.role == sl::Role::Read) warnOfReadOutput(handed_, inst, use);
         const uint32_t first = use.temp + use.offset;
         sl::TempRange temps = {first, first + use.count};
         if (use.isIndexed) {
